@@ -46,6 +46,16 @@ it("leaves the handwriting of a copy that it can't read", async () => {
   expect(await vault.text("Copy.ink.json")).toBe("{");
 });
 
+it("keeps the handwriting of a note that got another id from another program", async () => {
+  const first = await openInkVault();
+  await first.data.createInk(inkRequest());
+  first.fs.put("Ink.md", (await first.text("Ink.md"))!.replace(ID, "zk:202401"));
+  const vault = await openInkVault(first.fs.restart());
+  expect(await vault.data.readInk("zk:202401")).toEqual({ status: "corrupt" });
+  expect(await vault.data.captureInkEditor("zk:202401").prepareEditing()).toBe(true);
+  expect((await readReadyInk(vault, "zk:202401")).sheet.paragraphs).toEqual(inkRequest().initialSheet.paragraphs);
+});
+
 it("prepares a copy of just the page that somebody saw", async () => {
   const vault = await openInkVault();
   const { data } = vault;

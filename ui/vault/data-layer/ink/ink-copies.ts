@@ -43,12 +43,23 @@ export async function claimInkOfCopy(
   return pair === named ? header : recordFrom<FrontmatterValue | undefined>(Object.entries(beside));
 }
 
+/** Keeps handwriting with its note after another program has given that another id. */
+export async function claimStrayInk(data: DataLayerInternals, noteId: string): Promise<void> {
+  const meta = data.index.getNoteMeta(noteId);
+  const pair = meta && inkSidecarPaths(meta);
+  const present = pair && (await readFileExactly(data.fs, pair.sidecarPath, INK_LIMITS.bytes, NEVER));
+  const sheet = present && readSheet(present, pair);
+  if (!sheet) return;
+  const hasOwner = data.index.listNoteMetaOfType("ink").some(({ id }) => inkSheetId(id) === sheet.id);
+  if (!hasOwner) await write(data, pair, { ...sheet, id: inkSheetId(noteId) }, present);
+}
+
 /** Null for what this version can't read. It stays as it is. */
 function readSheet(bytes: Uint8Array, { sidecarPath }: InkPair): InkSheet | null {
   try {
     return parseInkDocument(bytes);
   } catch (error) {
-    console.warn("The handwriting of a copied note can't be read", sidecarPath, error);
+    console.warn("Handwriting can't be read", sidecarPath, error);
     return null;
   }
 }

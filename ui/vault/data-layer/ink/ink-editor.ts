@@ -2,6 +2,7 @@ import type { DataLayerInternals } from "../internals";
 import type { InkEditorBinding, InkRecoveryScope } from "../operations/ink";
 import { sameWorkspaceContext } from "../workspace/workspace-context";
 import { assertCanWriteInk, hasSyncConflict } from "./ink-commits";
+import { claimStrayInk } from "./ink-copies";
 import type { InkSources } from "./ink-sources";
 import { type InkEditorEvents, watchInkOwner } from "./ink-watch";
 import { acquireInkWriter, isInkWriter } from "./ink-writer";
@@ -48,7 +49,12 @@ export function captureInkEditor(
     incarnation: incarnationOf(data.index.getInkPairToken(noteId)),
     async prepareEditing() {
       assertActive();
-      return (await acquireInkWriter(data)) !== null;
+      if (!(await acquireInkWriter(data))) return false;
+      // What is read here need not be read again.
+      const { status } = await data.readInk(noteId);
+      assertActive();
+      if (status === "corrupt") await claimStrayInk(data, noteId);
+      return true;
     },
     assertCanEdit() {
       assertActive();

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { encodeInkDocument } from "../../../ink/records/ink-document";
 import { planInkStroke } from "../../../ink/settlement/plan-stroke";
-import { noteText } from "../test-vault";
+import { noteText, type TestVault } from "../test-vault";
 import { editedSheet, inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
 
 const ID = inkId(1);
@@ -123,6 +123,18 @@ it("keeps strokes in History that another program has replaced by an older page"
   vault.fs.put("Ink.ink.json", bytes);
   expect((await readReadyInk(vault)).sheet).toEqual(first.sheet);
   expect(await vault.versions(ID)).toContain(new TextDecoder().decode(encodeInkDocument(sheet)));
+});
+
+it.each([
+  ["damaged", (vault: TestVault) => vault.fs.put("Ink.ink.json", "{")],
+  ["gone", (vault: TestVault) => vault.fs.delete("Ink.ink.json")],
+])("brings a version back when the handwriting is %s", async (_, lose) => {
+  const { vault, first, commit } = await openWritten();
+  await commit(120);
+  await lose(vault);
+  const [version] = await vault.data.getVersions(ID);
+  await vault.data.restoreVersion(ID, version!.filename);
+  expect((await readReadyInk(vault)).sheet).toEqual(first.sheet);
 });
 
 it("keeps one version for the commits of a session that follow each other", async () => {

@@ -1,11 +1,15 @@
 import { hashOf } from "../../../../shared/json/digest";
 import { INK_LIMITS } from "../../../ink/records/constants";
 import { parseInkDocument } from "../../../ink/records/ink-document";
-import { inkSheetId } from "../../../ink/records/note-paths";
+import { inkSheetId, inkSidecarPaths } from "../../../ink/records/note-paths";
 import { historyVersionPath, parseHistoryVersionName } from "../../history/records/version-name";
 import type { DataLayerInternals } from "../internals";
+import { requireNote } from "../notes/note-store";
 import type { InkVersionResult } from "../operations/ink";
 import { readFileExactly } from "../writing/exact-files";
+import { ifStill } from "../writing/replacing";
+import { assertCanWriteInk } from "./ink-commits";
+import { acquireInkWriter } from "./ink-writer";
 
 /** The handwriting of a version. Its name holds the hash of its content, so that damage is found. */
 export async function readInkVersionSnapshot(
@@ -39,10 +43,11 @@ export async function readInkVersionSnapshot(
 /** Gives a note the handwriting of a version. What it holds now becomes a version first. */
 export async function restoreInkVersion(data: DataLayerInternals, noteId: string, filename: string): Promise<void> {
   const version = await data.readInkVersion(noteId, filename);
+  if (version.status !== "ready") throw new Error("The ink note is not available for restore.");
   const current = await data.readInk(noteId);
-  if (version.status !== "ready" || current.status !== "ready") {
-    throw new Error("The ink note is not available for restore.");
-  }
+  const isLost = current.status === "corrupt" || (current.status === "missing" && current.part === "sidecar");
+  if (isLost) return replaceLostInk(data, noteId, version.bytes);
+  if (current.status !== "ready") throw new Error("The ink note is not available for restore.");
   const result = await data.commitInk(noteId, {
     expectedRevision: current.revision,
     expectedLifecycleRevision: current.lifecycleRevision,
@@ -51,4 +56,29 @@ export async function restoreInkVersion(data: DataLayerInternals, noteId: string
   if (result.status !== "committed" && result.status !== "unchanged") {
     throw new Error(`Ink restore did not complete: ${result.status}`);
   }
+}
+
+/** Puts handwriting where the note's own is damaged or gone. What is left of it becomes a version, too. */
+async function replaceLostInk(data: DataLayerInternals, noteId: string, bytes: Uint8Array): Promise<void> {
+  const { fs, history, index } = data;
+  const writer = await acquireInkWriter(data);
+  if (!writer) throw new Error("Another window is writing in the handwritten notes of this vault. Close it first.");
+  await writer.authority.run(() =>
+    data._lockedWrite(noteId, async () => {
+      const pair = inkSidecarPaths(requireNote(data, noteId));
+      if (!pair) throw new Error("The ink note is not available for restore.");
+      assertCanWriteInk(data, noteId, pair);
+      const { sidecarPath: path } = pair;
+      const left = (await fs.stat(path)) ? await fs.read(path) : null;
+      if (left) {
+        const revision = `sha256:${await hashOf(left)}`;
+        await history.preserveInkHistory(noteId, left, revision, data.now(), data._versionRetentionDays());
+      }
+      const condition = left && (await ifStill(left));
+      await data._mutateSynced([{ path, bytes }], () =>
+        condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes),
+      );
+      index.notifyVaultFileChanged(path);
+    }),
+  );
 }
