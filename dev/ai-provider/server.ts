@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
 import { anthropic, gemini, type Maker, openai } from "./makers";
 import { type AnswerModel, answerForDemo } from "./replies";
 import { answerAzure, answerDeepL, type Translate, translateForDemo } from "./translators";
@@ -10,7 +11,14 @@ export interface StandInOptions {
   readonly answer?: AnswerModel;
   readonly translate?: Translate;
   /** Pages, pictures and whatever else lies on the web, by address. */
-  readonly pages?: Readonly<Record<string, { readonly type: string; readonly body: string | Uint8Array }>>;
+  readonly pages?: Readonly<Record<string, StandInPage>>;
+}
+
+export interface StandInPage {
+  readonly type: string;
+  readonly body: string | Uint8Array;
+  /** Sends the body as slowly as a large file would take. */
+  readonly bytesPerSecond?: number;
 }
 
 export interface SeenRequest {
@@ -32,6 +40,8 @@ export interface StandIn {
   readonly open: number;
   close(): Promise<void>;
 }
+
+const STEPS_PER_SECOND = 50;
 
 const MAKERS: Readonly<Record<string, Maker>> = {
   "api.anthropic.com": anthropic,
@@ -74,7 +84,7 @@ export async function startStandIn(options: StandInOptions = {}): Promise<StandI
       return sendJson(response, reply.status, reply.body);
     }
     const page = pages[url];
-    if (page) response.writeHead(200, { "Content-Type": page.type }).end(page.body);
+    if (page) await sendPage(page, request.headers.range, response);
     else response.writeHead(404, { "Content-Type": "text/plain" }).end("Nothing here stands in for this.");
   });
 
@@ -123,6 +133,27 @@ async function answerAsMaker(
     response.write(`data: ${JSON.stringify(event)}\n\n`);
   }
   if (maker === openai) response.write("data: [DONE]\n\n");
+  response.end();
+}
+
+/** Sends a page, or the rest of it to whoever has the beginning. */
+async function sendPage(
+  { type, body, bytesPerSecond }: StandInPage,
+  range: string | undefined,
+  response: ServerResponse,
+): Promise<void> {
+  const bytes = Buffer.from(body);
+  const start = Number(/^bytes=(\d+)-$/.exec(range ?? "")?.[1] ?? 0);
+  const headers = { "Content-Type": type, "Content-Length": bytes.length - start };
+  if (start > 0) {
+    const part = `bytes ${start}-${bytes.length - 1}/${bytes.length}`;
+    response.writeHead(206, { ...headers, "Content-Range": part });
+  } else response.writeHead(200, headers);
+  const step = bytesPerSecond ? Math.ceil(bytesPerSecond / STEPS_PER_SECOND) : bytes.length;
+  for (let at = start; at < bytes.length && !response.destroyed; at += step) {
+    response.write(bytes.subarray(at, at + step));
+    if (bytesPerSecond) await pause(1000 / STEPS_PER_SECOND);
+  }
   response.end();
 }
 

@@ -1,11 +1,10 @@
+import { STORAGE_MARGIN_BYTES } from "../../shared/ai/local/device-fit";
 import type { ManifestFile } from "../../shared/ai/local/manifest";
 import { DownloadError } from "./local-model-download-error";
 import type { ModelFs } from "./local-model-fs-types";
 import type { ModelDownloader } from "./model-downloader";
 import { ModelManagerError } from "./model-manager-error";
 
-/** Kept free beside what a download still needs. */
-export const STORAGE_MARGIN_BYTES = 512 * 1024 * 1024;
 export const DEFAULT_RETRY_DELAYS_MS: readonly number[] = [1000, 4000, 16_000, 60_000];
 
 export interface DownloadPorts {

@@ -9,6 +9,8 @@ export interface DeviceFacts {
   readonly accelerators: readonly string[];
 }
 
+/** Kept free on the disk beside what a download still needs. */
+export const STORAGE_MARGIN_BYTES = 512 * 1024 ** 2;
 /** Held back for whatever else the application does. */
 const RESERVE_BYTES = 512 * 1024 ** 2;
 const FIXED_CONTEXT_BYTES = 400_000_000;

@@ -1,4 +1,5 @@
 import { type AiModelEntry, type AiProvider, LOCAL_PROVIDER_ID } from "../records/providers";
+import { onDevicePreferences } from "./on-device/preferences";
 import { onDeviceState } from "./on-device/state";
 
 function model(id: string, label: string, differences: Partial<AiModelEntry> = {}): AiModelEntry {
@@ -54,11 +55,12 @@ const REMOTE_PROVIDERS: readonly AiProvider[] = [
 /** All providers in the order in which they are offered. The on-device one is there without models, too. */
 export function listAiProviders(): readonly AiProvider[] {
   const { models } = onDeviceState();
+  const chosen = models.length > 1 ? models.find(({ id }) => id === onDevicePreferences.modelChoice) : undefined;
   const onDevice: AiProvider = {
     id: LOCAL_PROVIDER_ID,
     label: "On this device",
     models,
-    defaultModel: models[0]?.id ?? "",
+    defaultModel: (chosen ?? models[0])?.id ?? "",
     isLocal: true,
   };
   return [...REMOTE_PROVIDERS, onDevice];

@@ -24,9 +24,11 @@ import {
   startApiKeys,
 } from "../selected-model/keys/api-keys";
 import { readModelSelection, saveModelSelection } from "../selected-model/model-choice";
+import { onDevicePreferences } from "../selected-model/on-device/preferences";
 import { onDeviceState } from "../selected-model/on-device/state";
 import { listAiProviders } from "../selected-model/provider-registry";
 import { ON_DEVICE_SERVICE } from "../translation/translation-service";
+import { LocalModelSection } from "./local-models/local-model-section";
 import {
   buildModelOptionGroups,
   decodeModelChoice,
@@ -49,6 +51,7 @@ class AiSettings {
   private readonly keyStatus = createSettingsStatus();
   private readonly assistantSelect = buildElement("select", { class: "settings-select kit-input" });
   private readonly explainSelect = buildElement("select", { class: "settings-select kit-input" });
+  private readonly localModels = createLocalModelSection();
   private readonly stopListening: () => void;
 
   constructor() {
@@ -81,6 +84,7 @@ class AiSettings {
           keywords: "model dictionary vocabulary translate",
         }),
       ),
+      this.localModels?.element,
       createSettingsSection("Translation", ...translationFields()),
     );
     this.stopListening = onApiKeysChange(() => this.refresh());
@@ -92,6 +96,7 @@ class AiSettings {
 
   destroy(): void {
     this.stopListening();
+    this.localModels?.destroy();
     for (const input of this.keyInputs.values()) input.value = "";
   }
 
@@ -101,8 +106,7 @@ class AiSettings {
       if (document.activeElement !== input) input.value = readApiKey(name) ?? "";
     }
     this.showKeyStorageStatus();
-    const offered = listAiProviders().filter(({ models }) => models.length > 0);
-    fillSelect(this.assistantSelect, providerGroups(offered), encodeModelChoice(readModelSelection()));
+    fillSelect(this.assistantSelect, providerGroups(remoteProviders()), encodeModelChoice(readModelSelection()));
     const choice = readExplainModelChoice();
     fillSelect(this.explainSelect, buildModelOptionGroups({ choice }), encodeModelChoice(choice));
   }
@@ -162,6 +166,12 @@ class AiSettings {
   private showKeyStorageStatus(text = ""): void {
     this.keyStatus.textContent = text || storageSentence();
   }
+}
+
+/** Null where the device has no models of its own. */
+function createLocalModelSection(): LocalModelSection | null {
+  const { quimbelLocalLlm: llm, quimbelLocalModels: models } = globalThis;
+  return llm && models ? new LocalModelSection({ llm, models, preferences: onDevicePreferences }) : null;
 }
 
 function storageSentence(): string {

@@ -8,8 +8,7 @@ import {
   type TranslationResult,
   type Translator,
 } from "../records/translation";
-import { onDevicePreferences } from "../selected-model/on-device/preferences";
-import { onDeviceState } from "../selected-model/on-device/state";
+import { getAiProvider } from "../selected-model/provider-registry";
 
 export interface OnDeviceTranslatorPorts {
   readonly run?: RunModelTask;
@@ -43,7 +42,5 @@ export class OnDeviceTranslator implements Translator {
 
 /** The installed model that the user chose, else the first. */
 function chosenOnDeviceModel(): string | null {
-  const { models } = onDeviceState();
-  const chosen = models.find(({ id }) => id === onDevicePreferences.modelChoice);
-  return (chosen ?? models[0])?.id ?? null;
+  return getAiProvider(LOCAL_PROVIDER_ID)?.defaultModel || null;
 }

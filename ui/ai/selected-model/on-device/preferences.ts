@@ -4,7 +4,7 @@ import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../../vault/
 const PREFERENCES_KEY = "quimbel-on-device-models";
 const IDLE_UNLOAD_MINUTES_DEFAULT = 10;
 /** A day, the longest that the engine accepts. */
-const IDLE_UNLOAD_MINUTES_MAX = 1440;
+export const IDLE_UNLOAD_MINUTES_MAX = 1440;
 const MINUTE_MS = 60_000;
 
 export type WatchedPreference = "enabled" | "idleUnloadMinutes";
@@ -23,8 +23,9 @@ export class OnDevicePreferences {
 
   constructor(private readonly store: () => DeviceStore = () => localStorage) {}
 
+  /** Off until the user wants such a model: turning it on is what offers the download. */
   get enabled(): boolean {
-    return this.read().enabled !== false;
+    return this.read().enabled === true;
   }
 
   setEnabled(enabled: boolean): void {

@@ -21,6 +21,7 @@ beforeEach(() => {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),
   });
+  onDevicePreferences.setEnabled(true);
 });
 
 function createDevice(capabilities: Partial<LocalLlmCapabilities> = {}) {
