@@ -32,8 +32,10 @@ function createDevice(strings: Record<string, string> = {}) {
     stored,
     /** The names of the keys that stand on the device. */
     kept: () => [...secrets.keys()].flatMap((key) => (key.startsWith("ai-key:") ? key.slice(7) : [])),
+    secrets,
     async open() {
-      const store = new AiSecretStore({ secrets: vault, strings: storage, keySync });
+      const usualNames = ["openai", "gemini", "deepl"];
+      const store = new AiSecretStore({ secrets: vault, strings: storage, keySync, usualNames });
       await store.start();
       return store;
     },
@@ -92,6 +94,20 @@ describe("keys of this device", () => {
     await later.clear();
     expect((await device.open()).read("deepl")).toBeNull();
     await expect(later.set("no name", "x")).rejects.toThrow(TypeError);
+  });
+
+  it("are found again when the list of their names is damaged", async () => {
+    const device = createDevice();
+    const store = await device.open();
+    await store.set("openai", "sk-1");
+    await store.set("deepl", "d");
+    device.secrets.set("ai-key-names", new TextEncoder().encode('{"openai":'));
+    const later = await device.open();
+    expect([later.read("openai"), later.read("gemini"), later.read("deepl")]).toEqual(["sk-1", null, "d"]);
+    await later.set("gemini", "g");
+    expect((await device.open()).read("deepl")).toBe("d");
+    await later.clear();
+    expect(device.kept()).toEqual([]);
   });
 
   it("are taken from where they once stood readable", async () => {

@@ -32,6 +32,8 @@ export interface AiSecretStorePorts {
   /** The device's strings, where older keys may stand. */
   readonly strings: Storage;
   readonly keySync: KeySyncPreference;
+  /** Of all providers and translators that take a key. */
+  readonly usualNames: readonly string[];
 }
 
 /**
@@ -51,8 +53,8 @@ export class AiSecretStore {
   private stopFollowing = () => {};
   private readonly listeners = new Set<() => void>();
 
-  constructor({ secrets, strings, keySync }: AiSecretStorePorts) {
-    this.device = new DeviceKeys(secrets, strings);
+  constructor({ secrets, strings, keySync, usualNames }: AiSecretStorePorts) {
+    this.device = new DeviceKeys(secrets, strings, usualNames);
     this.keySync = keySync;
   }
 

@@ -2,6 +2,7 @@ import { EncryptedKeyValueStore } from "../../../platform/secrets/encrypted-key-
 import type { SyncHandle } from "../../../sync/sync-handle";
 import { readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
 import type { ReadApiKey } from "../../records/providers";
+import { listAiProviders } from "../provider-registry";
 import { type AiKeyStorage, AiSecretStore } from "./ai-secret-store";
 import { bindAiSecretStoreToVault, type VaultSecrets } from "./vault-binding";
 
@@ -20,6 +21,7 @@ export function aiSecretStore(): AiSecretStore {
       get: () => readDeviceKey(localStorage, KEY_SYNC_KEY) !== "off",
       set: (on) => writeDeviceKey(localStorage, KEY_SYNC_KEY, on ? null : "off"),
     },
+    usualNames: [...listAiProviders().flatMap(({ id, isLocal }) => (isLocal ? [] : [id])), "deepl", "azure"],
   });
   return store;
 }

@@ -35,18 +35,31 @@ export class DeviceKeys {
   constructor(
     private readonly secrets: SecretStore,
     private readonly strings: Storage,
+    /** What keys there can be, for when the list of those that there are is damaged. */
+    private readonly usualNames: readonly string[],
   ) {}
 
   load(): Promise<void> {
     return this.inOrder(async () => {
-      const names = await readText(this.secrets, NAMES_ENTRY);
-      const stored: unknown = names === null ? {} : JSON.parse(names);
-      for (const [name, record] of Object.entries(isPlainObject(stored) ? stored : {})) {
-        this.records.set(name, isPlainObject(record) ? record : {});
-        // One key that can't be read doesn't take the others with it.
-        const key = name === ALL ? null : await readText(this.secrets, KEY_PREFIX + name).catch(() => null);
-        if (key) this.keys.set(name, key);
+      let listFailure: unknown = null;
+      const listed = await this.readRecords().catch((error: unknown) => {
+        listFailure = error;
+        return this.usualNames.map((name): [string, NameRecord] => [name, {}]);
+      });
+      let canRead = listFailure === null;
+      for (const [name, record] of listed) {
+        this.records.set(name, record);
+        if (name === ALL) continue;
+        try {
+          const key = await readText(this.secrets, KEY_PREFIX + name);
+          canRead = true;
+          if (key) this.keys.set(name, key);
+        } catch {
+          // One key that can't be read doesn't take the others with it.
+        }
       }
+      // Not the list is damaged then, but all of the store is out of reach.
+      if (!canRead) throw listFailure;
       await this.takeOverOldKeys();
     });
   }
@@ -74,6 +87,14 @@ export class DeviceKeys {
       for (const name of [...this.records.keys()]) await this.write(name, null, {});
       if (record.unsent) await this.write(ALL, null, record);
     });
+  }
+
+  private async readRecords(): Promise<readonly (readonly [string, NameRecord])[]> {
+    const text = await readText(this.secrets, NAMES_ENTRY);
+    if (text === null) return [];
+    const stored: unknown = JSON.parse(text);
+    if (!isPlainObject(stored)) throw new Error("The list of API keys is damaged.");
+    return Object.entries(stored).map(([name, record]) => [name, isPlainObject(record) ? record : {}]);
   }
 
   private async write(name: string, key: string | null, record: NameRecord): Promise<void> {
