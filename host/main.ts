@@ -83,6 +83,7 @@ async function startApplication(): Promise<void> {
     stateFile: path.join(userData, "vault-selection.json"),
     shell: desktop.shell,
     isExternallyOpenable: openingElsewhere,
+    noteSummaries: path.join(here, "note-summary.mjs"),
     log: (event) => logger.warn(event),
   });
   const nativeFetch = new NativeFetch(standIn === null ? {} : standInPorts(standIn));

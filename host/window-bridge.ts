@@ -20,7 +20,7 @@ import type { PluginNetworkBridge } from "../shared/bridge/plugin-network";
 import type { BridgeTransport } from "../shared/bridge/transport";
 import type { PreparedToQuit, UpdateState, UpdatesBridge } from "../shared/bridge/updates";
 import type { VaultBridge, VaultWatchBatch } from "../shared/bridge/vault";
-import type { VaultFsStat, VaultWriteOptions } from "../shared/fs/types";
+import type { VaultBytes, VaultFsStat, VaultWriteOptions } from "../shared/fs/types";
 
 /**
  * Gives the page its frozen objects, the only way it has to the host. They forward and check nothing: the
@@ -79,6 +79,8 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     read: call(VAULT_IPC.read, 2),
     readBounded: call(VAULT_IPC.readBounded, 3),
     readMany: (identity, paths) => call<PackedReadings>(VAULT_IPC.readMany, 2)(identity, Array.from(paths)),
+    summarizeMany: (identity, paths) =>
+      call<VaultBytes | null>(VAULT_IPC.summarizeMany, 2)(identity, Array.from(paths)),
     writeNew: (identity, path, bytes) => call<void>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes)),
     write: (identity, path, bytes, options) =>
       call<void>(VAULT_IPC.write, options?.replaces ? 4 : 3)(identity, path, copyOf(bytes, options), options?.replaces),

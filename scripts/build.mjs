@@ -28,7 +28,11 @@ async function buildHost() {
   const common = { bundle: true, sourcemap: true, logLevel: "warning", absWorkingDir: root };
   await esbuild({
     ...common,
-    entryPoints: { main: "host/main.ts", "local-llm-child": "host/local-model/local-llm-child.ts" },
+    entryPoints: {
+      main: "host/main.ts",
+      "local-llm-child": "host/local-model/local-llm-child.ts",
+      "note-summary": "ui/vault/index/note-summary.ts",
+    },
     outdir: "build/host",
     outExtension: { ".js": ".mjs" },
     platform: "node",

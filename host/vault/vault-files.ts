@@ -35,6 +35,8 @@ export interface VaultFilesPorts {
   readonly watcherFactory?: () => TreeWatcher;
   /** Whether a file may be handed to another application. Without an answer, none may. */
   readonly isExternallyOpenable?: (path: string) => { readonly eligible: boolean };
+  /** The module that makes of notes what the interface's index keeps of them. Without it, the interface reads them. */
+  readonly noteSummaries?: string;
 }
 
 /**
@@ -52,7 +54,7 @@ export class VaultFiles {
     readonly root: string,
     private readonly ports: VaultFilesPorts = {},
   ) {
-    this.fs = new HostVaultFs(root);
+    this.fs = new HostVaultFs(root, ports.noteSummaries);
   }
 
   list(folder: unknown, options: VaultListOptions = {}): Promise<VaultFsEntry[]> {
@@ -79,8 +81,8 @@ export class VaultFiles {
   }
 
   /** The content of each file, why it can't be read, or `null` for one that is too large to be read with others. */
-  async readMany(files: unknown): Promise<(FileReading | Error | null)[]> {
-    if (!Array.isArray(files) || files.length > MAX_READ_MANY_PATHS) throw new TypeError("Invalid read path batch.");
+  async readMany(given: unknown): Promise<(FileReading | Error | null)[]> {
+    const files = batchOf(given);
     const readAlone = async (file: unknown) => {
       try {
         return { bytes: await this.batchedReads.run(() => this.readBounded(file, MAX_READ_MANY_FILE_BYTES)) };
@@ -90,6 +92,12 @@ export class VaultFiles {
     };
     const readings = files.length < MIN_PATHS_FOR_THREAD ? [] : await this.fs.readMany(files.map(pathOrRoot));
     return Promise.all(files.map((file, index) => readings[index] ?? readAlone(file)));
+  }
+
+  /** What the index makes of each file, as JSON. `null` when they have to be read instead. */
+  async summarizeMany(files: unknown): Promise<VaultBytes | null> {
+    const paths = batchOf(files);
+    return paths.length < MIN_PATHS_FOR_THREAD ? null : this.fs.summarizeManyAsJson(paths.map(pathOrRoot));
   }
 
   write(file: unknown, bytes: unknown, replaced?: unknown): Promise<void> {
@@ -220,6 +228,11 @@ async function readStart(realPath: string, length: number): Promise<Uint8Array> 
   } finally {
     await file.close();
   }
+}
+
+function batchOf(files: unknown): readonly unknown[] {
+  if (!Array.isArray(files) || files.length > MAX_READ_MANY_PATHS) throw new TypeError("Invalid read path batch.");
+  return files;
 }
 
 /** The vault's folder, which is no file, stands in for what is no path. */

@@ -109,6 +109,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
         const readings = await files.readMany(paths);
         return packReadings(readings.map((each) => (each instanceof Error ? toChannelError(each).message : each)));
       }),
+    summarizeMany: (identity, paths) => on(identity, (files) => files.summarizeMany(paths)),
     write: (identity, file, bytes, replaced) => on(identity, (files) => files.write(file, bytes, replaced)),
     writeNew: (identity, file, bytes) => on(identity, (files) => files.writeNew(file, bytes)),
     allowWriting: (identity, file) => on(identity, (files) => files.allowWriting(file)),

@@ -19,6 +19,7 @@ export const VAULT_IPC = Object.freeze({
   readBounded: "quimbel:vault:read-bounded",
   readMany: "quimbel:vault:read-many",
   write: "quimbel:vault:write",
+  summarizeMany: "quimbel:vault:summarize-many",
   writeNew: "quimbel:vault:write-new",
   allowWriting: "quimbel:vault:allow-writing",
   delete: "quimbel:vault:delete",

@@ -50,6 +50,8 @@ export interface VaultFileBridge {
   readBounded(identity: string, path: string, maxBytes: number): Promise<VaultBytes>;
   /** Reads many small files, which costs little more than reading one. Answers in the order of the paths. */
   readMany(identity: string, paths: readonly string[]): Promise<PackedReadings>;
+  /** What the index makes of many notes, as the JSON text of a list; `null` when they have to be read instead. */
+  summarizeMany(identity: string, paths: readonly string[]): Promise<VaultBytes | null>;
   writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
   write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
   allowWriting(identity: string, path: string): Promise<void>;

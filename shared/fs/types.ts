@@ -74,6 +74,11 @@ export interface IVaultFs {
    * says nothing of a file but that it has to be read alone: `read` then gives it, or tells why not.
    */
   readMany?(paths: readonly string[]): Promise<(FileReading | null)[]>;
+  /**
+   * The same, but gives what the interface's index makes of each file in place of its content, which never gets here
+   * then. Null when the storage can't do that for these files.
+   */
+  summarizeMany?(paths: readonly string[]): Promise<readonly unknown[] | null>;
   /** Exactly one observation for each path, or null when the storage can't answer this batch. */
   statManyExact?(paths: readonly string[]): Promise<Map<string, ExactStatObservation> | null>;
   /** Asks the storage now. */

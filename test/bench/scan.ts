@@ -43,7 +43,10 @@ export default async function measure(bench: Bench): Promise<void> {
 
 /** A folder as the interface sees it, through the bridge but without a window. */
 export function openBenchVault(root: string): DesktopVaultFs {
-  return new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(root), "bench"));
+  return new DesktopVaultFs(
+    "bench",
+    createMemoryVaultBridge(new HostVaultFs(root, path.resolve("build/host/note-summary.mjs")), "bench"),
+  );
 }
 
 function hashFiles(folder: string): number {

@@ -97,6 +97,30 @@ it("finds what is stored in another Unicode form, shows it once and never makes 
   expect(onDisk("vault/caf\u00e9.md")).toBe("new");
 });
 
+it("lets a module make something of many notes, but of nothing that a link leads to", async () => {
+  put("outside.md");
+  put("vault/notes/a.md", "Grüße");
+  put("vault/notes/b.md", "fails");
+  fs.symlinkSync(path.join(base, "outside.md"), path.join(root, "link.md"));
+  const module = path.join(base, "summaries.mjs");
+  fs.writeFileSync(
+    module,
+    `export function summarizeNote(path, bytes, { size, modifiedAt }) {
+      const text = new TextDecoder().decode(bytes);
+      if (text === "fails") throw new Error(text);
+      return { path, text, size, modifiedAt };
+    }`,
+  );
+  const files = ["notes/a.md", "notes/b.md", "link.md", "notes/../notes/a.md", "gone.md"];
+  const { size, modifiedAt } = (await vault.stat("notes/a.md"))!;
+  expect(await new HostVaultFs(root, module).summarizeMany(files)).toEqual([
+    { path: "notes/a.md", text: "Grüße", size, modifiedAt },
+    ...Array(4).fill(null),
+  ]);
+  expect(await new HostVaultFs(root, `${module}.gone`).summarizeMany(files)).toBeNull();
+  expect(await vault.summarizeMany(files)).toBeNull();
+});
+
 it("keeps a private file private, and takes any name that fits the disk", async () => {
   put("vault/a.md");
   fs.chmodSync(path.join(root, "a.md"), 0o600);

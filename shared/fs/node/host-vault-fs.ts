@@ -28,7 +28,7 @@ import type {
 import { MAX_READ_MANY_FILE_BYTES } from "../types";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
-import { readInThread } from "./read-threads";
+import { readInThread, summarizeInThread } from "./read-threads";
 import { isRefusal, statEntries, VaultTree } from "./vault-tree";
 import { acquireSqliteWriterGrant } from "./writer-grant";
 
@@ -55,8 +55,11 @@ const NO_HARD_LINKS: ReadonlySet<unknown> = new Set(["EPERM", "ENOTSUP", "EOPNOT
 export class HostVaultFs implements IVaultFs {
   private readonly tree: VaultTree;
 
-  /** `root` is a real path. */
-  constructor(readonly root: string) {
+  /** `root` is a real path. `noteSummaries` is the module with the function for `summarizeMany`. */
+  constructor(
+    readonly root: string,
+    private readonly noteSummaries?: string,
+  ) {
     this.tree = new VaultTree(root);
   }
 
@@ -101,9 +104,24 @@ export class HostVaultFs implements IVaultFs {
   }
 
   readMany(paths: readonly string[]): Promise<(FileReading | null)[]> {
+    return readInThread(this.placesOf(paths), MAX_READ_MANY_FILE_BYTES);
+  }
+
+  async summarizeMany(paths: readonly string[]): Promise<readonly unknown[] | null> {
+    const text = await this.summarizeManyAsJson(paths);
+    return text && (JSON.parse(new TextDecoder().decode(text)) as unknown[]);
+  }
+
+  /** The same for whoever passes it on. */
+  async summarizeManyAsJson(paths: readonly string[]): Promise<VaultBytes | null> {
+    if (this.noteSummaries === undefined) return null;
+    const places = this.placesOf(paths);
+    return summarizeInThread({ places, paths, module: this.noteSummaries }, MAX_READ_MANY_FILE_BYTES);
+  }
+
+  private placesOf(paths: readonly string[]): string[] {
     // Not joined: ".." must stay in a path, so that it is never the real one.
-    const places = paths.map((path) => this.root + sep + path.replaceAll("/", sep));
-    return readInThread(places, MAX_READ_MANY_FILE_BYTES);
+    return paths.map((path) => this.root + sep + path.replaceAll("/", sep));
   }
 
   async writeNew(path: string, bytes: Uint8Array): Promise<void> {

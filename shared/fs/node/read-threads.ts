@@ -1,3 +1,4 @@
+import { pathToFileURL } from "node:url";
 import { Worker } from "node:worker_threads";
 import type { FileReading, VaultBytes } from "../types";
 
@@ -7,12 +8,23 @@ const MAX_THREADS = 4;
 const IDLE_MS = 5_000;
 
 interface Job {
-  readonly paths: readonly string[];
+  /** Where the files lie on the disk. */
+  readonly places: readonly string[];
   readonly maxBytes: number;
+  readonly summaries?: { readonly module: string; readonly paths: readonly string[] };
+}
+
+/** What the module for summaries has to offer. */
+interface Summarizer {
+  summarizeNote(
+    path: string,
+    bytes: Uint8Array,
+    file: { readonly size: number; readonly modifiedAt: number; readonly hash: string },
+  ): unknown;
 }
 
 interface Answer {
-  /** The contents, one after the other. */
+  /** The contents, one after the other; or the summaries, as the JSON text of a list. */
   readonly bytes: VaultBytes;
   readonly files: readonly ({ readonly size: number; readonly sha256: string } | null)[];
 }
@@ -24,9 +36,9 @@ const threads = new Set<ReadThread>();
  * time. Only a plain file whose real path is just the given one is read. For all else the answer is `null`, and
  * the ordinary way tells what is the matter with it.
  */
-export async function readInThread(paths: readonly string[], maxBytes: number): Promise<(FileReading | null)[]> {
+export async function readInThread(places: readonly string[], maxBytes: number): Promise<(FileReading | null)[]> {
   try {
-    const { bytes, files } = await leastBusyThread().ask({ paths, maxBytes });
+    const { bytes, files } = await leastBusyThread().ask({ places, maxBytes });
     let end = 0;
     return files.map((file) => {
       if (!file) return null;
@@ -34,8 +46,23 @@ export async function readInThread(paths: readonly string[], maxBytes: number): 
       return { bytes: bytes.subarray(end - file.size, end), sha256: file.sha256 };
     });
   } catch {
-    return paths.map(() => null);
+    return places.map(() => null);
   }
+}
+
+/**
+ * Reads the same files, but answers with what a module makes of each, as the JSON text of a list: for a whole vault that
+ * is far less to pass on than its texts. The module is named by its place; `paths` are the names that it gets.
+ */
+export async function summarizeInThread(
+  { places, paths, module }: { places: readonly string[]; paths: readonly string[]; module: string },
+  maxBytes: number,
+): Promise<VaultBytes | null> {
+  const summaries = { module: pathToFileURL(module).href, paths };
+  const answer = await leastBusyThread()
+    .ask({ places, maxBytes, summaries })
+    .catch(() => null);
+  return answer && answer.files.length > 0 ? answer.bytes : null;
 }
 
 function leastBusyThread(): ReadThread {
@@ -47,7 +74,7 @@ class ReadThread {
   /** In the order in which the thread answers. */
   readonly waiting: { resolve(answer: Answer): void; reject(error: Error): void }[] = [];
   // Started from its text, so that it needs no file of its own wherever this module is bundled.
-  private readonly worker = new Worker(`(${serveReads})(require)`, { eval: true, execArgv: [] });
+  private readonly worker = new Worker(`(${serveReads})(require, (url) => import(url))`, { eval: true, execArgv: [] });
   private idle: NodeJS.Timeout | undefined;
 
   constructor() {
@@ -78,7 +105,7 @@ class ReadThread {
 }
 
 /** The program of a thread. It can use nothing that stands outside of it. */
-function serveReads(load: (module: string) => unknown): void {
+function serveReads(load: (module: string) => unknown, loadModule: (url: string) => Promise<unknown>): void {
   const fs = load("node:fs") as typeof import("node:fs");
   const { createHash } = load("node:crypto") as typeof import("node:crypto");
   const { parentPort } = load("node:worker_threads") as typeof import("node:worker_threads");
@@ -87,11 +114,11 @@ function serveReads(load: (module: string) => unknown): void {
   let buffer = Buffer.alloc(0);
   let end = 0;
 
-  const read = (path: string, maxBytes: number): Answer["files"][number] => {
-    const handle = fs.openSync(path, flags);
+  const read = (place: string, maxBytes: number) => {
+    const handle = fs.openSync(place, flags);
     try {
-      const real = knowsHandles ? fs.readlinkSync(`/proc/self/fd/${handle}`) : fs.realpathSync.native(path);
-      if (real !== path) return null;
+      const real = knowsHandles ? fs.readlinkSync(`/proc/self/fd/${handle}`) : fs.realpathSync.native(place);
+      if (real !== place) return null;
       const stats = fs.fstatSync(handle);
       const { size } = stats;
       if (!stats.isFile() || size > maxBytes) return null;
@@ -99,22 +126,49 @@ function serveReads(load: (module: string) => unknown): void {
       if (fs.readSync(handle, buffer, end, size, 0) !== size) return null;
       const content = buffer.subarray(end, end + size);
       end += size;
-      return { size, sha256: createHash("sha256").update(content).digest("hex") };
+      const hash = createHash("sha256").update(content).digest("hex");
+      return { content, size, modifiedAt: stats.mtimeMs, hash };
     } finally {
       fs.closeSync(handle);
     }
   };
 
-  parentPort?.on("message", ({ paths, maxBytes }: Job) => {
+  const unlessFailed = <Result>(work: () => Result): Result | null => {
+    try {
+      return work();
+    } catch {
+      return null;
+    }
+  };
+
+  const serve = async ({ places, maxBytes, summaries }: Job): Promise<Answer> => {
     end = 0;
-    const files = paths.map((path) => {
-      try {
-        return read(path, maxBytes);
-      } catch {
-        return null;
-      }
+    if (!summaries) {
+      const files = places.map((place) => {
+        const file = unlessFailed(() => read(place, maxBytes));
+        return file && { size: file.size, sha256: file.hash };
+      });
+      return { bytes: new Uint8Array(buffer.subarray(0, end)), files };
+    }
+    const summarizer = (await loadModule(summaries.module).catch(() => null)) as Summarizer | null;
+    if (!summarizer) return { bytes: new Uint8Array(), files: [] };
+    const texts = places.map((place, at) =>
+      unlessFailed(() => {
+        end = 0;
+        const file = read(place, maxBytes);
+        return file && JSON.stringify(summarizer.summarizeNote(summaries.paths[at]!, file.content, file));
+      }),
+    );
+    const bytes = new TextEncoder().encode(`[${texts.map((text) => text ?? "null").join(",")}]`);
+    return { bytes, files: places.map(() => null) };
+  };
+
+  // They are answered in the order in which they came.
+  let last = Promise.resolve();
+  parentPort?.on("message", (job: Job) => {
+    last = last.then(async () => {
+      const answer = await serve(job);
+      parentPort.postMessage(answer, [answer.bytes.buffer]);
     });
-    const bytes = new Uint8Array(buffer.subarray(0, end));
-    parentPort.postMessage({ bytes, files } satisfies Answer, [bytes.buffer]);
   });
 }

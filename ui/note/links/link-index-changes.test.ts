@@ -9,7 +9,7 @@ const IDS = ["a", "b", "c", "d"];
 const LINKS = ["[[A]]", "![[ a |x]]", "[[B#H]]", "[[B#^k]]", "[[x/A]]", "[[É]]", "[[e\u0301]]", "[[B#H#I]]", "\n"];
 
 const step = fc.record({
-  kind: fc.constantFrom("write", "write", "rename", "remove", "bulk"),
+  kind: fc.constantFrom("write", "write", "rename", "remove", "bulk", "store", "read"),
   id: fc.constantFrom(...IDS),
   title: fc.constantFrom("A", "B", "É", "B#H"),
   body: fc.array(fc.constantFrom(...LINKS), { maxLength: 5 }).map((links) => links.join(" ")),
@@ -30,12 +30,22 @@ it("knows after any changes what it would know from reading all notes anew", () 
         });
       const index = openIndex();
       let isInBulk = false;
+      let reading: Iterator<void> | null = null;
       for (const { kind, id, title, body } of steps) {
         const old = notes.get(id);
         if (kind === "bulk") {
           if (isInBulk) index.endLinkIndexBulk();
           else index.beginLinkIndexBulk();
           isInBulk = !isInBulk;
+        } else if (kind === "store") {
+          const links = new Map(index.compactLinks());
+          const stored = [...index.compactFileReferenceSpecs()];
+          index.clearLinkIndex();
+          for (const [key, references] of stored) index.keepStoredLinks(key, { references, links: links.get(key) });
+          reading = index.readStoredLinks()[Symbol.iterator]();
+        } else if (kind === "read") {
+          // Other changes come in between the steps.
+          reading?.next();
         } else if (kind === "write") {
           notes.set(id, { id, title, subdir: "x", ...old, body });
           index.indexNoteLinks(id, body);
@@ -50,6 +60,7 @@ it("knows after any changes what it would know from reading all notes anew", () 
         }
       }
       if (isInBulk) index.endLinkIndexBulk();
+      for (const _ of index.readStoredLinks());
 
       const fresh = openIndex();
       for (const { id, body } of notes.values()) fresh.indexNoteLinks(id, body);
@@ -63,7 +74,8 @@ function knowledgeOf(index: LinkIndex) {
   const counts = (entries: ReturnType<LinkIndex["listBacklinks"]>) =>
     entries.map(({ source, count }) => `${source.id} ${count}`).sort();
   return IDS.map((id) => [
-    index.getOutgoingLinks(id),
+    // What was stored comes back without lines.
+    index.getOutgoingLinks(id).map(({ occurrences: _, ...link }) => link),
     [...index.getBacklinkSources(id)].sort(),
     counts(index.listBacklinks(id)),
     counts(index.listFragmentBacklinks(id, "heading", "H")),

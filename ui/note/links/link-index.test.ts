@@ -33,6 +33,17 @@ beforeEach(() => {
   index.onBacklinksChanged((ids) => told.push([...ids].sort()));
 });
 
+/** Stores all links in the form of the index file and takes them back, not read yet. */
+function reload(): { links: Record<string, unknown> } {
+  const links = JSON.parse(JSON.stringify(Object.fromEntries(index.compactLinks())));
+  const references = JSON.parse(JSON.stringify(Object.fromEntries(index.compactFileReferenceSpecs())));
+  index.clearLinkIndex();
+  for (const id of Object.keys(references)) {
+    index.keepStoredLinks(id, { references: references[id], links: links[id] });
+  }
+  return { links };
+}
+
 const sourcesOf = (id: string) => index.listBacklinks(id).map(({ source, count }) => [source.id, count]);
 
 describe("backlinks", () => {
@@ -160,8 +171,7 @@ it("gives the references that the parser finds, whichever short way it took, als
       index.indexNoteLinks("a", body);
       expect(index.getFileReferenceSpecs("a")?.links).toEqual(parsed.links);
       const before = [index.serializeLinkIndex(), index.serializeFileReferenceSpecs()];
-      const links = [...index.compactLinks()].filter(([, stored]) => stored);
-      for (const _ of index.loadInSteps(links, [...index.compactFileReferenceSpecs()]));
+      reload();
       expect([index.serializeLinkIndex(), index.serializeFileReferenceSpecs()]).toEqual(before);
     }),
     { numRuns: 1_000 },
@@ -172,13 +182,12 @@ describe("the stored index", () => {
   it("comes back without lines, and gets them with the next save", () => {
     add("a", "A", "");
     add("__proto__", "B", "[[A]] ![[A]] [t](f.md) [[C]]");
-    const links = JSON.parse(JSON.stringify(index.serializeLinkIndex()));
-    const specs = JSON.parse(JSON.stringify(index.serializeFileReferenceSpecs()));
-    index.clearLinkIndex();
-    expect(index.listLinkSources()).toEqual([]);
-    index.loadLinkIndex(links);
-    index.loadFileReferenceSpecs(specs);
-    index.rebuildLinkBacklinks();
+    const links = index.serializeLinkIndex();
+    reload();
+    told = [];
+    expect([index.listLinkSources().sort(), sourcesOf("a")]).toEqual([["__proto__", "a"], []]);
+    for (const _ of index.readStoredLinks());
+    expect(told).toEqual([["a"]]);
     expect(index.serializeLinkIndex()).toEqual(links);
     expect(index.getFileReferenceSpecs("__proto__")?.links).toContainEqual({
       kind: "markdown-link",
@@ -199,18 +208,14 @@ describe("the stored index", () => {
     add("c", "C", "[[A]] ![[A]] [[ A ]]\n\n<div>\n[[Hidden]]\n</div>");
     const state = () => [index.serializeLinkIndex(), index.serializeFileReferenceSpecs(), sourcesOf("a")];
     const before = structuredClone(state());
-    const links = JSON.parse(JSON.stringify(Object.fromEntries(index.compactLinks())));
-    const specs = JSON.parse(JSON.stringify(Object.fromEntries(index.compactFileReferenceSpecs())));
-    expect(Object.keys(links)).toEqual(["c"]);
-    for (const _ of index.loadInSteps(Object.entries(links), Object.entries(specs)));
+    expect(Object.keys(reload().links)).toEqual(["c"]);
     expect(state()).toEqual(before);
   });
 
   it("leaves out what isn't right", () => {
-    index.loadLinkIndex({
-      a: ["x", 1, { raw: " y ", hasWikilink: false, hasTransclusion: false, occurrenceCount: 7 }],
-      b: 1,
-    });
+    const flags = { hasWikilink: false, hasTransclusion: false };
+    index.keepStoredLinks("a", { links: ["x", 1, { raw: " y ", ...flags, occurrenceCount: 7 }] });
+    index.keepStoredLinks("b", { links: 1 });
     expect(
       [...index.getOutgoingLinkMap("a").values()].map((link) => [link.raw, link.hasWikilink, link.occurrenceCount]),
     ).toEqual([
@@ -218,11 +223,9 @@ describe("the stored index", () => {
       ["y", null, 1],
     ]);
     const good = { kind: "wikilink", destination: "x", count: 1 };
-    index.loadFileReferenceSpecs({
-      a: { links: [good], unsupported: false },
-      b: { links: [good, { ...good, kind: "other" }], unsupported: false },
-      c: { links: [good] },
-    });
+    index.keepStoredLinks("a", { references: { links: [good], unsupported: false } });
+    index.keepStoredLinks("b", { references: { links: [good, { ...good, kind: "other" }], unsupported: false } });
+    index.keepStoredLinks("c", { references: { links: [good] } });
     expect(Object.keys(index.serializeFileReferenceSpecs())).toEqual(["a"]);
   });
 });

@@ -1,40 +1,31 @@
 import { fileNameOf } from "../../../shared/fs/paths";
-import { asPlainObject } from "../../../shared/json/values";
 import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
 import {
   collectOutgoingLinks,
   collectReferences,
-  compactReferences,
-  followFromReferences,
   fragmentOf,
   type IndexedLink,
   type KeptReferences,
-  keepReferences,
   LinkAddresses,
-  linksOfReferences,
-  markdownLinksOf,
-  parseFileReferenceSpecs,
-  parseStoredLink,
   specsOf,
-  storeOutgoingLink,
 } from "./outgoing-links";
 import type { LinkIndex, LinkIndexPorts } from "./ports";
 import { collectPropertyLinks } from "./property-links";
 import type {
   BacklinkEntry,
   BacklinkRecord,
-  CompactReferenceSpecs,
   FileReferenceSpecs,
   LinkedNoteMeta,
   LinkFragmentKind,
   LinkLocation,
   OutgoingLink,
   ResolvedOutgoingLink,
-  StoredEntries,
   StoredFileReferenceSpecs,
   StoredLinks,
+  StoredNoteLinks,
 } from "./records";
+import { readNoteLinks, storeOutgoingLink, storeReferences, storeWikilinks } from "./stored-links";
 import { findWikilinks, readTitleFirst, signedTitles } from "./wikilinks";
 
 export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
@@ -47,11 +38,16 @@ type Links = readonly IndexedLink[];
 /** The parts of other notes that a note links to, by `fragmentKey`, and how often it does. */
 type FragmentUses = ReadonlyMap<string, { readonly targetId: string; readonly count: number }>;
 
+/** A note's links are looked up in parts of so many. */
+const LINKS_AT_ONCE = 500;
+
 const NO_LINKS: Links = [];
 const NO_USES: FragmentUses = new Map();
 
 class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private readonly sources = new Map<string, Links>();
+  /** Links that nobody has read yet, of notes that aren't among the sources. */
+  private readonly stored = new Map<string, StoredNoteLinks>();
   /** The sources of links without a folder, by the title they name. */
   private readonly byTitle = new IdBuckets<string>();
   /** The sources of links with a folder, by the last part of their path. */
@@ -67,6 +63,8 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   /** The sources to look up when the bulk load ends, and the notes to tell of then. */
   private readonly waiting = new Set<string>();
   private readonly changedInBulk = new Set<string>();
+  /** Notes to tell of once all stored links are read: asking for some of them must not tell anybody. */
+  private readonly changedByStored = new Set<string>();
 
   constructor(private readonly ports: LinkIndexPorts<Meta>) {}
 
@@ -74,12 +72,13 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     const spans = findWikilinks(body);
     const wikilinks = [...collectOutgoingLinks(body, spans, this.addresses).values()];
     const { references, markdownLinks } = collectReferences(body, spans, wikilinks, this.addresses);
+    this.stored.delete(noteId);
     this.fileReferences.set(noteId, references);
     this.enterIndexed(noteId, joined(wikilinks, this.propertyLinksOf(noteId), markdownLinks));
   }
 
   indexPropertyLinks(noteId: string): void {
-    const links = this.sources.get(noteId);
+    const links = this.linksOf(noteId);
     const found = this.propertyLinksOf(noteId);
     if (!links || (found.length === 0 && links.every(({ form }) => form !== "property"))) return;
     const others = (form: IndexedLink["form"]) => links.filter((link) => link.form === form);
@@ -87,7 +86,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   moveFileLinks(from: string, to: string): void {
-    const links = this.sources.get(from);
+    const links = this.linksOf(from);
     const references = this.fileReferences.get(from);
     const linking = [...this.backlinks.ids(from)];
     const changed = new Set<string>();
@@ -128,6 +127,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   removeNoteLinks(noteId: string): void {
+    this.stored.delete(noteId);
     this.fileReferences.delete(noteId);
     this.waiting.delete(noteId);
     const changed = new Set<string>();
@@ -169,6 +169,8 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   clearLinkIndex(): void {
     this.clearLinks();
+    this.stored.clear();
+    this.changedByStored.clear();
     this.fileReferences.clear();
   }
 
@@ -190,95 +192,94 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     yield* this.resolveInSteps(waiting, changed);
   }
 
-  loadLinkIndex(stored: unknown): void {
-    finish(this.loadLinks(Object.entries(asPlainObject(stored))));
+  keepStoredLinks(noteId: string, stored: StoredNoteLinks): void {
+    this.stored.set(noteId, stored);
   }
 
-  loadFileReferenceSpecs(stored: unknown): void {
-    this.fileReferences.clear();
-    for (const [noteId, value] of Object.entries(asPlainObject(stored))) {
-      const specs = parseFileReferenceSpecs(value);
-      if (specs) this.fileReferences.set(noteId, specs);
-    }
+  hasStoredLinks(): boolean {
+    return this.stored.size > 0;
   }
 
-  *loadInSteps(links: StoredEntries | null, specs: StoredEntries): Generator<void, void, void> {
-    this.fileReferences.clear();
-    yield* this.loadLinks(links ?? []);
-    for (const [noteId, value] of specs) {
-      const references = parseFileReferenceSpecs(value);
-      if (!references) continue;
-      if (links && !this.sources.has(noteId)) this.enterLinks(noteId, linksOfReferences(references, this.addresses));
-      const wikilinks = this.sources.get(noteId) ?? NO_LINKS;
-      const kept = keepReferences(references, wikilinks);
-      this.fileReferences.set(noteId, kept);
-      const all = joined(wikilinks, this.propertyLinksOf(noteId), markdownLinksOf(kept, this.addresses));
-      if (all !== wikilinks) this.replaceLinks(noteId, all);
+  *readStoredLinks(): Generator<void, void, void> {
+    for (const noteId of this.stored.keys()) {
+      yield* this.readStored(noteId);
       yield;
     }
-    yield* this.resolveInSteps([...this.sources.keys()], new Set());
+    const changed = new Set(this.changedByStored);
+    this.changedByStored.clear();
+    this.notify(changed);
   }
 
-  private *loadLinks(stored: StoredEntries): Generator<void, void, void> {
-    this.clearLinks();
-    for (const [noteId, entries] of stored) {
-      if (!Array.isArray(entries)) continue;
-      const links = (entries as unknown[]).map((entry) => parseStoredLink(entry, this.addresses));
-      this.enterLinks(
-        noteId,
-        links.filter((link) => link !== null),
-      );
-      yield;
+  /** What somebody else learns of the note between two steps is newer, and stays. */
+  private *readStored(noteId: string): Generator<void, void, void> {
+    const stored = this.stored.get(noteId);
+    if (!stored) return;
+    const { wikilinks, markdownLinks, references } = yield* readNoteLinks(stored, this.addresses);
+    if (this.stored.get(noteId) !== stored) return;
+    this.stored.delete(noteId);
+    if (references) this.fileReferences.set(noteId, references);
+    const links = joined(wikilinks, this.propertyLinksOf(noteId), markdownLinks);
+    this.replaceLinks(noteId, links);
+    if (this.putOff(noteId)) return;
+    for (let from = 0; from < links.length; from += LINKS_AT_ONCE) {
+      if (from > 0) yield;
+      if (this.sources.get(noteId) !== links) return;
+      const part = links.slice(from, from + LINKS_AT_ONCE).filter(({ targetId }) => targetId === null);
+      for (const link of part) this.resolveLink(noteId, link);
+      this.enterUses(noteId, part, this.changedByStored);
     }
   }
 
-  /** Of stored links with the same text, the last counts. */
-  private enterLinks(noteId: string, links: Links): void {
-    this.replaceLinks(noteId, links.length > 1 ? [...byText(links).values()] : links);
+  private linksOf(noteId: string): Links | undefined {
+    if (this.stored.has(noteId)) finish(this.readStored(noteId));
+    return this.sources.get(noteId);
   }
 
   serializeLinkIndex(): StoredLinks {
-    return Object.fromEntries([...this.sources].map(([noteId, links]) => [noteId, storeLinks(ownWikilinks(links))]));
+    finish(this.readStoredLinks());
+    return Object.fromEntries(
+      [...this.sources].map(([noteId, links]) => [noteId, ownWikilinks(links).map(storeOutgoingLink)]),
+    );
   }
 
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs {
+    finish(this.readStoredLinks());
     return Object.fromEntries([...this.fileReferences].map(([noteId, references]) => [noteId, specsOf(references)]));
   }
 
-  *compactLinks(): Generator<[string, StoredLinks[string] | undefined], void, void> {
-    for (const [noteId, all] of this.sources) {
-      const links = ownWikilinks(all);
-      const references = this.fileReferences.get(noteId);
-      const isList = references !== undefined && !("unsupported" in references);
-      const follow = isList || (references && followFromReferences(links, specsOf(references)));
-      yield [noteId, follow ? undefined : storeLinks(links)];
+  *compactLinks(): Generator<[string, unknown], void, void> {
+    for (const [noteId, { links }] of this.stored) yield [noteId, links];
+    for (const [noteId, links] of this.sources) {
+      yield [noteId, storeWikilinks(ownWikilinks(links), this.fileReferences.get(noteId))];
     }
   }
 
-  *compactFileReferenceSpecs(): Generator<[string, CompactReferenceSpecs], void, void> {
-    for (const [noteId, references] of this.fileReferences) yield [noteId, compactReferences(specsOf(references))];
+  *compactFileReferenceSpecs(): Generator<[string, unknown], void, void> {
+    for (const [noteId, { references }] of this.stored) yield [noteId, references];
+    for (const [noteId, references] of this.fileReferences) yield [noteId, storeReferences(references)];
   }
 
   hasNoteLinks(noteId: string): boolean {
-    return this.sources.has(noteId);
+    return this.stored.has(noteId) || this.sources.has(noteId);
   }
 
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[] {
-    const links = this.sources.get(noteId) ?? NO_LINKS;
+    const links = this.linksOf(noteId) ?? NO_LINKS;
     return links.map((link) => ({ targetId: link.targetId, raw: link.raw, ...describeLink(link) }));
   }
 
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink> {
-    return byText(this.sources.get(noteId) ?? NO_LINKS);
+    return byText(this.linksOf(noteId) ?? NO_LINKS);
   }
 
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {
+    this.linksOf(noteId);
     const references = this.fileReferences.get(noteId);
     return references ? specsOf(references) : null;
   }
 
   listLinkSources(): string[] {
-    return [...this.sources.keys()];
+    return [...this.stored.keys(), ...this.sources.keys()];
   }
 
   getBacklinkSources(noteId: string): ReadonlySet<string> {
@@ -547,10 +548,6 @@ function formKey({ form, raw }: IndexedLink): string {
   return form === "wikilink" ? raw : `${form}\0${raw}`;
 }
 
-function storeLinks(links: Links): StoredLinks[string] {
-  return links.map(storeOutgoingLink);
-}
-
 function describeLink({ kind, ref, occurrenceCount, hasWikilink, hasTransclusion, locations }: OutgoingLink) {
   return { fragment: { kind, ref }, count: occurrenceCount, hasWikilink, hasTransclusion, occurrences: [...locations] };
 }
@@ -560,8 +557,11 @@ function fragmentKey(targetId: string, kind: LinkFragmentKind, ref: string): str
   return kind === "note" ? targetId : `${targetId}\0${kind}\0${ref}`;
 }
 
-function finish(steps: Iterator<void>): void {
-  while (!steps.next().done);
+function finish<Result>(steps: Iterator<void, Result>): Result {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
 }
 
 /** What these links use of other notes; a note is never its own backlink. */

@@ -1,4 +1,3 @@
-import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { ownText } from "../text/own-text";
 import { noteTitleKey } from "../title-key";
 import {
@@ -8,14 +7,12 @@ import {
   parseLocalLinkDestination,
 } from "./link-destinations";
 import type {
-  CompactReferenceSpecs,
   FileReferenceSpec,
   FileReferenceSpecs,
   LinkDestinationList,
   LinkFragmentKind,
   LinkLocation,
   OutgoingLink,
-  StoredLink,
   WikilinkSpan,
   WikilinkTarget,
 } from "./records";
@@ -268,6 +265,25 @@ export function keepReferences(references: FileReferenceSpecs, links: readonly I
   return areLinks ? links : references;
 }
 
+/** Whether a note's links can be left out of what is stored, since its references give just them. */
+export function followFromReferences(
+  links: readonly OutgoingLink[],
+  { links: references }: FileReferenceSpecs,
+): boolean {
+  let own = 0;
+  for (const { kind, bindingSpec, count } of references) {
+    if (bindingSpec === undefined) continue;
+    const link = links[own++];
+    const isSame =
+      link?.raw === bindingSpec &&
+      link.hasWikilink === (kind === "wikilink") &&
+      link.hasTransclusion === (kind === "wiki-image") &&
+      link.occurrenceCount === count;
+    if (!isSame) return false;
+  }
+  return own === links.length;
+}
+
 export function specsOf(references: KeptReferences): FileReferenceSpecs {
   if ("unsupported" in references) return references;
   const links = references.map((link) =>
@@ -309,94 +325,11 @@ export function groupFileReferences(destinations: LinkDestinationList): FileRefe
   return { links: groups, unsupported: destinations.unsupported };
 }
 
-function fileReferenceSpec(
+export function fileReferenceSpec(
   kind: FileReferenceSpec["kind"],
   destination: string,
   bindingSpec: string | undefined,
   count: number,
 ): FileReferenceSpec {
   return bindingSpec ? { kind, destination, bindingSpec, count } : { kind, destination, count };
-}
-
-export function storeOutgoingLink(link: OutgoingLink): StoredLink {
-  const { raw, hasWikilink, hasTransclusion, occurrenceCount } = link;
-  if (hasWikilink === null || hasTransclusion === null) return raw;
-  return { raw, hasWikilink, hasTransclusion, occurrenceCount };
-}
-
-/** Reads a stored link, or gives null for what isn't one. */
-export function parseStoredLink(stored: unknown, addresses: LinkAddresses): IndexedLink | null {
-  const record = asPlainObject(stored);
-  const written = typeof stored === "string" ? stored : record["raw"];
-  if (typeof written !== "string") return null;
-  const raw = written.trim();
-  const { hasWikilink, hasTransclusion, occurrenceCount: count } = record;
-  const isKnown =
-    typeof hasWikilink === "boolean" && typeof hasTransclusion === "boolean" && (hasWikilink || hasTransclusion);
-  if (!isKnown)
-    return new IndexedLink(raw, addresses, { hasWikilink: null, hasTransclusion: null, occurrenceCount: 1 });
-  const occurrenceCount = typeof count === "number" && Number.isInteger(count) && count > 0 ? count : 1;
-  return new IndexedLink(raw, addresses, { hasWikilink, hasTransclusion, occurrenceCount });
-}
-
-/** Whether a note's links can be left out of what is stored, since `linksOfReferences` gives just them. */
-export function followFromReferences(
-  links: readonly OutgoingLink[],
-  { links: references }: FileReferenceSpecs,
-): boolean {
-  let own = 0;
-  for (const { kind, bindingSpec, count } of references) {
-    if (bindingSpec === undefined) continue;
-    const link = links[own++];
-    const isSame =
-      link?.raw === bindingSpec &&
-      link.hasWikilink === (kind === "wikilink") &&
-      link.hasTransclusion === (kind === "wiki-image") &&
-      link.occurrenceCount === count;
-    if (!isSame) return false;
-  }
-  return own === links.length;
-}
-
-export function linksOfReferences({ links }: FileReferenceSpecs, addresses: LinkAddresses): IndexedLink[] {
-  return links
-    .filter(({ bindingSpec }) => bindingSpec !== undefined)
-    .map(({ kind, bindingSpec = "", count }) => {
-      const hasWikilink = kind === "wikilink";
-      const counts = { hasWikilink, hasTransclusion: !hasWikilink, occurrenceCount: count };
-      return new IndexedLink(bindingSpec.trim(), addresses, counts);
-    });
-}
-
-/** Nearly all references are plain wikilinks, for which their text is enough. */
-export function compactReferences({ links, unsupported }: FileReferenceSpecs): CompactReferenceSpecs {
-  return {
-    links: links.map((link) => {
-      const { kind, destination, bindingSpec, count } = link;
-      return kind === "wikilink" && destination === bindingSpec && count === 1 ? destination : link;
-    }),
-    unsupported,
-  };
-}
-
-const DESTINATION_KINDS = new Set<unknown>(["markdown-link", "markdown-image", "wikilink", "wiki-image"]);
-
-/** Reads a note's stored references. One that isn't right makes all of them doubtful: null. */
-export function parseFileReferenceSpecs(stored: unknown): FileReferenceSpecs | null {
-  if (!isPlainObject(stored) || typeof stored["unsupported"] !== "boolean" || !Array.isArray(stored["links"]))
-    return null;
-  const links: FileReferenceSpec[] = [];
-  for (const link of stored["links"] as unknown[]) {
-    if (typeof link === "string") {
-      links.push({ kind: "wikilink", destination: link, bindingSpec: link, count: 1 });
-      continue;
-    }
-    if (!isPlainObject(link)) return null;
-    const { kind, destination, bindingSpec, count } = link;
-    if (typeof destination !== "string" || !DESTINATION_KINDS.has(kind)) return null;
-    if (bindingSpec !== undefined && typeof bindingSpec !== "string") return null;
-    if (!Number.isSafeInteger(count) || (count as number) <= 0) return null;
-    links.push(fileReferenceSpec(kind as FileReferenceSpec["kind"], destination, bindingSpec, count as number));
-  }
-  return { links, unsupported: stored["unsupported"] };
 }

@@ -2,16 +2,15 @@ import type { LocalLinkDestination } from "./link-destinations";
 import type {
   BacklinkEntry,
   BacklinkRecord,
-  CompactReferenceSpecs,
   FileReferenceSpecs,
   LinkedNoteMeta,
   LinkFragmentKind,
   LinkLocation,
   OutgoingLink,
   ResolvedOutgoingLink,
-  StoredEntries,
   StoredFileReferenceSpecs,
   StoredLinks,
+  StoredNoteLinks,
   WikilinkTarget,
 } from "./records";
 
@@ -56,21 +55,19 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   /** The same, one note at each step, so that others get their turn. */
   endLinkIndexBulkInSteps(): Iterable<void>;
 
-  loadLinkIndex(links: unknown): void;
-  loadFileReferenceSpecs(specs: unknown): void;
-  /**
-   * Both of these and `rebuildLinkBacklinks`, one note at each step. A note without links of its own has those among
-   * its references, unless the table of links is missing.
-   */
-  loadInSteps(links: StoredEntries | null, specs: StoredEntries): Iterable<void>;
   serializeLinkIndex(): StoredLinks;
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs;
   /**
-   * What these two hold in fewer words, for `loadInSteps`: a note whose links follow from its references has none.
-   * Worked out note by note while it is taken.
+   * Gives a note the links that the file of the index has for it. They are read when somebody asks what the note links
+   * to, or by `readStoredLinks`. Until all are read, backlinks may be missing; then everybody is told of them.
    */
-  compactLinks(): Iterable<[noteId: string, links: StoredLinks[string] | undefined]>;
-  compactFileReferenceSpecs(): Iterable<[noteId: string, specs: CompactReferenceSpecs]>;
+  keepStoredLinks(noteId: string, stored: StoredNoteLinks): void;
+  hasStoredLinks(): boolean;
+  /** Some links at each step, so that others get their turn. What changes between two steps is minded. */
+  readStoredLinks(): Iterable<void>;
+  /** The two members of `StoredNoteLinks` of all notes, worked out note by note while they are taken. */
+  compactLinks(): Iterable<readonly [noteId: string, links: unknown]>;
+  compactFileReferenceSpecs(): Iterable<readonly [noteId: string, references: unknown]>;
 
   hasNoteLinks(noteId: string): boolean;
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];

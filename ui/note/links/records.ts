@@ -140,8 +140,14 @@ export interface BacklinkRecord<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   readonly occurrences: readonly LinkLocation[];
 }
 
-/** What a table of the index file holds, by note id. None of it is checked yet. */
-export type StoredEntries = Iterable<readonly [noteId: string, value: unknown]>;
+/**
+ * One note's links as the index file keeps them: its references, and its wikilinks where those don't follow from them.
+ * None of it is checked yet.
+ */
+export interface StoredNoteLinks {
+  readonly references?: unknown;
+  readonly links?: unknown;
+}
 
 /** The links as the index file keeps them: per note, the text of each link, with its flags where they are known. */
 export type StoredLinks = Record<string, StoredLink[]>;

@@ -60,6 +60,11 @@ export class DesktopVaultFs implements IVaultFs {
     return readings.map((reading) => (typeof reading === "string" ? null : reading));
   }
 
+  async summarizeMany(paths: readonly string[]): Promise<readonly unknown[] | null> {
+    const text = await this.bridge.summarizeMany(this.session.identity, paths);
+    return text && (JSON.parse(new TextDecoder().decode(text)) as unknown[]);
+  }
+
   writeNew(path: string, bytes: Uint8Array): Promise<void> {
     return this.bridge.writeNew(this.session.identity, path, bytes);
   }

@@ -69,6 +69,10 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
       const readings = await fs.readMany?.(paths);
       return packReadings(await Promise.all(paths.map((path, index) => readings?.[index] ?? readAlone(path))));
     }),
+    summarizeMany: served("summarizeMany", async (paths) => {
+      const summaries = await fs.summarizeMany?.(paths);
+      return summaries ? new TextEncoder().encode(JSON.stringify(summaries)) : null;
+    }),
     writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
     write: served("write", (path, bytes, options) => fs.write(path, bytes, options)),
     allowWriting: served("allowWriting", async () => {}),

@@ -100,6 +100,7 @@ it("knows after any changes what a look at all files would tell", async () => {
       await Promise.all(pending);
       const fresh = createVaultIndex();
       await fresh.scanVault(fs);
+      await fresh.readLinks();
       expect(knowledgeOf(index)).toEqual(knowledgeOf(fresh));
       index.dispose();
       fresh.dispose();

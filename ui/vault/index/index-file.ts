@@ -52,7 +52,7 @@ export async function loadVaultIndex(
       isRepaired = true;
     }),
   );
-  await inSlices(links.loadInSteps(entriesOf(stored["links"]), entriesOf(stored["fileReferenceSpecifications"]) ?? []));
+  await inSlices(keepLinks(links, stored));
   store.dirty = isRepaired;
   store.revision += 1;
   const { lastCleanShutdown } = stored;
@@ -99,6 +99,17 @@ function* enterRecords(
   const folders = Array.isArray(stored["folders"]) ? stored["folders"] : [];
   for (const folder of folders) if (typeof folder === "string") store.addFolder(folder);
   store.duplicates.load(stored["duplicateNoteIds"]);
+}
+
+/** Nobody waits for the links to be read: most of the time of a start would go there. */
+function* keepLinks(links: IndexInternals["links"], stored: Readonly<Record<string, unknown>>): Generator<void> {
+  const own = new Map(entriesOf(stored["links"]));
+  for (const [noteId, references] of entriesOf(stored["fileReferenceSpecifications"]) ?? []) {
+    links.keepStoredLinks(noteId, { references, links: own.get(noteId) });
+    own.delete(noteId);
+    yield;
+  }
+  for (const [noteId, others] of own) links.keepStoredLinks(noteId, { links: others });
 }
 
 /** Null for a file that isn't there or isn't whole. One that can't be read is a failure, not an absence. */

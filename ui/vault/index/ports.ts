@@ -214,6 +214,11 @@ export interface ScanObservation {
 export interface IndexScans {
   /** Rebuilds the index from the vault's files. Publish it with a commit that has `fullReset` set, and save it. */
   scanVault(fs: IVaultFs, options?: ScanVaultOptions): Promise<void>;
+  /**
+   * After a scan, or when the index was loaded, the links between notes are read without holding anybody up. Until this
+   * resolves, backlinks may be missing; a catch-up waits for it.
+   */
+  readLinks(): Promise<void>;
   /** Brings the entry of one path in line with the disk and records in the batch what changed. */
   reindexVaultPath(
     fs: IVaultFs,

@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { sha256Hex } from "../../../shared/json/digest";
 import { createIndexChangeBatch } from "./change-batch";
+import { summarizeNote } from "./note-summary";
 import { notePath } from "./path-rules";
+import type { VaultIndex } from "./ports";
 import { noteText, openTestIndex, watchTestIndex } from "./test-index";
 
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
@@ -31,6 +34,7 @@ it("knows every file of a vault after one look at each", async () => {
   ).toEqual(["Headed", "Plain"]);
   expect(index.lookupAssetPath("img/map.png")).toEqual({ state: "found", path: "img/Map.PNG", ambiguous: false });
   expect(index.listFolders().sort()).toEqual(["Empty", "Inbox", "img"]);
+  await index.readLinks();
   expect([...index.links.getBacklinkSources("sea")]).toEqual(["road"]);
   expect(events()).toEqual([]);
 });
@@ -51,6 +55,30 @@ it("reads long notes in small groups, and catches up with one that changed durin
   expect([groups, index.getNoteMeta("n3")?.title]).toEqual([[9, 9, 2], "Old"]);
   await index.catchUpVault(fs);
   expect(index.getNoteMeta("n3")?.title).toBe("New");
+});
+
+it("knows the same of notes that the storage has taken apart, and reads only the others", async () => {
+  const files = { ...FILES, "Links.md": noteText("links", "Links", "[[Road|x]] [a](Sea.md)", "up: '[[Sea]]'\nn: 7\n") };
+  const read = await openTestIndex(files);
+  const { index, fs, reads } = watchTestIndex(read.fs.restart());
+  const summarizeMany = async (paths: readonly string[]) => {
+    const summaries = paths.map(async (path) => {
+      if (path === "Sea.md") return null;
+      const [bytes, { size, modifiedAt }] = [new TextEncoder().encode(fs.texts()[path]), (await fs.stat(path))!];
+      return summarizeNote(path, bytes, { size, modifiedAt, hash: sha256Hex(bytes) });
+    });
+    return JSON.parse(JSON.stringify(await Promise.all(summaries)));
+  };
+  await index.scanVault(Object.assign(fs, { summarizeMany }));
+  expect(reads()).toEqual(["Sea.md"]);
+  await Promise.all([index.readLinks(), read.index.readLinks()]);
+  const knowledge = (of: VaultIndex) => [
+    of.listNoteMeta(),
+    of.listBareFiles(),
+    of.links.serializeLinkIndex(),
+    of.links.serializeFileReferenceSpecs(),
+  ];
+  expect(knowledge(index)).toEqual(knowledge(read.index));
 });
 
 it("reads no note when nothing changed since the index was saved", async () => {

@@ -11,7 +11,7 @@ import { inSlices, Slices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import { bareFileKey } from "./file-names";
 import type { IndexInternals } from "./internals";
-import { type NoteSource, noteSourceOf, readNoteSource, recordOfSource } from "./note-source";
+import { type NoteSummary, summarizeNote } from "./note-summary";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
@@ -39,64 +39,72 @@ export async function scanVault(
   const slices = new Slices();
   let scanned = 0;
   let indexed = 0;
+  // Whoever writes meanwhile links to notes that aren't known yet.
   links.beginLinkIndexBulk();
-  let collectsLinks = true;
+  let isInBulk = true;
   try {
-    const groups = prepareAhead(findFiles(index, fs), GROUPS_AT_ONCE, (files) => readAhead(fs, files));
+    const groups = prepareAhead(findFiles(index, fs), GROUPS_AT_ONCE, (files) => summarizeAhead(fs, files));
     for await (const { item: files, result } of groups) {
-      const readings = await result;
+      const summaries = await result;
       for (const file of files) {
         scanned += 1;
         if (yieldEvery > 0 && scanned % yieldEvery === 0) onProgress?.({ scanned, indexed });
         if (slices.due()) await slices.rest();
-        const { path, entry } = file;
-        const reading = readings.get(file);
         try {
-          let source: NoteSource | null = null;
-          if (reading)
-            source = noteSourceOf(reading.bytes, {
-              size: entry.size,
-              modifiedAt: entry.modifiedAt,
-              hash: reading.sha256,
-            });
-          else if (isNotePath(path)) source = await readNoteSource(await fs.read(path), entry);
-          if (enterFile(index, file, source)) indexed += 1;
+          const summary = isNotePath(file.path) ? (summaries.get(file) ?? (await readAlone(fs, file))) : null;
+          if (summary ? enterNote(index, file.path, summary) : enterOther(index, file)) indexed += 1;
         } catch (error) {
           // Without an entry, the next catch-up takes it for a new file and reads it then.
-          if (!isMissingEntryError(error)) warnUnreadable(path, error);
+          if (!isMissingEntryError(error)) warnUnreadable(file.path, error);
         }
       }
     }
     store.assets.complete = true;
-    collectsLinks = false;
+    isInBulk = false;
     await inSlices(links.endLinkIndexBulkInSteps());
   } finally {
-    if (collectsLinks) links.endLinkIndexBulk();
+    if (isInBulk) links.endLinkIndexBulk();
   }
   onProgress?.({ scanned, indexed });
   store.dirty = true;
   store.revision += 1;
 }
 
-/** The notes among these files that can be read together. The others are read when their turn comes, and fail then. */
-async function readAhead(fs: IVaultFs, files: readonly FoundFile[]): Promise<Map<FoundFile, Required<FileReading>>> {
+/** What the storage makes of the notes that can be read together. The others are read when their turn comes, and fail then. */
+async function summarizeAhead(fs: IVaultFs, files: readonly FoundFile[]): Promise<Map<FoundFile, NoteSummary>> {
   const notes = files.filter(isReadAhead);
   const paths = notes.map(({ path }) => path);
-  const readAlone = (path: string): Promise<FileReading | null> =>
-    fs.read(path).then(
-      (bytes) => ({ bytes }),
-      () => null,
-    );
-  const readings = await (fs.readMany?.(paths).catch(() => []) ?? Promise.all(paths.map(readAlone)));
-  const found = new Map<FoundFile, Required<FileReading>>();
-  await Promise.all(
-    readings.map(async (reading, position) => {
-      if (!reading) return;
-      const { bytes, sha256 = await hashOf(bytes) } = reading;
-      found.set(notes[position]!, { bytes, sha256 });
-    }),
-  );
+  const found = new Map<FoundFile, NoteSummary>();
+  const summaries = await fs.summarizeMany?.(paths).catch(() => null);
+  if (summaries) {
+    // The storage has them made by `summarizeNote`.
+    for (const [at, summary] of summaries.entries()) if (summary) found.set(notes[at]!, summary as NoteSummary);
+    return found;
+  }
+  const slices = new Slices();
+  const readings = await (fs.readMany?.(paths).catch(() => []) ??
+    Promise.all(
+      paths.map((path) =>
+        fs.read(path).then(
+          (bytes): FileReading => ({ bytes }),
+          () => null,
+        ),
+      ),
+    ));
+  for (const [at, reading] of readings.entries()) {
+    if (!reading) continue;
+    if (slices.due()) await slices.rest();
+    const file = notes[at]!;
+    const { size, modifiedAt } = file.entry;
+    const hash = reading.sha256 ?? (await hashOf(reading.bytes));
+    found.set(file, summarizeNote(file.path, reading.bytes, { size, modifiedAt, hash }));
+  }
   return found;
+}
+
+async function readAlone(fs: IVaultFs, { path, entry }: FoundFile): Promise<NoteSummary> {
+  const bytes = await fs.read(path);
+  return summarizeNote(path, bytes, { size: entry.size, modifiedAt: entry.modifiedAt, hash: await hashOf(bytes) });
 }
 
 function isReadAhead({ path, entry }: FoundFile): boolean {
@@ -134,42 +142,43 @@ async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<F
   if (files.length > 0) yield files;
 }
 
-function enterFile(index: IndexInternals, { path, entry }: FoundFile, source: NoteSource | null): boolean {
-  const { store, links } = index;
-  if (!source) {
-    if (isAssetPath(path)) store.putAsset(buildAssetMeta(path, entry.modifiedAt));
-    else store.boards.see(path, entry.modifiedAt);
-    return isAssetPath(path);
-  }
+function enterOther({ store }: IndexInternals, { path, entry }: FoundFile): boolean {
+  if (isAssetPath(path)) store.putAsset(buildAssetMeta(path, entry.modifiedAt));
+  else store.boards.see(path, entry.modifiedAt);
+  return isAssetPath(path);
+}
+
+function enterNote({ store, links }: IndexInternals, path: string, summary: NoteSummary): boolean {
   // Somebody has written the file since the scan began, and knows more of it.
   if (store.getNoteMetaByPath(path) || store.getBareFile(path)) return true;
-  store.setSourceFingerprint(path, source.fingerprint);
-  const record = recordOfSource(path, source);
+  const { fingerprint, record } = summary;
+  store.setSourceFingerprint(path, fingerprint);
   if ("bare" in record) {
     store.putBareFile(record.bare);
-    links.indexNoteLinks(bareFileKey(path), source.body);
+    links.keepStoredLinks(bareFileKey(path), summary.links);
     return true;
   }
   const { note } = record;
   const held = store.getNoteMeta(note.id);
-  if (held) {
-    const heldPath = notePath(held);
-    const heldFingerprint = store.getSourceFingerprint(heldPath);
-    const winner = isPreferred(note, held) ? path : heldPath;
-    const candidates = [
-      { meta: held, path: heldPath },
-      { meta: note, path },
-    ];
-    warnOfDuplicate(note.id, winner, winner === path ? heldPath : path);
-    if (winner === path) {
-      store.upsertNoteMeta(note);
-      store.setSourceFingerprint(heldPath, heldFingerprint);
-      links.indexNoteLinks(note.id, source.body);
-    }
-    store.recordDuplicateNoteId(note.id, candidates, winner);
+  if (!held) {
+    store.upsertNoteMeta(note);
+    links.keepStoredLinks(note.id, summary.links);
     return true;
   }
-  store.upsertNoteMeta(note);
-  links.indexNoteLinks(note.id, source.body);
+  const heldPath = notePath(held);
+  const heldFingerprint = store.getSourceFingerprint(heldPath);
+  const winner = isPreferred(note, held) ? path : heldPath;
+  const candidates = [
+    { meta: held, path: heldPath },
+    { meta: note, path },
+  ];
+  warnOfDuplicate(note.id, winner, winner === path ? heldPath : path);
+  if (winner === path) {
+    store.upsertNoteMeta(note);
+    store.setSourceFingerprint(heldPath, heldFingerprint);
+    links.removeNoteLinks(note.id);
+    links.keepStoredLinks(note.id, summary.links);
+  }
+  store.recordDuplicateNoteId(note.id, candidates, winner);
   return true;
 }

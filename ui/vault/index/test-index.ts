@@ -22,6 +22,7 @@ export async function openTestIndex(files: Readonly<Record<string, string>>): Pr
   };
   const test = watchTestIndex(new MemoryVaultFs(files, { now }));
   await test.index.scanVault(test.fs);
+  await test.index.readLinks();
   test.reads();
   return test;
 }

@@ -1,4 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import { inSlices } from "../../../shared/slices";
 import { createLinkIndex } from "../../note/links/link-index";
 import type { LinkIndex } from "../../note/links/ports";
 import type { WikilinkTarget } from "../../note/links/records";
@@ -55,6 +56,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
   private readonly saver: IndexSaver;
   private readonly ownWrites = new OwnWrites();
   private lastLook: Promise<unknown> = Promise.resolve();
+  private linksRead: Promise<void> | null = null;
 
   constructor({ resolveWikilink, now = Date.now }: VaultIndexOptions) {
     super();
@@ -189,6 +191,14 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     return this.inTurn(() => scanVault(this.internals, fs, options));
   }
 
+  async readLinks(): Promise<void> {
+    if (this.linksRead === null && !this.links.hasStoredLinks()) return;
+    this.linksRead ??= inSlices(this.links.readStoredLinks()).finally(() => {
+      this.linksRead = null;
+    });
+    await this.linksRead;
+  }
+
   reindexVaultPath(
     fs: IVaultFs,
     path: string,
@@ -248,10 +258,11 @@ class VaultIndexService extends IndexStore implements VaultIndex {
 
   /**
    * Looks at many files come one after the other: what an earlier one read may be out of date by the time it is
-   * entered. A look at one file, for which somebody waits, doesn't queue.
+   * entered. Whoever hears of what they find asks for the links to it, so all links are known by then. A look at one
+   * file, for which somebody waits, doesn't queue.
    */
   private inTurn<T>(look: () => Promise<T>): Promise<T> {
-    const result = this.lastLook.then(look);
+    const result = this.lastLook.then(() => this.readLinks()).then(look);
     this.lastLook = result.catch(() => {});
     return result;
   }

@@ -18,8 +18,8 @@ function startedVault() {
   const before = createLinkIndex(ports);
   for (const [id, body] of Object.entries(BODIES)) before.indexNoteLinks(id, body);
   const links = createLinkIndex(ports);
-  links.loadLinkIndex(before.serializeLinkIndex());
-  links.rebuildLinkBacklinks();
+  for (const [id, stored] of Object.entries(before.serializeLinkIndex())) links.keepStoredLinks(id, { links: stored });
+  for (const _ of links.readStoredLinks());
   const get = vi.fn(async (id: string) => {
     if (id === "broken") throw new Error("Unreadable.");
     return { content: BODIES[id]! };

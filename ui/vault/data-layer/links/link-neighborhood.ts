@@ -30,6 +30,7 @@ export async function getLinkNeighborhood(
   const check = () => {
     if (options.signal?.aborted) throw abortError("Aborted");
   };
+  await data.index.readLinks();
   check();
   const note = data.getDerivedReadableMetaById(subject.noteId);
   if (!note) return { subject, parent: null, incoming: NOTHING, outgoing: NOTHING };

@@ -120,7 +120,7 @@ it("shows what links to a note or a block, and where their links lead", async ()
   });
   const block = await data.getLinkNeighborhood({ kind: "block", noteId: "a", blockId: "abcdefgh" });
   expect(block.parent?.id).toBe("a");
-  expect(block.incoming.items).toMatchObject([{ note: { id: "b" }, sourceLines: [1] }]);
+  expect(block.incoming.items).toMatchObject([{ note: { id: "b" }, count: 1 }]);
   expect(block.outgoing.items).toMatchObject([{ note: { id: "c" }, sourceLines: [4] }]);
   await expect(data.getLinkNeighborhood({ kind: "note", noteId: " " })).rejects.toThrow(TypeError);
 });

@@ -145,6 +145,7 @@ export class VaultLinkBindings {
    */
   private async followIndex(changes: readonly VaultChange[]): Promise<void> {
     const { index } = this.data;
+    await index.readLinks();
     const sources = new Set<string>();
     for (const { kind, id, meta, changedKeys } of changes) {
       if (kind === "deleted" || !meta) continue;

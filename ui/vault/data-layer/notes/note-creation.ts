@@ -29,7 +29,8 @@ export function createNoteInTurn(
   return inCreationTurn(data, titleOf(args[1]), () => createNote(data, ...args));
 }
 
-export function inCreationTurn<T>(data: DataLayerInternals, title: string, create: () => Promise<T>): Promise<T> {
+export async function inCreationTurn<T>(data: DataLayerInternals, title: string, create: () => Promise<T>): Promise<T> {
+  await data.index.readLinks();
   const isTitleInUse =
     data.index.listNotesByTitle(title).length > 0 || data.index.links.linkSourcesForTitle(title).length > 0;
   return isTitleInUse || isLinkTurnFree(data) ? inLinkTurn(data, create) : create();

@@ -25,7 +25,7 @@ export interface LinkNeighborhoodItem {
   readonly fragment: { readonly kind: "note" } | LinkFragment;
   readonly count: number;
   readonly types: readonly ("wikilink" | "transclusion")[];
-  /** Counted from 0, in the body of the linking note. */
+  /** Counted from 0, in the body of the linking note; empty until the note has been read since the start. */
   readonly sourceLines: readonly number[];
 }
 

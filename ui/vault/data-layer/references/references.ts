@@ -254,6 +254,8 @@ class VaultReferences {
 
   private nameChanged(service: ReferenceIndex, name: string): void {
     const { index } = this.data;
+    // Right after a start, the links of some notes may still be unread.
+    if (index.links.hasStoredLinks()) void index.readLinks().then(() => this.nameChanged(service, name));
     for (const key of index.links.linkSourcesForTitle(name)) {
       const note = index.getNoteMeta(key);
       const path = note ? notePath(note) : pathOfBareFileKey(key);
