@@ -26,6 +26,9 @@ export class InkPage implements Required<PageInstance> {
     onDiscarded: (noteId) => {
       if (this.note?.noteId === noteId) this.reopen(noteId, false);
     },
+    onClosed: () => {
+      if (!this.note && !this.isDestroyed) this.showList();
+    },
   });
   private note: InkNoteView | null = null;
   private isDestroyed = false;
@@ -171,7 +174,7 @@ export class InkPage implements Required<PageInstance> {
       hidden: true,
       onClick: () => void this.pending.openDialog(),
     });
-    void this.pending.count().then((count) => {
+    void this.pending.countLater().then((count) => {
       if (count === 0 || !button.isConnected) return;
       button.textContent = `Unsaved ink waiting on this device (${count})`;
       button.hidden = false;

@@ -23,6 +23,12 @@ export class PendingInk {
     );
   }
 
+  /** The same once the pages are saved that were closed just now. */
+  async countLater(): Promise<number> {
+    await inkAcquisition.whenClosed();
+    return this.count();
+  }
+
   async openDialog(): Promise<void> {
     try {
       const { openInkRecovery } = await import("../../ui/ink/dialogs/recovery-dialog");

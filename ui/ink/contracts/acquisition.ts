@@ -18,6 +18,8 @@ export interface InkAcquisition {
   hasUnsaved(identity: InkIdentity): Promise<boolean>;
   /** Whether an editor holds the sheet, whose unsaved handwriting is then its own matter. */
   isOpen(storageKey: string, sheetId: string): boolean;
+  /** Resolves once the sheets are saved, as far as they can be, that nobody edits any more. */
+  whenClosed(): Promise<void>;
   /** The sheets whose handwriting isn't all in their files yet. */
   pending(): readonly InkIdentity[];
   /** Puts everything unsaved where a crash can't reach it. */

@@ -18,6 +18,7 @@ export interface InkRecoveryOptions {
   onOpenNote(noteId: string): void;
   /** A note that is open shows what its file holds from now on. */
   onDiscarded(noteId: string): void;
+  onClosed?(): void;
 }
 
 const PREVIEW_ROWS = 6;
@@ -36,7 +37,7 @@ function noteOf(entry: string): NoteMeta | null {
 }
 
 class RecoveryDialog {
-  private readonly shell = createModalShell({ testIdPrefix: "ink-recovery", onCancel: () => this.clear() });
+  private readonly shell = createModalShell({ testIdPrefix: "ink-recovery", onCancel: () => this.close() });
   private readonly list = buildElement("ul", { class: "ink-recovery-list" });
   private surfaces: InkSurface[] = [];
 
@@ -166,6 +167,11 @@ class RecoveryDialog {
     } catch (error) {
       showToast({ message: messageOf(error) });
     }
+  }
+
+  private close(): void {
+    this.clear();
+    this.options.onClosed?.();
   }
 
   private clear(): void {

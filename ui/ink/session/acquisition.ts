@@ -130,6 +130,10 @@ class Acquisition implements InkAcquisition {
     );
   }
 
+  async whenClosed(): Promise<void> {
+    await Promise.allSettled([...this.entries.values()].map(({ closing }) => closing));
+  }
+
   pending(): readonly InkIdentity[] {
     return [...this.entries.values()].filter(({ session }) => session?.hasUnsaved).map(({ identity }) => identity);
   }

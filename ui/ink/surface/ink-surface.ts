@@ -50,6 +50,8 @@ class Surface implements InkSurface {
   private entering: { readonly done: Promise<boolean>; readonly abort: AbortController } | null = null;
   private leaving: Promise<boolean> | null = null;
   private isTakenUp = false;
+  /** The page's ink was damaged or gone when it was last asked for. */
+  private isLost = false;
 
   constructor(
     container: HTMLElement,
@@ -340,7 +342,10 @@ class Surface implements InkSurface {
     if (state.status === "loading" && this.sheet) return;
     this.sheet = state.sheet ? this.withUnsaved(state.sheet) : null;
     this.message = state.sheet ? null : messageFor(state.status);
+    const isBack = this.isLost && state.sheet !== null;
+    if (state.status !== "loading") this.isLost = !state.sheet;
     this.refresh();
+    if (isBack && this.wantsEditing()) void this.enter();
   }
 
   /** What couldn't be saved yet stays in sight, until the note's file has something newer than before it. */
