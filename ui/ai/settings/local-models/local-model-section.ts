@@ -21,8 +21,10 @@ import {
   createUnit,
   numberWriter,
 } from "../../../shell/settings/controls";
+import { LOCAL_PROVIDER_ID } from "../../records/providers";
 import { IDLE_UNLOAD_MINUTES_MAX, type OnDevicePreferences } from "../../selected-model/on-device/preferences";
 import { onDeviceState } from "../../selected-model/on-device/state";
+import { getAiProvider } from "../../selected-model/provider-registry";
 import { onModelSelectionChange } from "../../selected-model/selection-changes";
 import {
   createDownloadCard,
@@ -218,9 +220,8 @@ export class LocalModelSection {
   }
 
   private factsOf({ id }: InstalledModel) {
-    const { modelChoice } = this.ports.preferences;
     return {
-      isInUse: modelChoice === null ? this.installed.length === 1 : modelChoice === id,
+      isInUse: getAiProvider(LOCAL_PROVIDER_ID)?.defaultModel === id,
       contextTokens: onDeviceState().models.find((model) => model.id === id)?.contextTokens ?? null,
       lastUsed: this.ports.preferences.lastUsed(id),
     };

@@ -6,6 +6,8 @@ import { formatSize } from "../../../shell/kit/format-size";
 import { createFacts } from "./model-cards";
 
 const HEADING = "Use an on-device model";
+/** Three buttons stand in one line. */
+const WIDTH = 640;
 
 /** What the user wants of the offered model; "choose" is to look at the others first. */
 export type DownloadAnswer = "download" | "choose" | "no";
@@ -46,6 +48,7 @@ export async function offerDownload(offer: {
     confirmText: "Download",
     cancelText: "Cancel",
     confirmDisabled: !hasRoom,
+    width: WIDTH,
     extraChoices: hasOthers ? [{ text: "Choose another model", value: "choose" as const }] : [],
   });
   return answer === true ? "download" : answer || "no";
@@ -59,6 +62,7 @@ export async function askToTurnOff(sizeBytes: number): Promise<"keep" | "delete"
       "The downloaded model stays on this device, so you can turn this back on later without downloading it again.",
     confirmText: "Keep model",
     cancelText: "Cancel",
+    width: WIDTH,
     extraChoices: [{ text: `Also delete downloaded model (${formatSize(sizeBytes)})`, value: "delete" as const }],
   });
   return answer === true ? "keep" : answer || "no";
