@@ -1,5 +1,6 @@
 // Loaded before the host. Lets whoever started it end the process just before a step on the disk, or has the disk
-// refuse what is written. Messages: { kill: 12 }, { refuse: "ENOSPC" }, { refuse: null }.
+// refuse what is written, or sets its clock. Messages: { kill: 12 }, { refuse: "ENOSPC" }, { refuse: null },
+// { clock: 3600000 }.
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 
@@ -47,9 +48,21 @@ fs.promises.link = async (...args) => {
 };
 syncBuiltinESMExports();
 
+let clockAhead = 0;
+const RealDate = Date;
+globalThis.Date = class extends RealDate {
+  constructor(...given) {
+    super(...(given.length > 0 ? given : [Date.now()]));
+  }
+  static now() {
+    return RealDate.now() + clockAhead;
+  }
+};
+
 process.on("message", (message) => {
   if ("kill" in message) stepsLeft = message.kill;
   if ("refuse" in message) refusal = message.refuse;
+  if ("clock" in message) clockAhead = message.clock;
 });
 process.channel?.unref();
 // Nobody would end it later.

@@ -2,6 +2,8 @@ import { isTempFile } from "../../shared/fs/temp-names";
 
 /** What may be lost with a process that is killed. */
 const MAY_BE_LOST_MS = 2000;
+/** The same of handwriting: nobody writes the same stroke twice. */
+export const INK_MAY_BE_LOST_MS = 1000;
 
 export interface Word {
   readonly text: string;
@@ -9,6 +11,13 @@ export interface Word {
   readonly at: number;
   /** For the report. */
   readonly where: string;
+  readonly mayBeLostMs?: number;
+}
+
+/** What somebody gave one thing that has one value at a time, as whether a task is done. */
+export interface Setting {
+  readonly value: string;
+  readonly at: number;
 }
 
 /** What whoever used the vault knows of it. */
@@ -16,29 +25,42 @@ export interface Memory {
   /** The notes that the vault held first, each with `firstText` of its id. */
   readonly noteIds: readonly string[];
   readonly words: Map<string, Word>;
+  /** The values of each, the newest last. */
+  readonly settings: Map<string, readonly Setting[]>;
+  /** Of words so far, so that none comes twice. */
+  count: number;
 }
 
-export function firstText(id: string): string {
-  return `---\nid: ${id}\ntitle: ${id}\n---\n${id} begins.\n\n${id} ends.\n`;
+export function firstText(id: string, header = ""): string {
+  return `---\nid: ${id}\ntitle: ${id}\n${header}---\n${id} begins.\n\n${id} ends.\n`;
 }
 
 /** Whatever is wrong with the files of a vault whose application was killed at this time, in words. */
 export function judge(files: ReadonlyMap<string, string>, memory: Memory, killedAt: number): string[] {
-  const kept = notesIn(files);
+  const kept = writingIn(files);
   const problems: string[] = [];
 
-  for (const { text, at, where } of memory.words.values()) {
+  for (const { text, at, where, mayBeLostMs = MAY_BE_LOST_MS } of memory.words.values()) {
     const age = `${((killedAt - at) / 1000).toFixed(1)} s before the kill, ${where}`;
     const places = kept.filter(([, content]) => content.includes(text));
     const count = places.reduce((sum, [, content]) => sum + content.split(text).length - 1, 0);
     if (count > 1) problems.push(`doubled: ${text}, ${age}: ${places.map(([path]) => path).join(", ")}`);
-    if (count > 0 || killedAt - at < MAY_BE_LOST_MS) continue;
+    if (count > 0 || killedAt - at < mayBeLostMs) continue;
     const inHistory = [...files].find(([, content]) => content.includes(text));
     problems.push(inHistory ? `only in ${inHistory[0]}: ${text}, ${age}` : `lost: ${text}, ${age}`);
   }
 
+  const found = settingsIn(files);
+  for (const [what, values] of memory.settings) {
+    const oldest = values.findLastIndex(({ at }) => killedAt - at >= MAY_BE_LOST_MS);
+    const possible = values.slice(Math.max(0, oldest)).map(({ value }) => value);
+    const value = found.get(what);
+    if (!possible.includes(value ?? ""))
+      problems.push(`lost: ${what} is ${value}, and was ${possible.join(", then ")}`);
+  }
+
   const byId = new Map<string, string[]>(memory.noteIds.map((id) => [id, []]));
-  for (const [path, content] of kept) {
+  for (const [path, content] of notesIn(files)) {
     const id = /^---\n(?:.*\n)*?id: (.*)\n(?:.*\n)*?---\n/.exec(content)?.[1];
     if (id) byId.set(id, [...(byId.get(id) ?? []), path]);
     else problems.push(`torn: ${path} has no header: ${JSON.stringify(content.slice(0, 80))}`);
@@ -54,11 +76,56 @@ export function judge(files: ReadonlyMap<string, string>, memory: Memory, killed
   return problems;
 }
 
+/** Forgets what was too young to be kept, also where a part of it is left, as in History. */
+export function forgetLost(files: ReadonlyMap<string, string>, memory: Memory): void {
+  const kept = writingIn(files);
+  for (const word of memory.words.keys()) {
+    if (!kept.some(([, text]) => text.includes(word))) memory.words.delete(word);
+  }
+  const found = settingsIn(files);
+  for (const what of memory.settings.keys()) memory.settings.set(what, [{ value: found.get(what) ?? "", at: 0 }]);
+}
+
 /** The notes and those in the trash. */
 export function notesIn(files: ReadonlyMap<string, string>): [path: string, text: string][] {
-  const isNote = (path: string) =>
-    path.endsWith(".md") && (!path.startsWith(".") || path.startsWith(".quimbel/trash/"));
-  return [...files].filter(([path]) => isNote(path) && !isTempFile(path));
+  return [...files].filter(([path]) => path.endsWith(".md") && isKept(path));
+}
+
+/** How a stroke that was written with this pressure, of 1024 at most, is found in a page of handwriting. */
+export function strokeWord(pressure: number): string {
+  return `p${pressure}p`;
+}
+
+/** All that people write: notes, and pages of handwriting as words. */
+function writingIn(files: ReadonlyMap<string, string>): [path: string, text: string][] {
+  const pages = [...files].filter(([path, text]) => path.endsWith(".ink.json") && isKept(path) && isJson(text));
+  return [...notesIn(files), ...pages.map(([path, text]): [string, string] => [path, strokesIn(text)])];
+}
+
+function strokesIn(page: string): string {
+  const strokes: Record<string, { readonly points: readonly number[] }> = JSON.parse(page).strokes ?? {};
+  // Each sample has four numbers, the third of which is the pressure.
+  return Object.values(strokes)
+    .map(({ points }) => strokeWord(points[2] ?? 0))
+    .join(" ");
+}
+
+/** Tasks that are done or not, and where the cards of canvases lie. */
+function settingsIn(files: ReadonlyMap<string, string>): Map<string, string> {
+  const settings = new Map<string, string>();
+  for (const [path, text] of notesIn(files)) {
+    const [, id, status] = /^---\nid: (.*)\n(?:.*\n)*?status: (.*)\n/.exec(text) ?? [];
+    if (id && status && !path.startsWith(".")) settings.set(`the status of ${id}`, status);
+  }
+  for (const [path, text] of files) {
+    if (!path.endsWith(".canvas.json") || !isKept(path) || !isJson(text)) continue;
+    for (const { id, x, y } of JSON.parse(text).nodes ?? []) settings.set(`the place of ${id}`, `${x} ${y}`);
+  }
+  return settings;
+}
+
+function isKept(path: string): boolean {
+  return (!path.startsWith(".") || path.startsWith(".quimbel/trash/")) && !isTempFile(path);
 }
 
 function isJson(text: string): boolean {

@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { readlinkSync } from "node:fs";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
@@ -12,7 +13,7 @@ export class KillableApplication extends DrivenApplication {
   /** When the host was gone; settles for each start. */
   private death: Promise<number> = Promise.resolve(0);
 
-  static async prepare(files: Readonly<Record<string, string>>): Promise<KillableApplication> {
+  static async prepare(files: Readonly<Record<string, string | Uint8Array>>): Promise<KillableApplication> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kills-"));
     const application = new KillableApplication(folder, {}, path.join(repository, "test/kills/disk.mjs"));
     await mkdir(application.userData);
@@ -46,13 +47,43 @@ export class KillableApplication extends DrivenApplication {
     this.host?.send({ refuse: reason }, () => {});
   }
 
-  /** Ends the host now, or waits for the step before which it ends. Gives the time at which it was gone. */
-  async die(patienceMs = 0): Promise<number> {
+  /** Has host and window take it for later than it is. The next start knows the time again. */
+  async setClock(aheadMs: number): Promise<void> {
+    this.host?.send({ clock: aheadMs }, () => {});
+    await this.page.evaluate((ahead) => {
+      const { timeOrigin } = performance;
+      const now = () => Math.round(timeOrigin + performance.now()) + ahead;
+      const RealDate = Object.getPrototypeOf(Date).now ? Object.getPrototypeOf(Date) : Date;
+      globalThis.Date = class extends RealDate {
+        constructor(...given: [number]) {
+          super(...(given.length > 0 ? given : [now()]));
+        }
+        static now = now;
+      } as DateConstructor;
+    }, aheadMs);
+  }
+
+  /**
+   * Ends the host now, or waits for the step before which it ends. Gives the time at which it was gone. Its browser then
+   * stores what it holds and ends by itself, unless it goes `withBrowser`, as in a power cut.
+   */
+  async die({ patienceMs = 0, withBrowser = false } = {}): Promise<number> {
     const timer = setTimeout(() => this.host?.kill("SIGKILL"), patienceMs);
     const at = await this.death;
     clearTimeout(timer);
+    if (withBrowser) this.killBrowser();
     await this.kill();
     return at;
+  }
+
+  private killBrowser(): void {
+    try {
+      // The lock names its machine and its process.
+      const owner = readlinkSync(path.join(this.userData, "browser/SingletonLock"));
+      process.kill(Number(owner.slice(owner.lastIndexOf("-") + 1)), "SIGKILL");
+    } catch {
+      // It has ended already.
+    }
   }
 
   async remove(): Promise<void> {

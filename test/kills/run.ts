@@ -4,13 +4,15 @@ import { createRandom } from "../../dev/sample-vault/sample-vault";
 import { repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 import { Day } from "./day";
-import { firstText, judge, type Memory, notesIn } from "./judge";
+import { Hands } from "./hands";
+import { forgetLost, judge } from "./judge";
 import { KillableApplication } from "./killable-application";
+import { BY_HAND, openPaper } from "./other-pages";
 import { readVault } from "./read-vault";
+import { firstFiles, firstMemory } from "./vault";
 
 /** A vault goes through some of them, as what one start leaves is what the next one finds. */
 const KILLS_PER_VAULT = 10;
-const NOTES = { Alpha: "Alpha.md", Beta: "Work/Beta.md", Gamma: "Home/Gamma.md" };
 
 /** `npm run kills -- 200 --seed 1` */
 export async function main(args: readonly string[]): Promise<number> {
@@ -33,22 +35,21 @@ export async function main(args: readonly string[]): Promise<number> {
 /** What became of a vault, and more lines when something did. Ends at the first loss: others would only be its echo. */
 async function tryVault(seed: number, kills: number): Promise<string[]> {
   const random = createRandom(seed);
-  const memory: Memory = { noteIds: Object.keys(NOTES), words: new Map() };
-  const application = await KillableApplication.prepare(
-    Object.fromEntries(Object.entries(NOTES).map(([id, file]) => [file, firstText(id)])),
-  );
+  const memory = firstMemory();
+  const application = await KillableApplication.prepare(firstFiles());
   try {
     await start(application);
     for (let kill = 1; kill <= kills; kill += 1) {
       const day = new Day(application, memory, random, path.join(repository, `test-results/kills-${seed}.png`));
-      const beforeStep = random() < 0.5 ? 1 + Math.floor(random() * 60) : null;
-      const after = Math.floor(random() * 3000);
+      const beforeStep = random() < 0.5 ? 1 + Math.floor(random() * 40) : null;
+      const after = Math.floor(random() * 2000);
+      const withBrowser = random() < 0.5;
       const died = day
-        .whenDone(Math.floor(random() * 6))
+        .whenDone(Math.floor(random() * 4))
         .then(() => new Promise((resolve) => setTimeout(resolve, after)))
         .then(() => {
           if (beforeStep) application.killBeforeStep(beforeStep);
-          return application.die(beforeStep ? 10_000 : 0);
+          return application.die({ patienceMs: beforeStep ? 5000 : 0, withBrowser });
         });
       await day.run();
       const killedAt = await died;
@@ -61,7 +62,7 @@ async function tryVault(seed: number, kills: number): Promise<string[]> {
       }
       await start(application);
       if (process.env["QUIMBEL_KILLS_LOG"]) console.log(`  ${day.log.join("\n  ")}\n  killed`);
-      const problems = [...day.problems, ...(await judged(application, memory, killedAt))];
+      const problems = [...day.problems, ...(await judged(new Hands(application, memory, random), killedAt))];
       if (problems.length > 0) {
         const how = beforeStep ? `before step ${beforeStep}` : `after ${after} ms`;
         return [`kill ${kill}, ${how}`, ...problems, ...day.log];
@@ -81,20 +82,22 @@ async function start(application: KillableApplication, killBeforeStep?: number):
 }
 
 /** A start finishes what the last one left. Whatever is still wrong when that should be over, stays wrong. */
-async function judged(application: KillableApplication, memory: Memory, killedAt: number): Promise<string[]> {
+async function judged(hands: Hands, killedAt: number): Promise<string[]> {
+  const { application, memory } = hands;
   const latest = Date.now() + PATIENCE_MS;
-  for (;;) {
+  for (let look = 0; ; look += 1) {
     const files = await readVault(application.vault);
     const problems = judge(files, memory, killedAt);
     if (problems.length > 0 && Date.now() < latest) {
+      // Some handwriting may be on this device alone until its page is opened.
+      if (look === 0 && problems.some((problem) => problem.endsWith(BY_HAND))) {
+        await hands.restoreAll();
+        await openPaper(hands);
+      }
       await new Promise((resolve) => setTimeout(resolve, 200));
       continue;
     }
-    // What was too young to be kept is forgotten, also where a part of it is left, as in History.
-    const notes = notesIn(files);
-    for (const word of memory.words.keys()) {
-      if (!notes.some(([, text]) => text.includes(word))) memory.words.delete(word);
-    }
+    forgetLost(files, memory);
     return problems;
   }
 }

@@ -73,10 +73,9 @@ it("keeps what is typed without a pause while the clock is set back", async () =
 
 /** What a person does with two notes on a clock that stands still while anything works, so no machine is too slow. */
 class Day {
-  readonly memory: Memory = { noteIds: NOTES, words: new Map() };
+  readonly memory: Memory = { noteIds: NOTES, words: new Map(), settings: new Map(), count: 0 };
   private readonly leases = new Map<string, NoteSessionLease>();
   readonly refusals: unknown[] = [];
-  private count = 0;
   private isOver = false;
 
   private constructor(
@@ -174,8 +173,8 @@ class Day {
   }
 
   private word(where: string): string {
-    this.count += 1;
-    const text = `w${this.count}w`;
+    this.memory.count += 1;
+    const text = `w${this.memory.count}w`;
     this.memory.words.set(text, { text, where, at: Date.now() });
     return text;
   }
