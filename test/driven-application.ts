@@ -102,7 +102,7 @@ export class DrivenApplication {
         ...(process.env["QUIMBEL_TEST_WINDOW"] ? {} : { QUIMBEL_HEADLESS: "1" }),
         ...this.env,
       },
-      stdio: ["ignore", "pipe", "pipe", ...(this.preload ? ["ipc" as const] : [])],
+      stdio: ["ignore", "pipe", "pipe", ...(this.preload ? (["ipc", "pipe"] as const) : [])],
     });
     return this.host;
   }

@@ -13,7 +13,7 @@ const [HOUR, DAY] = [3_600_000, 24 * 3_600_000];
 /** What a person does with a few notes, and another program meanwhile, until the application is killed. */
 export class Day {
   readonly problems: string[] = [];
-  private readonly hands: Hands;
+  readonly hands: Hands;
   private onDone: (done: number) => void = () => {};
 
   constructor(
@@ -182,7 +182,7 @@ export class Day {
 
   private async writeOutside(note: string): Promise<void> {
     const word = this.hands.word("o");
-    const files = await readVault(this.application.vault, { hidden: false });
+    const files = readVault(this.application.vault, { hidden: false });
     const file = [...files].find(([, text]) => text.includes(`\nid: ${note}\n`))?.[0];
     if (!file) return;
     this.hands.log.push(`another program adds ${word} to ${file}`);

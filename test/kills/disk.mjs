@@ -1,6 +1,6 @@
 // Loaded before the host. Lets whoever started it end the process just before a step on the disk, or has the disk
 // refuse what is written, or sets its clock. Messages: { kill: 12 }, { refuse: "ENOSPC" }, { refuse: null },
-// { clock: 3600000 }.
+// { clock: 3600000 }. After { watch: true } it tells each step before it takes it, and waits for an answer.
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 
@@ -16,11 +16,19 @@ const STEPS = {
   rmdir: true,
 };
 
+/** A pipe, next to the one for messages. */
+const WATCHER = 4;
+const { readSync, writeSync } = fs;
+let isWatched = false;
 let stepsLeft = Number.POSITIVE_INFINITY;
 let refusal = null;
 
 /** What the disk says to one step; null when it does it. */
 function answer(name, worksWhenFull) {
+  if (isWatched) {
+    writeSync(WATCHER, `${name}\n`);
+    readSync(WATCHER, Buffer.alloc(1));
+  }
   stepsLeft -= 1;
   if (stepsLeft <= 0) process.kill(process.pid, "SIGKILL");
   if (!refusal || name === "fsync" || (refusal === "ENOSPC" && worksWhenFull)) return null;
@@ -62,6 +70,7 @@ globalThis.Date = class extends RealDate {
 process.on("message", (message) => {
   if ("kill" in message) stepsLeft = message.kill;
   if ("refuse" in message) refusal = message.refuse;
+  if ("watch" in message) isWatched = message.watch;
   if ("clock" in message) clockAhead = message.clock;
 });
 process.channel?.unref();

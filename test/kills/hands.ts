@@ -70,7 +70,7 @@ export class Hands {
 
   /** Takes back what the last day left in the trash. */
   async restoreAll(): Promise<void> {
-    const trash = notesIn(await readVault(this.application.vault)).filter(([path]) => path.startsWith("."));
+    const trash = notesIn(readVault(this.application.vault)).filter(([path]) => path.startsWith("."));
     for (const note of this.memory.noteIds) {
       if (trash.some(([, text]) => text.includes(`\nid: ${note}\n`))) await this.restore(note);
     }

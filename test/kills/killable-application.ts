@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { readlinkSync } from "node:fs";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import type { Socket } from "node:net";
 import os from "node:os";
 import path from "node:path";
 import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
@@ -40,6 +41,21 @@ export class KillableApplication extends DrivenApplication {
   /** The host will end before it has taken so many steps more. */
   killBeforeStep(step: number): void {
     this.host?.send({ kill: step }, () => {});
+  }
+
+  /**
+   * Has the host wait before each step on the disk until `mayGoOn` has looked at what is there. What the host says then
+   * counts: without a yes it ends before that step.
+   */
+  watchSteps(mayGoOn: (step: string) => boolean): void {
+    const { host } = this;
+    const pipe = host?.stdio[4] as Socket;
+    pipe.on("data", (steps: Buffer) => {
+      if (mayGoOn(steps.toString().trim())) pipe.write(".");
+      else host?.kill("SIGKILL");
+    });
+    pipe.on("error", () => {});
+    host?.send({ watch: true }, () => {});
   }
 
   /** Has the disk refuse what is written from now on, or no longer. */

@@ -71,7 +71,7 @@ export async function checkHabit(hands: Hands): Promise<void> {
   await hands.keys.press("Control+End");
   const word = hands.word("h");
   await hands.keys.type(`${word} `);
-  await hands.keys.press("Control+Enter");
+  await dialog.getByRole("button", { name: "Save" }).click();
   await dialog.waitFor({ state: "hidden" });
   hands.remember(word, "noted about the habit");
   hands.log.push(`noted ${word} about the habit`);

@@ -1,22 +1,49 @@
-import { readdir, readFile } from "node:fs/promises";
+import fs from "node:fs";
 import path from "node:path";
 
-/** The texts of all files by their paths; without those the application keeps for itself if `hidden` is false. */
-export async function readVault(root: string, { hidden = true } = {}): Promise<Map<string, string>> {
+interface KnownFile {
+  readonly version: string;
+  readonly text: string;
+}
+
+const known = new Map<string, KnownFile>();
+
+/**
+ * The texts of all files by their paths; without those the application keeps for itself if `hidden` is false. Nothing
+ * else runs meanwhile, and a file that hasn't changed isn't read again.
+ */
+export function readVault(root: string, { hidden = true } = {}): Map<string, string> {
   const texts = new Map<string, string>();
-  const read = async (folder: string): Promise<void> => {
-    // What moves meanwhile is found in the next look.
-    for (const entry of await readdir(path.join(root, folder), { withFileTypes: true }).catch(() => [])) {
+  const read = (folder: string): void => {
+    for (const entry of unlessGone(() => fs.readdirSync(path.join(root, folder), { withFileTypes: true })) ?? []) {
       if (!hidden && entry.name.startsWith(".")) continue;
       const name = path.posix.join(folder, entry.name);
-      if (entry.isDirectory()) await read(name);
-      else
-        await readFile(path.join(root, name), "utf8").then(
-          (text) => texts.set(name, text),
-          () => {},
-        );
+      if (entry.isDirectory()) read(name);
+      else {
+        const text = unlessGone(() => readFile(path.join(root, name)));
+        if (text !== null) texts.set(name, text);
+      }
     }
   };
-  await read("");
+  read("");
   return texts;
+}
+
+function readFile(file: string): string {
+  const { ino, size, mtimeNs, ctimeNs } = fs.lstatSync(file, { bigint: true });
+  const version = `${ino} ${size} ${mtimeNs} ${ctimeNs}`;
+  const before = known.get(file);
+  if (before?.version === version) return before.text;
+  const text = fs.readFileSync(file, "utf8");
+  known.set(file, { version, text });
+  return text;
+}
+
+/** What moves meanwhile is found in the next look. */
+function unlessGone<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
 }

@@ -7,6 +7,7 @@ import { Day } from "./day";
 import { Hands } from "./hands";
 import { forgetLost, judge } from "./judge";
 import { KillableApplication } from "./killable-application";
+import { Moments } from "./moments";
 import { BY_HAND, openPaper } from "./other-pages";
 import { readVault } from "./read-vault";
 import { firstFiles, firstMemory } from "./vault";
@@ -23,17 +24,18 @@ export async function main(args: readonly string[]): Promise<number> {
   });
   const kills = Number(positionals[0] ?? 50);
   let problems = 0;
+  const moments = new Moments();
   for (let done = 0, seed = Number(values.seed); done < kills; done += KILLS_PER_VAULT, seed += 1) {
-    const found = await tryVault(seed, Math.min(KILLS_PER_VAULT, kills - done));
+    const found = await tryVault(seed, Math.min(KILLS_PER_VAULT, kills - done), moments);
     if (found.length > 1) problems += 1;
     console.log(`vault ${seed}: ${found.join("\n  ")}`);
   }
-  console.log(`${kills} kills, ${problems} vaults that lost something`);
+  console.log(`${kills} kills, ${moments.count} moments looked at, ${problems} vaults that lost something`);
   return problems > 0 ? 1 : 0;
 }
 
 /** What became of a vault, and more lines when something did. Ends at the first loss: others would only be its echo. */
-async function tryVault(seed: number, kills: number): Promise<string[]> {
+async function tryVault(seed: number, kills: number, moments: Moments): Promise<string[]> {
   const random = createRandom(seed);
   const memory = firstMemory();
   const application = await KillableApplication.prepare(firstFiles());
@@ -41,6 +43,7 @@ async function tryVault(seed: number, kills: number): Promise<string[]> {
     await start(application);
     for (let kill = 1; kill <= kills; kill += 1) {
       const day = new Day(application, memory, random, path.join(repository, `test-results/kills-${seed}.png`));
+      moments.watch(application, day.hands);
       const beforeStep = random() < 0.5 ? 1 + Math.floor(random() * 40) : null;
       const after = Math.floor(random() * 2000);
       const withBrowser = random() < 0.5;
@@ -86,7 +89,7 @@ async function judged(hands: Hands, killedAt: number): Promise<string[]> {
   const { application, memory } = hands;
   const latest = Date.now() + PATIENCE_MS;
   for (let look = 0; ; look += 1) {
-    const files = await readVault(application.vault);
+    const files = readVault(application.vault);
     const problems = judge(files, memory, killedAt);
     if (problems.length > 0 && Date.now() < latest) {
       // Some handwriting may be on this device alone until its page is opened.
