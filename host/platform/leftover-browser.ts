@@ -13,16 +13,9 @@ const PATIENCE_MS = 10_000;
  */
 export async function endLeftoverBrowser(profile: string): Promise<void> {
   if (process.platform === "win32") return; // The profile's lock is no file there.
-  let owner: string;
-  try {
-    owner = readlinkSync(path.join(profile, "SingletonLock"));
-  } catch {
-    return;
-  }
-  const dash = owner.lastIndexOf("-");
-  const pid = Number(owner.slice(dash + 1));
+  const pid = browserOn(profile);
   const started = Date.now();
-  while (owner.slice(0, dash) === os.hostname() && runsOn(pid, profile)) {
+  while (pid !== null && runsOn(pid, profile)) {
     try {
       if (Date.now() - started > PATIENCE_MS) process.kill(pid, "SIGKILL");
     } catch {
@@ -34,6 +27,19 @@ export async function endLeftoverBrowser(profile: string): Promise<void> {
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     rmSync(path.join(profile, name), { force: true });
   }
+}
+
+/** The process of the browser that has the profile open, if one has. */
+export function browserOn(profile: string): number | null {
+  let owner: string;
+  try {
+    owner = readlinkSync(path.join(profile, "SingletonLock"));
+  } catch {
+    return null;
+  }
+  const dash = owner.lastIndexOf("-");
+  const pid = Number(owner.slice(dash + 1));
+  return owner.slice(0, dash) === os.hostname() && runsOn(pid, profile) ? pid : null;
 }
 
 /** Whether the process lives and is a browser on this profile, and not a newer one with the same number. */

@@ -1,10 +1,9 @@
 import { once } from "node:events";
-import { readlinkSync } from "node:fs";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import type { Socket } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
+import { browserOn, endLeftoverBrowser } from "../../host/platform/leftover-browser";
 import { DrivenApplication, repository } from "../driven-application";
 
 export type Refusal = "ENOSPC" | "EROFS";
@@ -93,12 +92,11 @@ export class KillableApplication extends DrivenApplication {
   }
 
   private killBrowser(): void {
+    const browser = browserOn(path.join(this.userData, "browser"));
     try {
-      // The lock names its machine and its process.
-      const owner = readlinkSync(path.join(this.userData, "browser/SingletonLock"));
-      process.kill(Number(owner.slice(owner.lastIndexOf("-") + 1)), "SIGKILL");
+      if (browser !== null) process.kill(browser, "SIGKILL");
     } catch {
-      // It has ended already.
+      // It has just ended by itself.
     }
   }
 
