@@ -42,6 +42,11 @@ export class Day {
   }
 
   async run(): Promise<void> {
+    await this.act();
+    this.onDone(Number.POSITIVE_INFINITY);
+  }
+
+  private async act(): Promise<void> {
     const { hands } = this;
     const text = () => hands.pick(TEXTS);
     const any = () => hands.pick(this.memory.noteIds);
@@ -79,7 +84,6 @@ export class Day {
         if (!this.application.isAlive) return;
         this.problems.push(`stuck: ${String(error).replace(/\s+/g, " ").slice(0, 400)}`);
         await this.application.screenshot(this.picture);
-        this.onDone(Number.POSITIVE_INFINITY);
         return;
       }
     }
