@@ -154,6 +154,11 @@ export interface VaultFsStat {
 /** A listed entry; `path` starts at the vault's root, not at the listed folder. */
 export interface VaultFsEntry extends VaultFsStat {
   readonly path: string;
+  /**
+   * Its name isn't text, as one that an old system wrote in another encoding, so that no path leads to it: the one here
+   * only shows what can be made out. Whoever hands listings on leaves it out.
+   */
+  readonly unreachable?: true;
 }
 
 /** The right to be a vault's only writer, held until released. Releasing twice is releasing once. */

@@ -12,8 +12,10 @@ import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
 import { rebuildVaultIpcError } from "../vault/fs/vault-bridge";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
+import { showToast } from "./kit/toast";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
 import { flushOpenDocuments } from "./open-documents";
+import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 import { vaultSettings } from "./vault-settings";
 import { openVaultData } from "./workspace-vault";
 
@@ -25,9 +27,10 @@ export function isDesktop(): boolean {
 /** Makes the desktop's folders, files and quiet way to quit available to the interface. */
 export async function startDesktopPlatform(): Promise<void> {
   const { initDesktopPlatform } = await import("../platform/desktop/desktop-platform");
+  const tellOfUnreachable = createUnreachableFilesNotice({ store: localStorage, showToast });
   await initDesktopPlatform({
     store: localStorage,
-    createFs: (identity) => new DesktopVaultFs(identity),
+    createFs: (identity) => new DesktopVaultFs(identity, undefined, tellOfUnreachable),
     createWatcher: (identity) => new DesktopVaultWatcher(identity),
     features: {
       registerReminderNotifier,

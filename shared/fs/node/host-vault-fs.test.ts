@@ -215,3 +215,34 @@ it("leaves a file alone that is set to read-only, until its owner allows changes
   await vault.write("Fixed.md", bytes("new"));
   expect(await text("Fixed.md")).toBe("new");
 });
+
+it.runIf(process.platform === "linux")(
+  "leaves alone what has a name that isn't text, and says that it is there",
+  async () => {
+    const place = (name: string) => Buffer.from(`${root}/${name}`, "latin1");
+    put("vault/old/a.md", "a");
+    fs.mkdirSync(place("R\xE9sum\xE9"));
+    for (const name of ["Caf\xE9.md", "Caf\xE8.md", "R\xE9sum\xE9/b.md", "old/x\xE9.txt"])
+      fs.writeFileSync(place(name), name);
+    const listed: string[] = [];
+    for await (const { path: found, unreachable } of vault.walk()) listed.push(`${found}${unreachable ? " ✗" : ""}`);
+    expect(listed.sort()).toEqual([
+      "Caf\uFFFD.md ✗",
+      "Caf\uFFFD.md ✗",
+      "R\uFFFDsum\uFFFD ✗",
+      "old",
+      "old/a.md",
+      "old/x\uFFFD.txt ✗",
+    ]);
+
+    await vault.write("Caf\uFFFD.md", bytes("new"));
+    await vault.renameDir("old", "new");
+    await vault.delete("new/a.md");
+    await expect(vault.deleteDir("new")).rejects.toThrow();
+    for (const name of ["Caf\xE9.md", "Caf\xE8.md", "R\xE9sum\xE9/b.md"]) {
+      expect(fs.readFileSync(place(name), "latin1")).toBe(Buffer.from(name).toString("latin1"));
+    }
+    expect(fs.readdirSync(`${root}/new`, "latin1")).toEqual(["x\xE9.txt"]);
+    expect(await text("Caf\uFFFD.md")).toBe("new");
+  },
+);

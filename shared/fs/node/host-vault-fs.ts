@@ -313,7 +313,9 @@ export class HostVaultFs implements IVaultFs {
     try {
       return await this.tree.inFolder(path, async (folder) => {
         const all = withoutDoubles(await readdir(folder.entry(), { withFileTypes: true }));
-        const files = all.filter((entry) => entry.isFile() || (links && entry.isSymbolicLink()));
+        const files = all.filter(
+          (entry) => entry.isFile() || (links && entry.isSymbolicLink()) || mayBeUnreachable(entry),
+        );
         const stats = new Map<string, fs.Stats | null>();
         for (const file of await statEntries(
           folder,
@@ -323,8 +325,13 @@ export class HostVaultFs implements IVaultFs {
 
         const entries: VaultFsEntry[] = [];
         for (const entry of all) {
+          const entryPath = joinPath(path, entry.name.normalize("NFC"));
+          if (mayBeUnreachable(entry) && !stats.get(entry.name)) {
+            entries.push({ path: entryPath, kind: "file", size: 0, modifiedAt: 0, unreachable: true });
+            continue;
+          }
           const stat = entry.isDirectory() ? FOLDER : describe(stats.get(entry.name));
-          if (stat) entries.push({ path: joinPath(path, entry.name.normalize("NFC")), ...stat });
+          if (stat) entries.push({ path: entryPath, ...stat });
         }
         return entries;
       });
@@ -339,6 +346,11 @@ export class HostVaultFs implements IVaultFs {
 }
 
 const FOLDER: VaultFsStat = { kind: "dir", size: 0, modifiedAt: 0 };
+
+/** Node reads what isn't UTF-8 as this character, and no longer finds the entry by the name that it gives. */
+function mayBeUnreachable({ name }: fs.Dirent): boolean {
+  return name.includes("\uFFFD");
+}
 
 /** `null` for what is neither file, folder nor link. */
 function describe(stats: fs.Stats | null | undefined): VaultFsStat | null {

@@ -30,6 +30,8 @@ export class DesktopVaultFs implements IVaultFs {
   constructor(
     private readonly identity: string,
     bridge: VaultFileBridge = getDesktopVaultBridge(),
+    /** Hears of the entries that are left out of a listing because no path leads to them. */
+    private readonly onUnreachable: (paths: readonly string[]) => void = () => {},
   ) {
     requireVaultIdentity(identity);
     this.session = { identity };
@@ -37,11 +39,17 @@ export class DesktopVaultFs implements IVaultFs {
   }
 
   async *list(folder: string, options?: VaultListOptions): AsyncGenerator<VaultFsEntry> {
-    for (const entry of await this.bridge.list(this.session.identity, folder, options)) yield { ...entry };
+    yield* this.reachable(await this.bridge.list(this.session.identity, folder, options));
   }
 
   async *walk(root = ""): AsyncGenerator<VaultFsEntry> {
-    for (const entry of await this.bridge.walk(this.session.identity, root)) yield { ...entry };
+    yield* this.reachable(await this.bridge.walk(this.session.identity, root));
+  }
+
+  private *reachable(entries: readonly VaultFsEntry[]): Generator<VaultFsEntry> {
+    const unreachable = entries.filter((entry) => entry.unreachable);
+    if (unreachable.length > 0) this.onUnreachable(unreachable.map(({ path }) => path));
+    for (const entry of entries) if (!entry.unreachable) yield { ...entry };
   }
 
   read(path: string): Promise<VaultBytes> {

@@ -8,7 +8,12 @@ export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
 /** Which vaults sync, as a JSON object by vault key. */
 export const SYNC_META_KEY = "quimbel-sync-meta";
 /** Kept for each vault, with its key at the end. */
-export const VAULT_KEY_PREFIXES = ["quimbel:workspace:", "quimbel:file-panel-focus:", "quimbel:file-sort:"] as const;
+export const VAULT_KEY_PREFIXES = [
+  "quimbel:workspace:",
+  "quimbel:file-panel-focus:",
+  "quimbel:file-sort:",
+  "quimbel:unreachable-files:",
+] as const;
 
 /** A store that can't be read counts as empty: browsers lock it up in some modes. */
 export function readDeviceKey(store: DeviceStore, key: string): string | null {

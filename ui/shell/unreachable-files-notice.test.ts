@@ -1,0 +1,33 @@
+import { expect, it, vi } from "vitest";
+import { ACTIVE_VAULT_KEY } from "../vault/startup/device-keys";
+import { createUnreachableFilesNotice } from "./unreachable-files-notice";
+
+it("says once of each file that can't be shown, in each vault", () => {
+  vi.useFakeTimers();
+  const told: string[] = [];
+  const stored = new Map<string, string>();
+  const store = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
+  };
+  const start = () =>
+    createUnreachableFilesNotice({
+      store,
+      showToast: ({ message, detail }) => void told.push(`${message} ${detail?.text}`),
+    });
+  const hear = (...listings: string[][]) => {
+    const notice = start();
+    for (const paths of listings) notice(paths);
+    vi.runAllTimers();
+    return told.splice(0);
+  };
+  expect(hear(["Caf\uFFFD.md"], ["old/R\uFFFD"])).toEqual([
+    expect.stringMatching(/^2 files.*Caf\uFFFD\.md\nold\/R\uFFFD$/s),
+  ]);
+  expect(hear(["Caf\uFFFD.md"])).toEqual([]);
+  expect(hear(["Caf\uFFFD.md", "n\uFFFD.txt"])).toEqual([expect.stringContaining("“n\uFFFD.txt”")]);
+  store.setItem(ACTIVE_VAULT_KEY, "two");
+  expect(hear(["Caf\uFFFD.md"])).toHaveLength(1);
+  vi.useRealTimers();
+});
