@@ -51,6 +51,15 @@ async function watch(files: Readonly<Record<string, string>>, options: Partial<W
 
 const FILES = { "Sea.md": noteText("sea", "Sea"), "Road.md": noteText("road", "Road"), "Pic.png": "x" };
 
+it("tells of new notes, but not of versions that the vault keeps of them", async () => {
+  const onMarkdownCreated = vi.fn();
+  const { report, write } = await watch(FILES, { onMarkdownCreated });
+  await write("New.md", noteText("new", "New"));
+  await write(".quimbel/versions/sea/first.md", noteText("sea", "Sea"));
+  await report({ type: "created", path: ".quimbel/versions/sea/first.md" }, { type: "created", path: "New.md" });
+  await vi.waitFor(() => expect(onMarkdownCreated.mock.calls).toEqual([["New.md"]]));
+});
+
 it("takes a burst of events in as one change, and passes over files on their way", async () => {
   const { report, write, reads } = await watch(FILES);
   await write("Sea.md", noteText("sea", "Ocean"));

@@ -206,7 +206,7 @@ class Watcher implements WorkspaceWatcher {
     if (policy && rootsChanged) await this.scanManagedRoots(await this.guard.evaluateManagedRoots(policy), batch);
     for (const [path, change] of changes) {
       if (typeof change === "object") this.options.onRenamed?.(change.renamed.from, path);
-      else if (change === "created" && /\.md$/i.test(path)) this.options.onMarkdownCreated?.(path);
+      else if (change === "created" && isNotePath(path)) this.options.onMarkdownCreated?.(path);
     }
   }
 
