@@ -1,11 +1,15 @@
 import type { Bench } from "./bench";
 import { withServedPage } from "./pages/served-page";
+import { feelInkPage } from "./vault/ink-window";
 
 const STROKES = 5_000;
 const WRITTEN = 200;
 const ROUNDS = 5;
 
-/** A stroke at the end of a long page, from the pen's lifting to its new layout, beside one on an empty page. */
+/**
+ * A stroke at the end of a long page, from the pen's lifting to its new layout, beside one on an empty page, and what of
+ * such a page is felt in the window.
+ */
 export default async function measure(bench: Bench): Promise<void> {
   await withServedPage(bench, "test/bench/pages/ink.ts", {}, async (page) => {
     await page.waitForFunction("globalThis.timeStrokes !== undefined");
@@ -31,4 +35,11 @@ export default async function measure(bench: Bench): Promise<void> {
     await page.evaluate(`timeMerge(${STROKES})`);
     bench.row("joining two versions of it, of 200 ms", (await page.evaluate(`timeMerge(${STROKES})`)) as number, 200);
   });
+  const feel = await feelInkPage(bench, STROKES);
+  bench.row("from a click to its first ink, of 500 ms", feel.firstInk, 500);
+  bench.row("  longest task meanwhile, of 50 ms", feel.opening, 50);
+  bench.row("longest task: a stroke in a new pen, of 50 ms", feel.newPen, 50);
+  bench.row("  drawing, of 16 ms", feel.drawing, 16);
+  bench.row("  scrolling, of 16 ms", feel.scrolling, 16);
+  bench.row("  saving, of 50 ms", feel.saving, 50);
 }
