@@ -47,13 +47,13 @@ describe("undo and redo", () => {
   });
 
   it("keep within their limits", () => {
-    const changes = [30, 40, 50].map((gap) => setGap(base, "a1", gap).change);
+    const changes = [30, 40, 50].map((gap) => setGap(base, "a1", gap).change!);
     const few = createInkHistory({ sheetId: "note", maxEntries: 2 });
     for (const change of changes) few.record(change, local());
     expect(few.state().undoEntries).toBe(2);
     const none = createInkHistory({ sheetId: "note", maxEntries: 0 });
     expect(none.record(changes[0]!, local())).toMatchObject({ reason: "entry-limit" });
-    const maxBytes = estimateRetainedBytes({ gestureId: "g", changes: changes.slice(0, 1) }, 1e9);
+    const maxBytes = estimateRetainedBytes(changes.slice(0, 1));
     const small = createInkHistory({ sheetId: "note", maxBytes });
     expect(small.record(changes[0]!, local("g")).recorded).toBe(true);
     expect(small.record(changes[1]!, local("g"))).toMatchObject({ reason: "byte-limit" });

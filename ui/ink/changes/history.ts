@@ -8,10 +8,10 @@ import { estimateRetainedBytes } from "./retained-bytes";
 
 const MAX_ENTRIES = 500;
 /**
- * An estimate counts every stroke on which an edit depends, which may be a whole page each time, although all entries
- * share these records with the sheet. So there is room for as many of the largest pages as there are entries.
+ * Room for all entries on a page of 5,000 strokes, and for some fifty on the largest that there can be. What an entry
+ * really takes is about a quarter of its estimate: neighbours share most of their lists.
  */
-const MAX_BYTES = MAX_ENTRIES * 16 * INK_LIMITS.bytes;
+const MAX_BYTES = 128 * 1024 * 1024;
 
 export interface InkHistoryEntry {
   readonly gestureId: string | null;
@@ -110,7 +110,7 @@ class History implements InkHistory {
       this.undoList.pop();
       this.reservedBytes -= newest.bytes;
     }
-    const bytes = estimateRetainedBytes({ gestureId, changes }, this.maxBytes);
+    const bytes = estimateRetainedBytes(changes);
     if (this.maxEntries === 0 || bytes > this.maxBytes) {
       this.omittedGesture = gestureId;
       return { recorded: false, reason: this.maxEntries === 0 ? "entry-limit" : "byte-limit" };

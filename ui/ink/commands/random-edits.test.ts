@@ -15,8 +15,8 @@ it("leaves a page after any edits that can be saved, read again and taken back",
     expect(inkEncodedSize(sheet)).toBe(bytes.length);
     const read = parseInkDocument(bytes);
     expect(read).toEqual(sheet);
-    const { stats: _, dirtyBounds: __, ...layout } = layoutInkSheet(sheet);
-    const { stats: ___, dirtyBounds: ____, ...fresh } = buildInkLayout(read, sheet.page.width);
+    const { stats: _, ...layout } = layoutInkSheet(sheet);
+    const { stats: ___, ...fresh } = buildInkLayout(read, sheet.page.width);
     expect(plainLayout(layout)).toEqual(plainLayout(fresh));
     while (history.state().canUndo) {
       const step = history.undo(sheet);

@@ -68,6 +68,4 @@ export interface InkLayout {
     readonly reusedParagraphs: number;
     readonly reusedRows: number;
   };
-  /** What must be drawn again after the layout that this one was made from. */
-  readonly dirtyBounds: readonly InkBounds[];
 }

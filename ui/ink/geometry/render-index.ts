@@ -53,6 +53,8 @@ export function buildInkRenderIndex(
   for (const { id } of order.figures) ownerIds.push(id);
 
   const known = previous && memories.get(previous);
+  // A new pen changes no ink that is there.
+  const keepsStyles = known != null && holdsAll(sheet.styles, known.styles);
   const owners = {
     highlighter: known?.owners.highlighter ?? SharedMap.of<OwnerInk>(new Map()),
     pen: known?.owners.pen ?? SharedMap.of<OwnerInk>(new Map()),
@@ -74,7 +76,7 @@ export function buildInkRenderIndex(
         before?.placements === placements &&
         before.origin.x === origin.x &&
         before.origin.y === origin.y &&
-        known!.styles === sheet.styles;
+        keepsStyles;
       // One highlight may lie over several words, and looks like one.
       const last = entries.at(-1) ?? null;
       const ink = isSame ? before : placeOwner(sheet, placements, origin, { group, last, before });
@@ -105,6 +107,10 @@ export function buildInkRenderIndex(
   const bounds = (known?.ownerBounds ?? SharedMap.of<InkBounds>(new Map())).with(ownerBounds);
   memories.set(index, { styles: sheet.styles, owners, ownerBounds: bounds, nextGroup: group });
   return index;
+}
+
+function holdsAll(styles: InkSheet["styles"], before: InkSheet["styles"]): boolean {
+  return styles === before || Object.keys(before).every((id) => styles[id] === before[id]);
 }
 
 interface ToolLists {

@@ -4,26 +4,30 @@ import type { InkSheet } from "../records/types";
 import { validateInkSheet } from "../records/validate";
 import { buildInkLayout } from "./layout-sheet";
 
-/** How many sheets and how many widths of each are remembered. */
-const MAX_SHEETS = 16;
+/** How many widths of a sheet are remembered. */
 const MAX_WIDTHS = 4;
 
-/** The layouts of the sheets that were used last, by width; the sheet used last stands at the end. */
-const cache = new Map<InkSheet, Map<number, InkLayout>>();
+/** The layouts of sheets by width. They last as long as their sheets. */
+const cache = new WeakMap<InkSheet, Map<number, InkLayout>>();
 
-/** Where everything of a sheet stands. Every edit makes a new sheet, which is laid out from the one before it. */
-export function layoutInkSheet(sheet: InkSheet, wrapWidth: number = validateInkSheet(sheet).page.width): InkLayout {
+/**
+ * Where everything of a sheet stands. Every edit makes a new sheet, which is laid out from the one before it. `similar`
+ * helps where no earlier one is known at this width.
+ */
+export function layoutInkSheet(
+  sheet: InkSheet,
+  wrapWidth: number = validateInkSheet(sheet).page.width,
+  similar: InkLayout | null = null,
+): InkLayout {
   const widths = cache.get(sheet) ?? new Map<number, InkLayout>();
   let layout = widths.get(wrapWidth);
   if (!layout) {
     const ancestor = findInkAncestor(sheet, (from) => cache.get(from)?.has(wrapWidth) ?? false);
-    layout = buildInkLayout(sheet, wrapWidth, ancestor && cache.get(ancestor.from)?.get(wrapWidth));
+    layout = buildInkLayout(sheet, wrapWidth, (ancestor && cache.get(ancestor.from)?.get(wrapWidth)) ?? similar);
     widths.set(wrapWidth, layout);
     if (widths.size > MAX_WIDTHS) widths.delete(widths.keys().next().value!);
+    cache.set(sheet, widths);
   }
-  cache.delete(sheet);
-  cache.set(sheet, widths);
-  if (cache.size > MAX_SHEETS) cache.delete(cache.keys().next().value!);
   return layout;
 }
 

@@ -1,7 +1,7 @@
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkItemLayout, InkLayout, InkParagraphLayout, InkSheetRow } from "../contracts/layout";
 import { uniteBounds } from "../geometry/bounds";
-import { buildInkRenderIndex, inkOwnerBounds, inkRenderDirtyBounds } from "../geometry/render-index";
+import { buildInkRenderIndex, inkOwnerBounds } from "../geometry/render-index";
 import { INK_LIMITS } from "../records/constants";
 import { InkFormatError } from "../records/errors";
 import { SharedMap } from "../records/shared-map";
@@ -62,11 +62,7 @@ export function buildInkLayout(sheet: InkSheet, wrapWidth: number, previous?: In
   }
   const { rowCount, paragraphs, rows, items, stats } = flow;
   const result = { wrapWidth, rowCount, height, paragraphs, rows, items, origins, ownerBounds };
-  const drawn = previous
-    ? inkRenderDirtyBounds(previous.renderIndex, renderIndex)
-    : renderIndex.entries.map((entry) => entry.bounds);
-  const dirtyBounds = [...inkRowDirtyBounds(sheet, { ...result, flowBounds }, previous, known?.sheet), ...drawn];
-  const layout = Object.freeze({ ...result, flowBounds, inkBounds, bounds, renderIndex, stats, dirtyBounds });
+  const layout = Object.freeze({ ...result, flowBounds, inkBounds, bounds, renderIndex, stats });
   memories.set(layout, { sheet, blocks: flow.blocks, items, origins });
   return layout;
 }
@@ -183,46 +179,4 @@ function placeItem(step: InkFlowStep, paragraphId: string, startRow: number, lin
     width,
     bounds: { minX, minY: row * lineHeight, maxX: minX + width, maxY: (row + 1) * lineHeight },
   };
-}
-
-type RowsOf = Pick<InkLayout, "rows" | "height" | "wrapWidth" | "flowBounds">;
-
-function inkRowDirtyBounds(
-  sheet: InkSheet,
-  next: RowsOf,
-  previous: InkLayout | null | undefined,
-  before: InkSheet | undefined,
-): readonly InkBounds[] {
-  if (!previous || !before) return [next.flowBounds];
-  if (before.page.ruling !== sheet.page.ruling) return [previous.flowBounds, next.flowBounds];
-  const dirty: InkBounds[] = [];
-  const count = Math.max(previous.rows.length, next.rows.length);
-  for (let at = 0; at < count; at++) {
-    const [old, row] = [previous.rows[at], next.rows[at]];
-    if (old && row && isSameRow(old, row)) continue;
-    if (old) dirty.push(bandOf(previous, at));
-    if (row) dirty.push(bandOf(next, at));
-  }
-  return dirty;
-}
-
-function bandOf({ rows, height, wrapWidth }: RowsOf, at: number): InkBounds {
-  return { minX: 0, minY: rows[at]!.top, maxX: wrapWidth, maxY: rows[at + 1]?.top ?? height };
-}
-
-function isSameRow(a: InkSheetRow, b: InkSheetRow): boolean {
-  return (
-    a === b ||
-    (a.paragraphId === b.paragraphId &&
-      a.left === b.left &&
-      a.top === b.top &&
-      a.baseline === b.baseline &&
-      a.width === b.width &&
-      a.opening.kind === b.opening.kind &&
-      a.opening.id === b.opening.id &&
-      a.ending.kind === b.ending.kind &&
-      a.ending.id === b.ending.id &&
-      a.itemIds.length === b.itemIds.length &&
-      a.itemIds.every((id, at) => id === b.itemIds[at]))
-  );
 }

@@ -90,8 +90,8 @@ it("lays an edited sheet out as if it were new, from what it knows of the one be
     const copy = createInkWorkingCopy(present);
     edit(copy.put.bind(copy));
     present = validateInkSheet(copy.sheet);
-    const { stats, dirtyBounds: _, ...layout } = layoutInkSheet(present);
-    const { stats: __, dirtyBounds: ___, ...fresh } = buildInkLayout(structuredClone(present), 1000);
+    const { stats, ...layout } = layoutInkSheet(present);
+    const { stats: __, ...fresh } = buildInkLayout(structuredClone(present), 1000);
     expect(plainLayout(layout)).toEqual(plainLayout(fresh));
     expect(stats.recomputedItems).toBeLessThan(fresh.items.size + 1);
   }

@@ -133,11 +133,11 @@ function sizeOf(value: unknown): number {
   if (typeof value !== "object" || value === null) return JSON.stringify(value).length;
   const known = knownSizes.get(value);
   if (known !== undefined) return known;
-  if (Array.isArray(value) && value.every((item) => typeof item === "number")) {
-    // The points of a stroke, which are within their limits.
-    const size = JSON.stringify(value).length;
-    knownSizes.set(value, size);
-    return size;
+  // The points of a stroke, which are within their limits.
+  const numbers = Array.isArray(value) ? wholeNumbersSize(value) : null;
+  if (numbers !== null) {
+    knownSizes.set(value, numbers);
+    return numbers;
   }
   let size = 2;
   const add = (bytes: number, index: number) => {
@@ -154,6 +154,22 @@ function sizeOf(value: unknown): number {
     });
   }
   knownSizes.set(value, size);
+  return size;
+}
+
+/** How long a list of whole numbers is when it is written, or null for one that holds anything else. */
+function wholeNumbersSize(list: readonly unknown[]): number | null {
+  let size = 2 + Math.max(0, list.length - 1);
+  for (const number of list) {
+    if (!Number.isSafeInteger(number)) return null;
+    let rest = number as number;
+    if (rest < 0) {
+      size += 1;
+      rest = -rest;
+    }
+    size += 1;
+    for (let limit = 10; rest >= limit; limit *= 10) size += 1;
+  }
   return size;
 }
 

@@ -73,11 +73,12 @@ export function inkRecord<Item>(table: InkTable<Item> | undefined, id: string | 
 
 /** A table that may still be written to, until the sheet that holds it is checked. */
 export class InkTableDraft {
-  readonly records: Record<string, unknown> = {};
+  /** Made for many names from the start. Any other object would first be remade for each of a thousand. */
+  readonly records: Record<string, unknown> = Object.create(null);
 
   constructor(table: InkTable<unknown>) {
     const ids = inkTableIds(table);
-    // Several times faster than spreading the table.
+    // Many times faster than spreading the table.
     for (const id of ids) this.records[id] = table[id];
     tableIds.set(this.records, ids.slice());
   }

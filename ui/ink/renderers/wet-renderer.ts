@@ -1,7 +1,6 @@
 import { buildElement } from "../../shell/kit/build-element";
-import type { InkBounds, InkPaint } from "../contracts/geometry";
+import type { InkPoint, InkStrokeGeometry } from "../contracts/geometry";
 import type { InkRenderStatus, InkWetRenderer, InkWetRenderRequest } from "../contracts/renderer";
-import { moveBounds, uniteBounds } from "../geometry/bounds";
 import { resolveInkBrush } from "../geometry/brushes";
 import { resolveInkPaint } from "../geometry/paint";
 import { buildStrokeGeometry } from "../geometry/stroke-geometry";
@@ -14,30 +13,48 @@ import { type RenderArea, renderAreaOf } from "./render-area";
 
 const MAX_PREDICTIONS = 128;
 
+/**
+ * In device pixels. Where the processor draws, each frame copies the whole of every picture that changed: those under
+ * a pen are small.
+ */
+const TILE = 256;
+
 /** Draws the stroke under the pen into `host`, above what is in there. */
 export function createInkWetRenderer(host: HTMLElement): InkWetRenderer {
   return new WetRenderer(host);
 }
 
+interface Tile {
+  readonly canvas: HTMLCanvasElement;
+  readonly context: CanvasRenderingContext2D;
+}
+
+/** What the present stroke is drawn with. */
+interface Pen {
+  readonly area: RenderArea;
+  /** Sheet units to device pixels. */
+  readonly factor: number;
+  readonly color: string;
+}
+
 class WetRenderer implements InkWetRenderer {
-  private readonly canvas = buildElement("canvas", { class: "ink-wet", "aria-hidden": "true" });
-  /** The picture goes to the screen without waiting for the rest of the page, where the system can do that. */
-  private readonly context = this.canvas.getContext("2d", { desynchronized: true })!;
-  /** The real samples alone, without the tail that is only expected. */
-  private readonly kept = document.createElement("canvas");
-  private readonly keptContext = this.kept.getContext("2d")!;
+  private readonly layer = buildElement("div", { class: "ink-wet", "aria-hidden": "true" });
+  /** The tiles that the stroke has reached, by their places. */
+  private readonly tiles = new Map<string, Tile>();
+  /** Those of earlier strokes: a new picture takes longer than an old one that is wiped. */
+  private spare: Tile[] = [];
+  /** Holds what is only expected, which each frame draws anew. */
+  private tail: Tile | null = null;
   private release: (() => void) | null = null;
+  private reserved = "";
   private key = "";
+  private pen: Pen | null = null;
   private drawn = 0;
-  /** Where the tail of the last frame was, in sheet units. */
-  private tail: InkBounds | null = null;
   private isDestroyed = false;
 
   constructor(host: HTMLElement) {
-    this.canvas.style.cssText = "position:absolute;left:0;top:0;pointer-events:none";
-    this.canvas.hidden = true;
-    this.resize(0, 0);
-    host.append(this.canvas);
+    this.layer.style.cssText = "position:absolute;inset:0;overflow:hidden;pointer-events:none";
+    host.append(this.layer);
   }
 
   render(request: InkWetRenderRequest): InkRenderStatus {
@@ -49,52 +66,63 @@ class WetRenderer implements InkWetRenderer {
     }
     const area = renderAreaOf(request);
     if (!area) return this.refuse();
-    const paint = resolveInkPaint(style, theme, resolveInkBrush(style.brush).id);
-    const key = JSON.stringify([gestureId, area, transform.scale, paint.color, paint.opacity]);
+    const { color, opacity } = resolveInkPaint(style, theme, resolveInkBrush(style.brush).id);
+    const key = JSON.stringify([gestureId, area, transform.scale, color, opacity]);
     if (key !== this.key || count < this.drawn) {
-      if (!this.prepare(area, transform.scale, paint)) return this.refuse();
+      this.rest();
+      if (!this.reserve(area)) return this.refuse();
       this.key = key;
+      this.pen = { area, factor: area.scale * transform.scale, color };
+      // Once for the whole stroke, so that it doesn't darken where it crosses itself.
+      this.layer.style.opacity = String(opacity);
     }
     const fresh = (request.since ?? ((from) => samples.slice(from)))(Math.max(0, Math.min(this.drawn, count) - 1));
-    let changed = this.tail;
     if (count > this.drawn) {
-      const bounds = fillSamples(this.keptContext, fresh, style);
-      changed = changed ? uniteBounds(changed, bounds) : bounds;
+      for (const piece of shapesOf(fresh, style)) this.draw(this.pen!, piece);
       this.drawn = count;
     }
-    if (changed) this.show(changed, area.scale * transform.scale, area);
-    this.tail = this.drawTail(fresh.at(-1), request);
+    this.drawTail(this.pen!, fresh.at(-1), request);
     return { status: "ready" };
   }
 
   stats() {
-    return { samples: this.drawn, bytes: this.canvas.width * this.canvas.height * 8 };
+    const tiles = this.tiles.size + this.spare.length + (this.tail ? 1 : 0);
+    return { samples: this.drawn, bytes: tiles * TILE * TILE * 4 };
   }
 
   rest(): void {
     if (this.key === "") return;
-    for (const context of [this.context, this.keptContext]) {
-      context.setTransform(1, 0, 0, 1, 0, 0);
-      context.clearRect(0, 0, this.canvas.width, this.canvas.height);
+    for (const tile of this.tiles.values()) {
+      tile.canvas.hidden = true;
+      this.spare.push(tile);
     }
-    this.canvas.hidden = true;
+    this.tiles.clear();
+    if (this.tail) this.tail.canvas.hidden = true;
     this.key = "";
+    this.pen = null;
     this.drawn = 0;
-    this.tail = null;
   }
 
   clear(): void {
     this.rest();
-    this.resize(0, 0);
+    for (const { canvas } of this.tail ? [...this.spare, this.tail] : this.spare) {
+      // The memory of a canvas is given back at once only when it has no size.
+      canvas.width = 0;
+      canvas.height = 0;
+      canvas.remove();
+    }
+    this.spare = [];
+    this.tail = null;
     this.release?.();
     this.release = null;
+    this.reserved = "";
   }
 
   destroy(): void {
     if (this.isDestroyed) return;
     this.clear();
     this.isDestroyed = true;
-    this.canvas.remove();
+    this.layer.remove();
   }
 
   private refuse(): InkRenderStatus {
@@ -102,87 +130,112 @@ class WetRenderer implements InkWetRenderer {
     return { status: "capacity" };
   }
 
-  private prepare(area: RenderArea, viewScale: number, paint: InkPaint): boolean {
-    this.rest();
-    if (!this.release || this.canvas.width !== area.width || this.canvas.height !== area.height) {
-      this.clear();
-      this.release = reservePreviewBytes(area.width * area.height * 8);
-      if (!this.release) return false;
-      this.resize(area.width, area.height);
-    }
-    const factor = area.scale * viewScale;
-    for (const context of [this.context, this.keptContext]) {
-      context.setTransform(factor, 0, 0, factor, area.x, area.y);
-      context.fillStyle = paint.color;
-    }
-    this.canvas.style.width = `${area.width / area.scale}px`;
-    this.canvas.style.height = `${area.height / area.scale}px`;
-    // Once for the whole stroke, so that it doesn't darken where it crosses itself.
-    this.canvas.style.opacity = String(paint.opacity);
-    this.canvas.hidden = false;
-    return true;
+  /** As much as a stroke all over the view takes: none may come to an end in its middle. */
+  private reserve({ width, height }: RenderArea): boolean {
+    const size = `${width} ${height}`;
+    if (this.reserved === size) return true;
+    this.clear();
+    const count = Math.ceil(width / TILE) * Math.ceil(height / TILE) + 1;
+    this.release = reservePreviewBytes(count * TILE * TILE * 4);
+    if (this.release) this.reserved = size;
+    return this.release !== null;
   }
 
-  /** Takes tens of milliseconds where the processor draws, so each stroke can't begin with it. */
-  private resize(width: number, height: number): void {
-    for (const canvas of [this.canvas, this.kept]) {
-      if (canvas.width !== width) canvas.width = width;
-      if (canvas.height !== height) canvas.height = height;
+  private draw(pen: Pen, { geometry, origin }: Shape): void {
+    const { area, factor } = pen;
+    const { minX, minY, maxX, maxY } = geometry.bounds;
+    // Soft edges reach a pixel further.
+    const columnOf = (x: number) => Math.floor(((origin.x + x) * factor + area.x) / TILE);
+    const rowOf = (y: number) => Math.floor(((origin.y + y) * factor + area.y) / TILE);
+    const soft = 1 / factor;
+    const [left, right] = [Math.max(0, columnOf(minX - soft)), columnOf(maxX + soft)];
+    const [top, bottom] = [Math.max(0, rowOf(minY - soft)), rowOf(maxY + soft)];
+    for (let row = top; row <= bottom && row * TILE < area.height; row++) {
+      for (let column = left; column <= right && column * TILE < area.width; column++) {
+        fillShape(this.tileAt(pen, column, row).context, { geometry, origin });
+      }
     }
   }
 
-  /** Copies only what changed: the cost of a frame depends neither on the stroke's length nor on the window's size. */
-  private show(changed: InkBounds, factor: number, area: RenderArea): void {
-    const left = Math.max(0, Math.floor(changed.minX * factor + area.x) - 1);
-    const top = Math.max(0, Math.floor(changed.minY * factor + area.y) - 1);
-    const width = Math.min(area.width, Math.ceil(changed.maxX * factor + area.x) + 1) - left;
-    const height = Math.min(area.height, Math.ceil(changed.maxY * factor + area.y) + 1) - top;
-    if (width <= 0 || height <= 0) return;
-    const { context } = this;
-    context.save();
-    context.setTransform(1, 0, 0, 1, 0, 0);
-    context.clearRect(left, top, width, height);
-    context.drawImage(this.kept, left, top, width, height, left, top, width, height);
-    context.restore();
+  private tileAt(pen: Pen, column: number, row: number): Tile {
+    const key = `${column} ${row}`;
+    const known = this.tiles.get(key);
+    if (known) return known;
+    const tile = this.spare.pop() ?? this.makeTile();
+    this.tiles.set(key, tile);
+    wipe(tile, pen, column * TILE, row * TILE);
+    return tile;
   }
 
-  private drawTail(last: InkPointSample | undefined, request: InkWetRenderRequest): InkBounds | null {
-    if (!last) return null;
-    const expected = (request.predictions ?? [])
+  private makeTile(): Tile {
+    const canvas = buildElement("canvas", { width: TILE, height: TILE });
+    canvas.style.cssText = "position:absolute;left:0;top:0";
+    this.layer.append(canvas);
+    // The picture goes to the screen without waiting for the rest of the page, where the system can do that.
+    return { canvas, context: canvas.getContext("2d", { desynchronized: true })! };
+  }
+
+  private drawTail(pen: Pen, last: InkPointSample | undefined, { predictions = [], style }: InkWetRenderRequest): void {
+    const expected = predictions
       .slice(0, MAX_PREDICTIONS)
       .filter(
         ({ x, y, timeMs, pressure }) =>
-          Number.isFinite(x) && Number.isFinite(y) && timeMs >= last.timeMs && pressure >= 0 && pressure <= 1,
+          Number.isFinite(x) && Number.isFinite(y) && timeMs >= last!.timeMs && pressure >= 0 && pressure <= 1,
       );
-    if (expected.length === 0) return null;
+    if (!last || expected.length === 0) {
+      if (this.tail) this.tail.canvas.hidden = true;
+      return;
+    }
+    this.tail ??= this.makeTile();
+    const { area, factor } = pen;
+    // The pen is in the middle of it. Nobody can foretell where it will be beyond its edges.
+    const centre = (at: number) => Math.round(at) - TILE / 2;
+    wipe(this.tail, pen, centre(last.x * factor + area.x), centre(last.y * factor + area.y));
     try {
       const samples = [last, ...expected.map((sample) => ({ ...sample, predicted: false }))];
-      return fillSamples(this.context, samples, request.style);
+      for (const shape of shapesOf(samples, style)) fillShape(this.tail.context, shape);
     } catch {
       // A guess that can't be drawn is no loss.
-      return null;
     }
   }
 }
 
-/** Draws samples exactly as they will look once they are stored, and answers where. */
-function fillSamples(
-  context: CanvasRenderingContext2D,
-  samples: readonly InkPointSample[],
-  style: InkStyle,
-): InkBounds {
-  let bounds: InkBounds | null = null;
+/** Gets a tile ready for ink at its place in the view, in device pixels. */
+function wipe({ canvas, context }: Tile, { area, factor, color }: Pen, x: number, y: number): void {
+  context.setTransform(1, 0, 0, 1, 0, 0);
+  context.clearRect(0, 0, TILE, TILE);
+  context.setTransform(factor, 0, 0, factor, area.x - x, area.y - y);
+  context.fillStyle = color;
+  const { scale } = area;
+  const size = `${TILE / scale}px`;
+  if (canvas.style.width !== size) {
+    canvas.style.width = size;
+    canvas.style.height = size;
+  }
+  canvas.style.transform = `translate(${x / scale}px, ${y / scale}px)`;
+  canvas.hidden = false;
+}
+
+interface Shape {
+  readonly geometry: InkStrokeGeometry;
+  readonly origin: InkPoint;
+}
+
+function fillShape(context: CanvasRenderingContext2D, { geometry, origin }: Shape): void {
   context.beginPath();
+  appendGeometryPath(context, geometry, origin);
+  context.fill();
+}
+
+/** Samples exactly as they will look once they are stored. */
+function shapesOf(samples: readonly InkPointSample[], style: InkStyle): readonly Shape[] {
+  const shapes: Shape[] = [];
   const held = samples[0]?.altitude === undefined ? "xypt" : "xypt-tilt";
   // Pieces overlap by a sample, so that nothing opens between them.
   for (let from = 0; from === 0 || from < samples.length - 1; from += INK_LIMITS.samplesPerStroke - 1) {
     const { points, channels, origin } = encodeInkPoints(samples.slice(from, from + INK_LIMITS.samplesPerStroke), held);
     const capture = { sessionId: "wet", gestureId: "wet" };
-    const geometry = buildStrokeGeometry({ id: "wet", channels, points, capture }, style);
-    appendGeometryPath(context, geometry, origin);
-    const piece = moveBounds(geometry.bounds, origin);
-    bounds = bounds ? uniteBounds(bounds, piece) : piece;
+    shapes.push({ geometry: buildStrokeGeometry({ id: "wet", channels, points, capture }, style), origin });
   }
-  context.fill();
-  return bounds!;
+  return shapes;
 }

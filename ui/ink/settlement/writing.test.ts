@@ -175,8 +175,8 @@ describe("writing", () => {
       }
       const gestures = new Set(Object.values(pen.sheet.strokes).map(({ capture }) => capture.gestureId));
       expect(gestures.size).toBe(strokes.length);
-      const { stats: _, dirtyBounds: __, ...layout } = layoutInkSheet(pen.sheet);
-      const { stats: ___, dirtyBounds: ____, ...fresh } = buildInkLayout(structuredClone(pen.sheet), 1000);
+      const { stats: _, ...layout } = layoutInkSheet(pen.sheet);
+      const { stats: ___, ...fresh } = buildInkLayout(structuredClone(pen.sheet), 1000);
       expect(plainLayout(layout)).toEqual(plainLayout(fresh));
     });
     fc.assert(writes, { numRuns: 40 });

@@ -41,6 +41,7 @@ export class EditTools {
   private selectionBar: InkSelectionBar | null = null;
   private bookmarks: InkBookmarksPanel | null = null;
   private readonly endings = new AbortController();
+  private frame = 0;
 
   constructor(private readonly ports: EditToolsPorts) {}
 
@@ -87,9 +88,14 @@ export class EditTools {
     this.selectionBar?.hide();
   }
 
-  update(): void {
-    this.parts?.toolbar.update();
-    this.bookmarks?.update();
+  /** Each stroke is several changes of the session, and to measure the bars after each would hold up the pen. */
+  updateSoon(): void {
+    if (this.frame !== 0 || !this.parts) return;
+    this.frame = requestAnimationFrame(() => {
+      this.frame = 0;
+      this.parts?.toolbar.update();
+      this.bookmarks?.update();
+    });
   }
 
   toggleBookmarks(): void {
@@ -136,6 +142,7 @@ export class EditTools {
 
   destroy(): void {
     this.endings.abort();
+    cancelAnimationFrame(this.frame);
     this.parts?.input.destroy();
     this.parts?.toolbar.destroy();
     this.selectionBar?.destroy();

@@ -471,7 +471,7 @@ class Surface implements InkSurface {
       canRetry: state?.status === "read-only" || this.message !== null,
       hasMenu: options.openMenu !== undefined || (mode === "editing" && this.tools.hasOverflow()),
     });
-    this.tools.update();
+    this.tools.updateSoon();
     this.view.schedule();
     this.report();
   }

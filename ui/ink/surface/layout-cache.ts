@@ -1,8 +1,10 @@
-import type { InkBounds, InkPoint } from "../contracts/geometry";
+import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import type { InkActiveRun } from "../contracts/run";
-import { buildInkRenderIndex, inkRenderDirtyBounds } from "../geometry/render-index";
-import { buildInkLayout } from "../layout/layout-sheet";
+import { buildInkRenderIndex } from "../geometry/render-index";
+import { layoutInkSheet } from "../layout/layout-cache";
+import { SharedMap } from "../records/shared-map";
+import { inkSheetOrder } from "../records/sheet-order";
 import type { InkSheet } from "../records/types";
 
 interface LaidOut {
@@ -30,7 +32,7 @@ export class LayoutCache {
     const { current } = this;
     const wrap = isHeld && current ? current.wrap : wrapWidth;
     if (current?.sheet === sheet && current.wrap === wrap) return current.layout;
-    const layout = buildInkLayout(sheet, wrap, current?.layout);
+    const layout = layoutInkSheet(sheet, wrap, current?.layout);
     this.current = { sheet, wrap, layout };
     return layout;
   }
@@ -41,10 +43,12 @@ export class LayoutCache {
     if (!current) return null;
     if (drawn?.source === current && drawn.run === run) return drawn.layout;
     const { sheet, layout } = current;
-    const before = drawn?.layout.renderIndex;
-    const renderIndex = run ? buildInkRenderIndex(sheet, placeRun(sheet, layout, run), before) : layout.renderIndex;
-    const dirtyBounds: readonly InkBounds[] = before ? inkRenderDirtyBounds(before, renderIndex) : [layout.bounds];
-    const next = { ...layout, renderIndex, dirtyBounds };
+    const origins = run ? placeRun(sheet, layout, run) : layout.origins;
+    const renderIndex =
+      origins === layout.origins
+        ? layout.renderIndex
+        : buildInkRenderIndex(sheet, origins, drawn?.layout.renderIndex ?? layout.renderIndex);
+    const next = renderIndex === layout.renderIndex ? layout : { ...layout, renderIndex };
     this.drawn = { source: current, run, layout: next };
     return next;
   }
@@ -55,11 +59,21 @@ export class LayoutCache {
   }
 }
 
-function placeRun(sheet: InkSheet, layout: InkLayout, run: InkActiveRun): ReadonlyMap<string, InkPoint> {
-  const origins = new Map([...layout.origins, ...run.projection.origins, [run.wordId, run.origin]]);
-  for (const { id, anchor } of Object.values(sheet.figures)) {
-    const target = anchor.kind === "flow" ? origins.get(anchor.target.id) : undefined;
-    if (target && anchor.kind === "flow") origins.set(id, { x: target.x + anchor.dx, y: target.y + anchor.dy });
+/** The very origins of the layout when the flow has everything where it was written. */
+function placeRun(sheet: InkSheet, { origins: flow }: InkLayout, run: InkActiveRun): ReadonlyMap<string, InkPoint> {
+  const { projection, wordId, origin } = run;
+  const moved = new Map<string, InkPoint>();
+  const place = (id: string, to: InkPoint) => {
+    const from = flow.get(id);
+    if (from?.x !== to.x || from.y !== to.y) moved.set(id, to);
+  };
+  if (projection.origins !== flow) for (const [id, written] of projection.origins) place(id, written);
+  moved.delete(wordId);
+  place(wordId, origin);
+  if (moved.size === 0) return flow;
+  for (const { id, anchor } of inkSheetOrder(sheet).figures) {
+    const target = anchor.kind === "flow" ? (moved.get(anchor.target.id) ?? flow.get(anchor.target.id)) : undefined;
+    if (target && anchor.kind === "flow") moved.set(id, { x: target.x + anchor.dx, y: target.y + anchor.dy });
   }
-  return origins;
+  return SharedMap.of(flow).with(moved);
 }
