@@ -253,6 +253,9 @@ class WordPlacer {
   }
 }
 
+/** Rows that all end earlier are lines of a list. They didn't end for want of room. */
+const MIN_TEXT_WIDTH = 0.6;
+
 /** How a word on a row stands to the one before it, or null when both are on one row. */
 export function boundaryAfter(
   { layout, page, wrapWidth, words }: InkSettlementContext,
@@ -263,12 +266,14 @@ export function boundaryAfter(
   if (!previous || previous.row >= row) return null;
   const { wrapLeft } = layout.rows[previous.row]!;
   const pageRight = wrapWidth - page.marginRight;
+  const usualRight = writerRightEdge(words, previous.row, pageRight);
+  const isText = usualRight - page.marginLeft >= MIN_TEXT_WIDTH * (pageRight - page.marginLeft);
   return {
     previousWordId,
     previousRow: previous.row,
     previousEnd: previous.bounds.maxX,
     pageRight,
-    writerRight: writerRightEdge(words, previous.row, pageRight),
+    writerRight: isText ? usualRight : pageRight,
     wrapLeft,
     strictLeft: wrapLeft > page.marginLeft + INDENT_TOLERANCE * page.lineHeight,
   };

@@ -75,6 +75,14 @@ describe("writing", () => {
     expect(pen.moved()).toEqual([]);
   });
 
+  it("keeps the lines of a list apart, however wide the page gets", () => {
+    const pen = new TestPen();
+    const lines = [150, 170, 140, 160, 150, 165].map((width, row) => pen.word(row, 50, width));
+    pen.settle();
+    expect(pen.rows()).toEqual(lines);
+    expect(pen.rows(3000)).toEqual(lines);
+  });
+
   it("wraps the lines of a list behind their marks", () => {
     const pen = new TestPen();
     pen.word(0, 50);
