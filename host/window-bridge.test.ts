@@ -4,6 +4,7 @@ import * as tables from "../shared/bridge/channels";
 import type { LocalLlmBridge } from "../shared/bridge/local-llm";
 import type { QuimbelNative } from "../shared/bridge/objects";
 import type { BridgeTransport } from "../shared/bridge/transport";
+import { RelayedPort } from "./platform/relayed-port";
 import { exposeBridge } from "./window-bridge";
 
 /** A page with its bridge, and the host's end of the wire. */
@@ -18,7 +19,14 @@ function openPage({ hasLocalModels = true } = {}) {
       listeners.set(channel, set.add(listener));
       return () => set.delete(listener);
     }),
-    postPort: vi.fn((_channel: string, _message: unknown, _port: MessagePort) => {}),
+    openPort: vi.fn(
+      (_channel: string, _message: unknown) =>
+        new RelayedPort(
+          () => {},
+          1,
+          () => {},
+        ),
+    ),
   };
   const exposed = new Map<string, unknown>();
   exposeBridge(transport as BridgeTransport, (name, value) => exposed.set(name, value), { hasLocalModels });
@@ -43,7 +51,7 @@ it("reaches every channel of the host, each by one member", () => {
   };
   for (const value of exposed.values()) callAll(value);
 
-  const used = [transport.invoke, transport.on, transport.postPort].flatMap((way) => way.mock.calls.map((c) => c[0]));
+  const used = [transport.invoke, transport.on, transport.openPort].flatMap((way) => way.mock.calls.map((c) => c[0]));
   const named = Object.values(tables).flatMap((table) => (typeof table === "string" ? [table] : Object.values(table)));
   // The answer to "prepare to quit" goes out when the host asks.
   expect([...used, tables.UPDATE_IPC.preparedToQuit].sort()).toEqual([...named].sort());
@@ -94,19 +102,15 @@ it("answers the host's question before quitting with no more than a yes or no", 
 it.each<[string, unknown[], string[]]>([
   ["ends with the engine's last word", [{ type: "delta" }, { type: "done" }, { type: "delta" }], ["delta", "done"]],
   ["ends with an error when the engine dies", [{ type: "delta" }], ["delta", "error engine-crashed"]],
-])("a generation %s", async (_, sent, heard) => {
+])("a generation %s", (_, sent, heard) => {
   const { llm, transport } = openPage();
   const events: string[] = [];
-  await new Promise<void>((ended) => {
-    const handle = llm.generate({ requestId: "r" } as never, (event: GenerateEvent) => {
-      events.push(event.type === "error" ? `${event.type} ${event.code}` : event.type);
-      if (event.type !== "done" && event.type !== "error") return;
-      handle.cancel();
-      ended();
-    });
-    const engine = transport.postPort.mock.calls[0]?.[2] as MessagePort;
-    for (const event of sent) engine.postMessage(event);
-    engine.close();
+  const handle = llm.generate({ requestId: "r" } as never, (event: GenerateEvent) => {
+    events.push(event.type === "error" ? `${event.type} ${event.code}` : event.type);
   });
+  const port = transport.openPort.mock.results[0]?.value as RelayedPort;
+  for (const event of sent) port.receive(event);
+  port.closed();
+  handle.cancel();
   expect(events).toEqual(heard);
 });

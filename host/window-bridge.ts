@@ -159,7 +159,7 @@ function generate(
   request: GenerateRequest,
   onEvent: (event: GenerateEvent) => void,
 ): GenerationHandle {
-  const { port1: port, port2: enginePort } = new MessageChannel();
+  const port = transport.openPort(LOCAL_LLM_IPC.generate, request);
   let ended = false;
   const pass = (event: GenerateEvent) => {
     if (ended) return;
@@ -170,12 +170,8 @@ function generate(
       if (ended) port.close();
     }
   };
-  port.addEventListener("message", (message) => pass(message.data as GenerateEvent));
-  port.addEventListener("close", () =>
-    pass({ type: "error", code: "engine-crashed", message: "The engine stopped unexpectedly." }),
-  );
-  port.start();
-  transport.postPort(LOCAL_LLM_IPC.generate, request, enginePort);
+  port.onMessage((event) => pass(event as GenerateEvent));
+  port.onClose(() => pass({ type: "error", code: "engine-crashed", message: "The engine stopped unexpectedly." }));
   return Object.freeze({
     cancel: () => {
       if (!ended) port.postMessage({ type: "cancel" });

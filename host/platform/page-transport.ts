@@ -1,5 +1,6 @@
 import type { BridgeTransport } from "../../shared/bridge/transport";
 import { Slices } from "../../shared/slices";
+import { RelayedPort } from "./relayed-port";
 import { createDecoder, encodeMessage, type WireMessage } from "./wire";
 
 /** The page waits while bytes are copied, so it sends and takes many of them in parts. */
@@ -16,7 +17,7 @@ export interface PageTransport extends BridgeTransport {
 export function createPageTransport(address: string, platform: string): PageTransport {
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
-  const ports = new Map<number, MessagePort>();
+  const ports = new Map<number, RelayedPort>();
   /** What waits for the socket to open, or for the large message before it. */
   const frames: SocketFrame[] = [];
   let isSending = false;
@@ -37,11 +38,10 @@ export function createPageTransport(address: string, platform: string): PageTran
         for (const listener of [...(listeners.get(message.channel) ?? [])]) report(() => listener(...message.args));
         break;
       case "port":
-        ports.get(message.port)?.postMessage(message.data);
+        report(() => ports.get(message.port)?.receive(message.data));
         break;
       case "close-port":
-        ports.get(message.port)?.close();
-        ports.delete(message.port);
+        report(() => ports.get(message.port)?.closed());
         break;
     }
   }, fetchBytes);
@@ -53,8 +53,7 @@ export function createPageTransport(address: string, platform: string): PageTran
   socket.onclose = () => {
     for (const { reject } of waiting.values()) reject(new Error(CONNECTION_LOST));
     waiting.clear();
-    for (const port of ports.values()) port.close();
-    ports.clear();
+    for (const port of [...ports.values()]) report(() => port.closed());
   };
 
   function settle(id: number) {
@@ -108,14 +107,16 @@ export function createPageTransport(address: string, platform: string): PageTran
       };
     },
     hears: (channel) => (listeners.get(channel)?.size ?? 0) > 0,
-    postPort(channel, message, port) {
+    openPort(channel, message) {
       const id = ++lastId;
+      const port = new RelayedPort(post, id, () => ports.delete(id));
+      if (socket.readyState > WebSocket.OPEN) {
+        port.closed();
+        return port;
+      }
       ports.set(id, port);
-      port.onmessage = ({ data }) => post({ kind: "port", port: id, data });
-      port.addEventListener("close", () => {
-        if (ports.delete(id)) post({ kind: "close-port", port: id });
-      });
       post({ kind: "open-port", port: id, channel, message });
+      return port;
     },
   };
 }

@@ -1,3 +1,4 @@
+import type { BridgePort } from "../../shared/bridge/transport";
 import type { Updater } from "../updates/update-service";
 /** What the host's own modules ask of the desktop. Only this folder knows how it is done. */
 
@@ -15,12 +16,8 @@ export interface ChannelEvent {
   readonly frame: { readonly url: string; readonly isTopLevel: boolean };
 }
 
-export interface HostPort {
-  postMessage(message: unknown): void;
-  onMessage(listener: (message: unknown) => void): () => void;
-  onClose(listener: () => void): () => void;
-  close(): void;
-}
+/** The host's end of a port that the page has opened. */
+export type HostPort = BridgePort;
 
 export type ChannelHandler = (event: ChannelEvent, ...args: unknown[]) => unknown;
 

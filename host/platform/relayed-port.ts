@@ -1,4 +1,4 @@
-import type { HostPort } from "./ports";
+import type { BridgePort } from "../../shared/bridge/transport";
 
 /** What passes between the two ends of a port. */
 export type PortMessage =
@@ -6,7 +6,7 @@ export type PortMessage =
   | { readonly kind: "close-port"; readonly port: number };
 
 /** One end of a port whose messages travel with others, told apart by a number. */
-export class RelayedPort implements HostPort {
+export class RelayedPort implements BridgePort {
   private readonly messageListeners = new Set<(message: unknown) => void>();
   private readonly closeListeners = new Set<() => void>();
   /** What arrived before anybody listened. */
@@ -29,7 +29,6 @@ export class RelayedPort implements HostPort {
     return () => this.messageListeners.delete(listener);
   }
 
-  /** Also tells who asks when the port is closed already. */
   onClose(listener: () => void): () => void {
     if (!this.open) listener();
     this.closeListeners.add(listener);

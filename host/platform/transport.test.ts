@@ -1,5 +1,4 @@
 import { once } from "node:events";
-import { MessageChannel } from "node:worker_threads";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import type { BridgeTransport } from "../../shared/bridge/transport";
@@ -110,33 +109,42 @@ it("pushes to those who listen, and knows whether anybody does", async () => {
   expect(connection.hears("test:push")).toBe(false);
 });
 
-it("joins a message port with its other end on the host, until either closes it", async () => {
-  const opened = new Promise<{ message: unknown; port: HostPort }>((resolve) => {
-    registry.onPort("test:port", (_event, message, port) => resolve({ message, port }));
-  });
-  const { port1, port2 } = new MessageChannel();
-  page.postPort("test:port", { ask: 1 }, port2 as unknown as MessagePort);
-  port1.postMessage("early");
-  const { message, port } = await opened;
-  expect(message).toEqual({ ask: 1 });
-  const heard = vi.fn();
-  await vi.waitFor(() => {
-    port.onMessage(heard);
-    expect(heard).toHaveBeenCalledWith("early");
-  });
-  port.postMessage({ bytes: new Uint8Array([3]) });
-  const [answer] = await once(port1, "message");
-  expect(plain(answer.bytes)).toEqual(new Uint8Array([3]));
-  const closed = once(port1, "close");
-  port.close();
-  await closed;
-});
+it("opens a port between page and host, until either closes it or the connection ends", async () => {
+  const opened: { message: unknown; port: HostPort }[] = [];
+  const stop = registry.onPort("test:port", (_event, message, port) => void opened.push({ message, port }));
+  const pagePort = page.openPort("test:port", { ask: 1 });
+  pagePort.postMessage("early");
+  const [heardByHost, heardByPage, closed] = [vi.fn(), vi.fn(), vi.fn()];
+  pagePort.onMessage((message) => heardByPage(plain(message)));
+  pagePort.onClose(closed);
+  await page.invoke("test:none").catch(() => {});
+  const [first] = opened;
+  expect(first?.message).toEqual({ ask: 1 });
+  first?.port.onMessage(heardByHost);
+  expect(heardByHost).toHaveBeenCalledWith("early");
+  first?.port.postMessage({ bytes: new Uint8Array([3]) });
+  first?.port.close();
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1));
+  expect(heardByPage).toHaveBeenCalledWith({ bytes: new Uint8Array([3]) });
 
-it("closes a port that nobody on the host wants", async () => {
-  const { port1, port2 } = new MessageChannel();
-  const closed = once(port1, "close");
-  page.postPort("test:unwanted", null, port2 as unknown as MessagePort);
-  await closed;
+  const second = page.openPort("test:port", null);
+  second.close();
+  await page.invoke("test:none").catch(() => {});
+  const closedOnHost = vi.fn();
+  opened[1]?.port.onClose(closedOnHost);
+  expect(closedOnHost).toHaveBeenCalledTimes(1);
+  stop();
+
+  page.openPort("test:unwanted", null).onClose(closed);
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(2));
+
+  const lost = registry.onPort("test:port", () => {});
+  page.openPort("test:port", null).onClose(closed);
+  for (const client of server.clients) client.terminate();
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(3));
+  page.openPort("test:port", null).onClose(closed);
+  expect(closed).toHaveBeenCalledTimes(4);
+  lost();
 });
 
 it("puts bytes only where the message has a place for them", () => {

@@ -11,6 +11,7 @@ import { sha256Hex } from "../../shared/json/digest";
 import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
 import { ChannelRegistry } from "../platform/channels";
 import type { WindowContents } from "../platform/ports";
+import { RelayedPort } from "../platform/relayed-port";
 import { exposeBridge } from "../window-bridge";
 import { VaultHost } from "./vault-host";
 import { registerNativeVaultHandler, type VaultIpcController } from "./vault-ipc";
@@ -82,7 +83,12 @@ beforeEach(async () => {
         listeners.set(channel, listener);
         return () => listeners.delete(channel);
       },
-      postPort: () => {},
+      openPort: () =>
+        new RelayedPort(
+          () => {},
+          1,
+          () => {},
+        ),
     },
     (_, value) => {
       native = value as QuimbelNative;

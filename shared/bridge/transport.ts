@@ -1,3 +1,12 @@
+/** One end of a way of its own between the window and the host, for as long as neither closes it. */
+export interface BridgePort {
+  postMessage(message: unknown): void;
+  onMessage(listener: (message: unknown) => void): () => void;
+  /** Also tells who asks when the port is closed already. */
+  onClose(listener: () => void): () => void;
+  close(): void;
+}
+
 /**
  * What carries the named channels between the window and the host. Arguments and replies are plain
  * values: JSON with `Uint8Array` allowed anywhere inside. `undefined` members vanish as in JSON.
@@ -11,6 +20,6 @@ export interface BridgeTransport {
   send(channel: string, ...args: unknown[]): void;
   /** Hears what the host pushes on a channel; the answer removes the listener. */
   on(channel: string, listener: (...args: unknown[]) => void): () => void;
-  /** Hands the host one end of a message port together with a message. */
-  postPort(channel: string, message: unknown, port: MessagePort): void;
+  /** Sends a message together with a port, and gives this side's end of it. */
+  openPort(channel: string, message: unknown): BridgePort;
 }
