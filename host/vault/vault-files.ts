@@ -16,6 +16,7 @@ import type {
   VaultWatchEvent,
 } from "../../shared/fs/types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_READ_MANY_PATHS } from "../../shared/fs/types";
+import { NotesAhead } from "./notes-ahead";
 import { RecursiveWatcher } from "./recursive-watcher";
 import { Turns } from "./turns";
 import { normalizeVaultPath } from "./vault-path";
@@ -25,6 +26,9 @@ const MAX_STAT_PATHS = 100_000;
 const MIN_PATHS_FOR_THREAD = 16;
 /** How many files of all batches are read at once; each takes up to three of the open files that the system grants. */
 const BATCHED_READS_AT_ONCE = 128;
+
+/** Where the window keeps its index. */
+const INDEX_FILE = ".quimbel/index.json";
 
 /** Watches one folder tree for one subscriber. */
 export interface TreeWatcher {
@@ -47,6 +51,7 @@ export class VaultFiles {
   readonly fs: HostVaultFs;
   private readonly watchers = new Set<() => void>();
   private readonly batchedReads = new Turns(BATCHED_READS_AT_ONCE);
+  private ahead: NotesAhead | null = null;
   private closed = false;
 
   /** `root` is a real path. */
@@ -94,10 +99,23 @@ export class VaultFiles {
     return Promise.all(files.map((file, index) => readings[index] ?? readAlone(file)));
   }
 
-  /** What the index makes of each file, as JSON. `null` when they have to be read instead. */
+  /** What the index makes of each file, as the JSON text of a list. `null` when they have to be read instead. */
   async summarizeMany(files: unknown): Promise<VaultBytes | null> {
-    const paths = batchOf(files);
-    return paths.length < MIN_PATHS_FOR_THREAD ? null : this.fs.summarizeManyAsJson(paths.map(pathOrRoot));
+    const paths = batchOf(files).map(pathOrRoot);
+    if (paths.length < MIN_PATHS_FOR_THREAD) return null;
+    const summaries = (await this.ahead?.take(paths)) ?? paths.map(() => null);
+    const missing = paths.filter((_, at) => !summaries[at]);
+    const others = missing.length > 0 ? await this.fs.summarizeManyAsJson(missing) : [];
+    if (!others) return null;
+    let next = 0;
+    return listOf(summaries.map((text) => text ?? others[next++] ?? null));
+  }
+
+  /** The window is about to ask for every note, unless the vault has an index. */
+  async summarizeAhead(): Promise<void> {
+    if (this.ports.noteSummaries === undefined || (await this.fs.stat(INDEX_FILE))) return;
+    this.ahead = new NotesAhead(this.fs);
+    await this.ahead.start();
   }
 
   write(file: unknown, bytes: unknown, replaced?: unknown): Promise<void> {
@@ -179,8 +197,9 @@ export class VaultFiles {
     return end;
   }
 
-  closeWatchers(): void {
+  close(): void {
     this.closed = true;
+    this.ahead?.end();
     for (const end of [...this.watchers]) end();
   }
 
@@ -233,6 +252,13 @@ async function readStart(realPath: string, length: number): Promise<Uint8Array> 
 function batchOf(files: unknown): readonly unknown[] {
   if (!Array.isArray(files) || files.length > MAX_READ_MANY_PATHS) throw new TypeError("Invalid read path batch.");
   return files;
+}
+
+/** The JSON text of a list whose items are texts already. */
+function listOf(items: readonly (Uint8Array | null)[]): VaultBytes {
+  const [start, comma, end, nothing] = ["[", ",", "]", "null"].map((text) => Buffer.from(text)) as Buffer[];
+  const parts = items.flatMap((item, at) => [at === 0 ? start! : comma!, item ?? nothing!]);
+  return new Uint8Array(Buffer.concat([...parts, end!]));
 }
 
 /** The vault's folder, which is no file, stands in for what is no path. */

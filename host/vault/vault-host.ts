@@ -73,6 +73,8 @@ export class VaultHost {
     if (stored.activeRoot === "") return null;
     try {
       await this.open(stored.activeRoot, false, !stored.recentVaults);
+      // Without it, the window reads the notes itself, and meets what went wrong.
+      this.vault?.files.summarizeAhead().catch(() => {});
       if (!stored.recentVaults) await this.persistSelection(this.activeRoot, this.recentVaults);
     } catch {
       // The window asks for a vault then.
@@ -211,7 +213,7 @@ export class VaultHost {
   }
 
   close(): void {
-    this.vault?.files.closeWatchers();
+    this.vault?.files.close();
     this.vault = null;
     this.resetWriterGrants().catch(() => this.options.log?.("vault_writer_release_failed"));
   }
@@ -249,7 +251,7 @@ export class VaultHost {
       await undo?.();
       throw error;
     }
-    this.vault?.files.closeWatchers();
+    this.vault?.files.close();
     this.vault = next;
     this.recentVaults = recentVaults;
     return next.selection;

@@ -108,12 +108,12 @@ export class HostVaultFs implements IVaultFs {
   }
 
   async summarizeMany(paths: readonly string[]): Promise<readonly unknown[] | null> {
-    const text = await this.summarizeManyAsJson(paths);
-    return text && (JSON.parse(new TextDecoder().decode(text)) as unknown[]);
+    const summaries = await this.summarizeManyAsJson(paths);
+    return summaries?.map((text) => text && (JSON.parse(new TextDecoder().decode(text)) as unknown)) ?? null;
   }
 
   /** The same for whoever passes it on. */
-  async summarizeManyAsJson(paths: readonly string[]): Promise<VaultBytes | null> {
+  async summarizeManyAsJson(paths: readonly string[]): Promise<(VaultBytes | null)[] | null> {
     if (this.noteSummaries === undefined) return null;
     const places = this.placesOf(paths);
     return summarizeInThread({ places, paths, module: this.noteSummaries }, MAX_READ_MANY_FILE_BYTES);

@@ -24,9 +24,9 @@ interface Summarizer {
 }
 
 interface Answer {
-  /** The contents, one after the other; or the summaries, as the JSON text of a list. */
+  /** The contents, or the JSON texts of the summaries, one after the other. */
   readonly bytes: VaultBytes;
-  readonly files: readonly ({ readonly size: number; readonly sha256: string } | null)[];
+  readonly files: readonly ({ readonly size: number; readonly sha256?: string } | null)[];
 }
 
 const threads = new Set<ReadThread>();
@@ -38,31 +38,34 @@ const threads = new Set<ReadThread>();
  */
 export async function readInThread(places: readonly string[], maxBytes: number): Promise<(FileReading | null)[]> {
   try {
-    const { bytes, files } = await leastBusyThread().ask({ places, maxBytes });
-    let end = 0;
-    return files.map((file) => {
-      if (!file) return null;
-      end += file.size;
-      return { bytes: bytes.subarray(end - file.size, end), sha256: file.sha256 };
-    });
+    return partsOf(await leastBusyThread().ask({ places, maxBytes }));
   } catch {
     return places.map(() => null);
   }
 }
 
 /**
- * Reads the same files, but answers with what a module makes of each, as the JSON text of a list: for a whole vault that
- * is far less to pass on than its texts. The module is named by its place; `paths` are the names that it gets.
+ * Reads the same files, but answers with the JSON text of what a module makes of each: for a whole vault that is far
+ * less to pass on than its texts. The module is named by its place; `paths` are the names that it gets.
  */
 export async function summarizeInThread(
   { places, paths, module }: { places: readonly string[]; paths: readonly string[]; module: string },
   maxBytes: number,
-): Promise<VaultBytes | null> {
+): Promise<(VaultBytes | null)[] | null> {
   const summaries = { module: pathToFileURL(module).href, paths };
   const answer = await leastBusyThread()
     .ask({ places, maxBytes, summaries })
     .catch(() => null);
-  return answer && answer.files.length > 0 ? answer.bytes : null;
+  return answer && answer.files.length > 0 ? partsOf(answer).map((part) => part?.bytes ?? null) : null;
+}
+
+function partsOf({ bytes, files }: Answer): (FileReading | null)[] {
+  let end = 0;
+  return files.map((file) => {
+    if (!file) return null;
+    end += file.size;
+    return { bytes: bytes.subarray(end - file.size, end), ...(file.sha256 && { sha256: file.sha256 }) };
+  });
 }
 
 function leastBusyThread(): ReadThread {
@@ -156,11 +159,11 @@ function serveReads(load: (module: string) => unknown, loadModule: (url: string)
       unlessFailed(() => {
         end = 0;
         const file = read(place, maxBytes);
-        return file && JSON.stringify(summarizer.summarizeNote(summaries.paths[at]!, file.content, file));
+        return file && Buffer.from(JSON.stringify(summarizer.summarizeNote(summaries.paths[at]!, file.content, file)));
       }),
     );
-    const bytes = new TextEncoder().encode(`[${texts.map((text) => text ?? "null").join(",")}]`);
-    return { bytes, files: places.map(() => null) };
+    const bytes = new Uint8Array(Buffer.concat(texts.filter((text) => text !== null)));
+    return { bytes, files: texts.map((text) => text && { size: text.length }) };
   };
 
   // They are answered in the order in which they came.

@@ -57,7 +57,7 @@ it("reads long notes in small groups, and catches up with one that changed durin
   expect(index.getNoteMeta("n3")?.title).toBe("New");
 });
 
-it("knows the same of notes that the storage has taken apart, and reads only the others", async () => {
+it("knows the same of notes that the storage has taken apart, and reads those that it hasn't, or too early", async () => {
   const files = { ...FILES, "Links.md": noteText("links", "Links", "[[Road|x]] [a](Sea.md)", "up: '[[Sea]]'\nn: 7\n") };
   const read = await openTestIndex(files);
   const { index, fs, reads } = watchTestIndex(read.fs.restart());
@@ -65,12 +65,13 @@ it("knows the same of notes that the storage has taken apart, and reads only the
     const summaries = paths.map(async (path) => {
       if (path === "Sea.md") return null;
       const [bytes, { size, modifiedAt }] = [new TextEncoder().encode(fs.texts()[path]), (await fs.stat(path))!];
-      return summarizeNote(path, bytes, { size, modifiedAt, hash: sha256Hex(bytes) });
+      const isOld = path === "Headed.md";
+      return summarizeNote(path, bytes, { size, modifiedAt: isOld ? 1 : modifiedAt, hash: sha256Hex(bytes) });
     });
     return JSON.parse(JSON.stringify(await Promise.all(summaries)));
   };
   await index.scanVault(Object.assign(fs, { summarizeMany }));
-  expect(reads()).toEqual(["Sea.md"]);
+  expect(reads()).toEqual(["Headed.md", "Sea.md"]);
   await Promise.all([index.readLinks(), read.index.readLinks()]);
   const knowledge = (of: VaultIndex) => [
     of.listNoteMeta(),

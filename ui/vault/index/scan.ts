@@ -77,8 +77,12 @@ async function summarizeAhead(fs: IVaultFs, files: readonly FoundFile[]): Promis
   const found = new Map<FoundFile, NoteSummary>();
   const summaries = await fs.summarizeMany?.(paths).catch(() => null);
   if (summaries) {
-    // The storage has them made by `summarizeNote`.
-    for (const [at, summary] of summaries.entries()) if (summary) found.set(notes[at]!, summary as NoteSummary);
+    // The storage has them made by `summarizeNote`, maybe some time ago.
+    for (const [at, summary] of (summaries as readonly (NoteSummary | null)[]).entries()) {
+      const { size, modifiedAt } = notes[at]!.entry;
+      const isCurrent = summary?.fingerprint.size === size && summary.fingerprint.modifiedAt === modifiedAt;
+      if (isCurrent) found.set(notes[at]!, summary);
+    }
     return found;
   }
   const slices = new Slices();
