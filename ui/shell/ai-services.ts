@@ -1,11 +1,20 @@
 import { bindApiKeysToVault, startApiKeys } from "../ai/selected-model/keys/api-keys";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
+import type { VaultIndexChangeEvent } from "../vault/index/changes";
 import { whenVaultOpens } from "./workspace-vault";
 
 /** Only on machines that have an engine. */
 async function followOnDeviceModels(): Promise<void> {
   const { registerOnDeviceModels } = await import("../ai/selected-model/on-device/register-models");
   await registerOnDeviceModels({ llm: globalThis.quimbelLocalLlm, models: globalThis.quimbelLocalModels });
+}
+
+/** A note that was locked must not go on to be read in its translations. */
+function forgetLockedTexts({ changes }: VaultIndexChangeEvent): void {
+  if (!changes.some(({ meta, changedKeys }) => meta?.locked && changedKeys?.includes("locked"))) return;
+  import("../ai/translation/language-tools")
+    .then(({ forgetTranslations }) => forgetTranslations())
+    .catch((error: unknown) => console.warn("[translate] the translations of a locked note are still there", error));
 }
 
 /** Reads the API keys into memory, and lets them go with each vault that opens. Nothing on screen waits for it. */
@@ -15,5 +24,6 @@ export function startAiServices(): void {
   startApiKeys().catch(tellOfFailure);
   whenVaultOpens((vault) => {
     bindApiKeysToVault(getGlobalSyncHandle(), vault).catch(tellOfFailure);
+    vault.onVaultChange(forgetLockedTexts);
   });
 }

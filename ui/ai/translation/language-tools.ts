@@ -33,5 +33,10 @@ export const languageTools: LanguageTools = {
   },
 };
 
+/** Translations say what a note said, and nobody knows any more which of them came from which note. */
+export function forgetTranslations(): Promise<void> {
+  return translations.clear();
+}
+
 // What was translated in the last seconds would have to be asked for again.
 window.addEventListener("pagehide", () => void translations.flush());

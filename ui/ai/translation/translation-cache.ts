@@ -68,6 +68,15 @@ export class TranslationCache implements Translator {
     return result;
   }
 
+  /** Forgets all translations, also those on the disk and those that are still on their way. */
+  async clear(): Promise<void> {
+    await this.loading;
+    this.entries = new Map();
+    this.loading = Promise.resolve(this.entries);
+    this.isDirty = true;
+    await this.flush();
+  }
+
   /** Stores now what has changed. */
   async flush(): Promise<void> {
     if (this.timer !== null) clearTimeout(this.timer);

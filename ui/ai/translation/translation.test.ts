@@ -148,6 +148,25 @@ describe("what was translated before", () => {
     expect(store.save).toHaveBeenCalledTimes(1);
   });
 
+  it("is forgotten as a whole, with what was still on its way", async () => {
+    const { store, ask, cache, translate } = createCache();
+    await ask("a");
+    let arrive = () => {};
+    translate.mockImplementationOnce(async () => {
+      await new Promise<void>((resolve) => {
+        arrive = resolve;
+      });
+      return { translation: "late", from: "pl", to: "en" };
+    });
+    const late = ask("b");
+    await vi.waitFor(() => expect(translate).toHaveBeenCalledTimes(2));
+    await cache.clear();
+    arrive();
+    await late;
+    await cache.flush();
+    expect(store.document).toEqual({ version: 1, entries: [] });
+  });
+
   it("never holds a failure, nor what another version wrote", async () => {
     const { translate, ask } = createCache({ version: 9, entries: [{ key: "a", translation: "old" }] });
     translate.mockRejectedValueOnce(new Error("away"));

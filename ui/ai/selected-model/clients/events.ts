@@ -57,7 +57,7 @@ export async function readEvents(
       if (next.done) return;
       const event = parseEvent(next.value);
       if (!event) continue;
-      if (event["error"]) throw streamFailure(event["error"], provider, response.status);
+      if (event["error"] || event["type"] === "error") throw streamFailure(event["error"], provider, response.status);
       onEvent(event);
     }
   } finally {

@@ -32,11 +32,12 @@ function post(request: ClientRequest, method: string, additions: object): Promis
 
 function toGeminiTools(tools: readonly ToolDefinition[]): readonly object[] {
   if (tools.length === 0) return [];
-  const functionDeclarations = tools.map(({ name, description, input_schema }) => ({
-    name,
-    description,
-    parameters: toGeminiSchema(input_schema),
-  }));
+  const functionDeclarations = tools.map(({ name, description, input_schema }) => {
+    const parameters = toGeminiSchema(input_schema);
+    // An object without properties is refused; a function without parameters is not.
+    const isEmpty = Object.keys(parameters["properties"] ?? {}).length === 0;
+    return { name, description, ...(!isEmpty && { parameters }) };
+  });
   return [{ functionDeclarations }];
 }
 
