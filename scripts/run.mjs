@@ -120,7 +120,7 @@ const commands = {
   "long-day": async () => {
     const env = { QUIMBEL_BROWSER: ensureBrowser(), QUIMBEL_SAMPLE_NOTES: args[0] ?? "20000" };
     await build();
-    const { code } = await runTests("e2e", ["test/e2e/long-day.test.ts"], env);
+    const { code } = await runTests("e2e", ["test/e2e/long-day.test.ts", "test/e2e/long-week.test.ts"], env);
     return code;
   },
   kills: async () => {

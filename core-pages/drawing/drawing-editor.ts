@@ -105,6 +105,7 @@ export class DrawingEditor {
         if (changes.some(({ id }) => id === noteId)) this.followNote();
       }),
       this.takeDrops(),
+      this.leaveKeysToTheWindow(),
     );
     void this.load();
   }
@@ -270,6 +271,21 @@ export class DrawingEditor {
     };
     for (const type of ["dragenter", "dragover", "drop"] as const)
       this.canvasHost.addEventListener(type, take, options);
+    return () => listening.abort();
+  }
+
+  /** The component keeps every key with Ctrl that it knows, and one couldn't get away from a drawing. */
+  private leaveKeysToTheWindow(): () => void {
+    const listening = new AbortController();
+    const pass = (event: KeyboardEvent) => {
+      const hasModifier = event.ctrlKey || event.metaKey || event.altKey;
+      const selected = Object.values(this.canvas?.api.getAppState().selectedElementIds ?? {}).includes(true);
+      const isTyping = event.target instanceof Element && event.target.closest("input, textarea, [contenteditable]");
+      if (!hasModifier || selected || isTyping) return;
+      shellActions.handleGlobalKeydown?.(event);
+      if (event.defaultPrevented) event.stopPropagation();
+    };
+    this.canvasHost.addEventListener("keydown", pass, { capture: true, signal: listening.signal });
     return () => listening.abort();
   }
 

@@ -131,8 +131,9 @@ export async function writeSampleVault(folder: string, options: SampleVaultOptio
     const tags = random() < 0.4 ? `tags:\n  - ${pick(TOPICS)}\n  - ${pick(TOPICS)}\n` : "";
     const id = `00000000-0000-4000-8000-${index.toString(16).padStart(12, "0")}`;
     const header = `---\nid: ${id}\ntitle: ${JSON.stringify(note.title)}\n${type}${tags}created: ${day}\nupdated: ${day}\n---\n`;
-    // One in twelve was written by another tool, and one in nine comes from Windows.
-    const text = (index % 12 === 11 ? "" : header) + body(note.title);
+    // One in six was written by another tool, half of these with a header of its own; one in nine comes from Windows.
+    const foreign = `---\naliases: [${index}]\npublish: false\ncssclasses:\n  - wide\ndate: ${day.slice(0, 10)}\n---\n`;
+    const text = (index % 12 === 11 ? "" : index % 12 === 5 ? foreign : header) + body(note.title);
     return { file: path.join(folder, note.path), text: index % 9 === 8 ? text.replaceAll("\n", "\r\n") : text };
   });
   for (let from = 0; from < writes.length; from += 64) {
