@@ -1,6 +1,6 @@
 import { Slices } from "../../../shared/slices";
 import type { SearchQueryNode } from "../language/query";
-import { evaluateQueryNode } from "../matching/match-node";
+import { createLeafTest } from "../matching/match-node";
 import { evaluateTextNode, isTextNode } from "./evaluate-text";
 import type { Evaluation, FoundText, SearchEvaluationState } from "./state";
 
@@ -85,7 +85,7 @@ async function evaluateLeafOverRecords(
   // Tags in texts are copied for each row, which only some questions need.
   const needsTags = leaf.type === "mention" || leaf.type === "presence" || ("field" in leaf && leaf.field === "tag");
   const { getInlineTags, ...withoutTags } = match;
-  const context = needsTags ? match : withoutTags;
+  const matches = createLeafTest(leaf, needsTags ? match : withoutTags);
   const found = new Set<string>();
   const slices = new Slices();
   let count = 0;
@@ -95,7 +95,7 @@ async function evaluateLeafOverRecords(
       await slices.rest();
       signal?.throwIfAborted();
     }
-    if (record && evaluateQueryNode(leaf, record, context)) found.add(record.id);
+    if (record && matches(record)) found.add(record.id);
   }
   return found;
 }

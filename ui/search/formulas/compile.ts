@@ -4,7 +4,7 @@ import type { CompiledFormula, FormulaMode, FormulaOptions, FormulaResult, Formu
 import { type Evaluation, FORMULA_FUNCTIONS } from "./functions";
 import { type CallNode, type FormulaNode, FormulaParser } from "./parser";
 import { scanFormulaProperties, tokenizeFormula } from "./tokenize";
-import { compareValues, displayText, toNumber } from "./values";
+import { compareValues, displayText, textComparison, toNumber, tryCompare } from "./values";
 
 /** Makes a formula ready to run. A text that is none gives a record that says why. */
 export function compileFormula(text: unknown, options: { readonly mode?: FormulaMode } = {}): CompiledFormula {
@@ -24,6 +24,7 @@ export function compileFormula(text: unknown, options: { readonly mode?: Formula
       dependsOnToday: found.readsToday,
       error: null,
       evaluate: (row = EMPTY_ROW, options = {}) => evaluate(run, row, options),
+      holds: buildCondition(tree, run, found),
     };
   } catch (error) {
     return {
@@ -62,6 +63,25 @@ function evaluate(run: Evaluation, row: FormulaRow, options: FormulaOptions): Fo
     if (options.rethrow && OUTERMOST_ERROR.test(messageOf(error))) throw error;
     return failedFormula(messageOf(error));
   }
+}
+
+type Condition = (row: FormulaRow, options: FormulaOptions) => boolean;
+
+/** Nearly every condition is one comparison, and fails on all notes without the property. That needs no exception. */
+function buildCondition(tree: FormulaNode, run: Evaluation, found: Findings): Condition {
+  if (tree.type !== "binary" || ARITHMETIC[tree.op]) return (row, options) => evaluate(run, row, options).value === true;
+  const { op } = tree;
+  const left = build(tree.left, found);
+  const right = build(tree.right, found);
+  const equals = op === "==" && tree.right.type === "literal" ? textComparison(tree.right.value) : null;
+  return (row, options) => {
+    try {
+      if (equals) return equals(left(row, options));
+      return tryCompare(op, left(row, options), right(row, options), options.strictComparisons === true) === true;
+    } catch {
+      return false;
+    }
+  };
 }
 
 interface Findings {

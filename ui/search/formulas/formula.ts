@@ -39,5 +39,7 @@ export type CompiledFormula =
       readonly ok: true;
       readonly error: null;
       evaluate(row?: FormulaRow, options?: FormulaOptions): FormulaResult;
+      /** Whether it gives `true` itself. For conditions: much faster on notes where it fails. */
+      holds(row: FormulaRow, options: FormulaOptions): boolean;
     })
   | (FormulaFacts & { readonly ok: false; readonly error: string; readonly evaluate: null });

@@ -53,14 +53,21 @@ type ComparisonName = "==" | "!=" | "<" | "<=" | ">" | ">=";
 
 /** Compares by day when both are dates, by size when both are numbers, else as they are. */
 export function compareValues(op: string, left: unknown, right: unknown, strict: boolean): boolean {
+  const result = tryCompare(op, left, right, strict);
+  if (typeof result !== "boolean") throw result;
+  return result;
+}
+
+/** The same with its error as an answer. To throw one for each note of a vault takes longer than all else. */
+export function tryCompare(op: string, left: unknown, right: unknown, strict: boolean): boolean | Error {
   // The most common case, asked once per row.
   if (typeof left === "number" && typeof right === "number" && !Number.isNaN(left + right))
     return holds(op, left, right);
-  if (strict && (isEmptyValue(left) || isEmptyValue(right))) throw EMPTY;
+  if (strict && (isEmptyValue(left) || isEmptyValue(right))) return EMPTY;
   const leftDay = dayOf(left);
   const rightDay = dayOf(right);
   if (leftDay !== null && rightDay !== null) return holds(op, leftDay, rightDay);
-  if (strict && (leftDay === null) !== (rightDay === null)) throw INCOMPATIBLE;
+  if (strict && (leftDay === null) !== (rightDay === null)) return INCOMPATIBLE;
   const leftNumber = numberOf(left);
   const rightNumber = numberOf(right);
   if (leftNumber !== null && rightNumber !== null) return holds(op, leftNumber, rightNumber);
@@ -68,7 +75,7 @@ export function compareValues(op: string, left: unknown, right: unknown, strict:
   const isSameKind = kind === kindOf(right);
   if (strict) {
     const isComparable = isSameKind && (kind === "string" || kind === "boolean");
-    if (!isComparable || leftNumber !== null || rightNumber !== null) throw INCOMPATIBLE;
+    if (!isComparable || leftNumber !== null || rightNumber !== null) return INCOMPATIBLE;
   }
   // Values of different kinds differ, and neither comes first.
   if (!isSameKind) return op === "!=";
@@ -76,7 +83,13 @@ export function compareValues(op: string, left: unknown, right: unknown, strict:
   return holds(op, displayText(left), displayText(right));
 }
 
-// Made once: a search fails on every note that lacks the property, and making an error takes longer than all else.
+/** How a text is compared that equals nothing but itself, or null for dates, numbers and all that isn't such a text. */
+export function textComparison(wanted: unknown): ((value: unknown) => boolean) | null {
+  if (typeof wanted !== "string" || wanted === "" || dayOf(wanted) !== null || numberOf(wanted) !== null) return null;
+  return (value) => value === wanted;
+}
+
+// Made once: making an error takes long, too.
 const EMPTY = new Error("Cannot compare empty values");
 const INCOMPATIBLE = new Error("Cannot compare incompatible values");
 

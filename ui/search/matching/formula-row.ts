@@ -44,18 +44,31 @@ const FIELDS: ReadonlyMap<string, FieldReader> = new Map([
 const ALSO_PROPERTIES: ReadonlySet<string> = new Set(["start", "end", "allday"]);
 
 /** A row as formulas read it: its own fields first, then its properties. Nothing is copied. */
-export function createFormulaRowView(row: SearchRecord): FormulaRow {
-  return {
-    getProp(name) {
-      const field = fieldNamed(name);
-      if (field) {
-        const value = field(row);
-        if (value !== undefined && value !== null) return value;
-        if (!ALSO_PROPERTIES.has(name.toLowerCase())) return "";
-      }
-      return customValue(row.custom, name) ?? "";
-    },
-  };
+export function createFormulaRowView(row: SearchRecord): FormulaRowView {
+  return new FormulaRowView(row);
+}
+
+/** One view serves row after row: put the next one into `row`. */
+class FormulaRowView implements FormulaRow {
+  private name = "";
+  private field: FieldReader | null = null;
+
+  constructor(public row: SearchRecord) {}
+
+  getProp(name: string): unknown {
+    // Most formulas ask for a single property.
+    if (name !== this.name) {
+      this.name = name;
+      this.field = fieldNamed(name);
+    }
+    const { row, field } = this;
+    if (field) {
+      const value = field(row);
+      if (value !== undefined && value !== null) return value;
+      if (!ALSO_PROPERTIES.has(name.toLowerCase())) return "";
+    }
+    return customValue(row.custom, name) ?? "";
+  }
 }
 
 type FieldReader = (row: SearchRecord) => unknown;

@@ -21,25 +21,34 @@ export interface NodeMatchContext extends Pick<MatchOptions, "getInlineTags"> {
 
 /** Whether a row satisfies a leaf, by its metadata alone. Text and links are the engine's, and never match here. */
 export function evaluateQueryNode(leaf: SearchQueryNode, row: SearchRecord, context: NodeMatchContext): boolean {
-  if (leaf.type === "predicate") return evaluateWherePredicate(leaf, row, context);
+  return createLeafTest(leaf, context)(row);
+}
+
+/** The same for many rows: what doesn't depend on the row is looked up once. */
+export function createLeafTest(leaf: SearchQueryNode, context: NodeMatchContext): (row: SearchRecord) => boolean {
+  if (leaf.type === "predicate") return createPredicateTest(leaf, context);
   if (leaf.type === "date-overlap") {
     const range = context.dateOverlapPlan.get(leaf);
-    return range !== undefined && context.matchesDateOverlap(row, range);
+    return (row) => range !== undefined && context.matchesDateOverlap(row, range);
   }
   const query = leafAsLegacyQuery(leaf);
-  return query !== null && context.matchesFilters(row, query, context);
+  return (row) => query !== null && context.matchesFilters(row, query, context);
 }
 
 /** Only `true` itself matches. A condition that fails on a row, as on a missing value, doesn't. */
-export function evaluateWherePredicate(
+function createPredicateTest(
   { expression }: PredicateNode,
-  row: SearchRecord,
   { predicatePlan, dateContext }: Pick<NodeMatchContext, "predicatePlan" | "dateContext">,
-): boolean {
+): (row: SearchRecord) => boolean {
   const formula = predicatePlan.get(expression);
-  if (!formula?.ok) return false;
-  const result = formula.evaluate(createFormulaRowView(row), { today: dateContext.now, strictComparisons: true });
-  return result.ok && result.value === true;
+  if (!formula?.ok) return () => false;
+  const options = { today: dateContext.now, strictComparisons: true };
+  let view: ReturnType<typeof createFormulaRowView> | null = null;
+  return (row) => {
+    if (view) view.row = row;
+    else view = createFormulaRowView(row);
+    return formula.holds(view, options);
+  };
 }
 
 /** A leaf as a query of its own, or null when metadata can't decide it. */
