@@ -186,8 +186,21 @@ function findGaps(
   // What the parser hasn't reached yet may match.
   const { length } = state.doc;
   if (!syntaxTreeAvailable(state, length)) visible.push({ from: syntaxTree(state).length, to: length });
-  const runs = visible.map(({ from, to }): LineRun => [state.doc.lineAt(from).number, state.doc.lineAt(to).number]);
+  const runs = joinAdjacent(visible).map(
+    ({ from, to }): LineRun => [state.doc.lineAt(from).number, state.doc.lineAt(to).number],
+  );
   return { matchCount, gaps: collectFilterGaps(state, runs, scope, blockStarts) };
+}
+
+/** Items stand line below line. Looking up the lines of each would take longer than all the rest of a key. */
+function joinAdjacent(ranges: readonly TextRange[]): TextRange[] {
+  const joined: { from: number; to: number }[] = [];
+  for (const { from, to } of [...ranges].sort((a, b) => a.from - b.from)) {
+    const last = joined.at(-1);
+    if (last && from <= last.to + 1) last.to = Math.max(last.to, to);
+    else joined.push({ from, to });
+  }
+  return joined;
 }
 
 /** Column regions stay whole. With a node focused, only those that belong to it. */

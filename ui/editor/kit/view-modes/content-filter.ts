@@ -178,10 +178,9 @@ abstract class GapButton extends WidgetType {
     super();
   }
 
+  /** Typing above moves a gap, which must not draw its button anew: where the gap stands is asked when pressed. */
   override eq({ gap, criterion }: GapButton): boolean {
     return (
-      gap.from === this.gap.from &&
-      gap.to === this.gap.to &&
       gap.contentUnitCount === this.gap.contentUnitCount &&
       JSON.stringify(criterion) === JSON.stringify(this.criterion)
     );
@@ -200,11 +199,16 @@ abstract class GapButton extends WidgetType {
         onMousedown: swallow,
         onClick: (event) => {
           swallow(event);
-          view.dispatch({ effects: toggleFilterGap.of({ from: this.gap.from, to: this.gap.to }) });
+          const row = (event.currentTarget as HTMLElement).parentElement!;
+          const gap = findGap(this.gapsOf(getContentFilterSnapshot(view.state)), view.posAtDOM(row));
+          if (gap) view.dispatch({ effects: toggleFilterGap.of({ from: gap.from, to: gap.to }) });
         },
       }),
     ]);
   }
+
+  /** Those among which the widget's own stands. */
+  protected abstract gapsOf(snapshot: ContentFilterSnapshot): readonly ContentFilterGap[];
 
   override ignoreEvent(): boolean {
     return true;
@@ -213,6 +217,10 @@ abstract class GapButton extends WidgetType {
 
 /** Stands for text that a filter leaves out, and opens it. */
 export class ContentFilterGapWidget extends GapButton {
+  protected override gapsOf({ hiddenGaps }: ContentFilterSnapshot): readonly ContentFilterGap[] {
+    return hiddenGaps;
+  }
+
   override toDOM(view: EditorView): HTMLElement {
     return this.createButton(view, {
       class: "cm-foldPlaceholder cm-content-filter-gap",
@@ -224,6 +232,11 @@ export class ContentFilterGapWidget extends GapButton {
 
 /** Closes text again that a filter had left out. */
 export class ContentFilterHideContextWidget extends GapButton {
+  /** The button stands on the line break before its gap. */
+  protected override gapsOf({ revealedGaps }: ContentFilterSnapshot): readonly ContentFilterGap[] {
+    return revealedGaps.map((gap) => ({ ...gap, from: Math.max(0, gap.from - 1) }));
+  }
+
   override toDOM(view: EditorView): HTMLElement {
     return this.createButton(view, {
       class: "cm-content-filter-hide-context",

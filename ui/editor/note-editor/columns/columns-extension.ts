@@ -48,7 +48,7 @@ export function buildColumnsDecorations(
   const regions = document.regions.filter((region) => !bounds || standsInside(region, bounds));
   const decorations = document.regions.flatMap((region) => {
     if (regions.includes(region)) {
-      const widget = new ColumnsRegionWidget(controller, region, document.source);
+      const widget = new ColumnsRegionWidget(controller, region, document.source, state.doc);
       return drawBlock(state, region.sourceRange, widget);
     }
     return markersOf(region).map(({ from }) => hiddenMarker.range(from));

@@ -1,3 +1,4 @@
+import type { Text } from "@codemirror/state";
 import { WidgetType } from "@codemirror/view";
 import type { ColumnsRegion } from "../../../note/structure/columns-document";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -30,7 +31,7 @@ export function isRegionElement(node: Node): node is HTMLElement {
 
 /** Stands in place of a region's text. The controller fills it with the columns and their own editors. */
 export class ColumnsRegionWidget extends WidgetType {
-  private readonly content: string;
+  private readonly content: Text;
   private readonly layout: string;
   /** Nothing but a line break follows, which needs no line of its own below the columns. */
   private readonly endsNote: boolean;
@@ -39,11 +40,13 @@ export class ColumnsRegionWidget extends WidgetType {
     readonly controller: ColumnsController,
     readonly region: ColumnsRegion,
     private readonly source: string,
+    /** The same text. Taking a part of it doesn't put the whole note together, which a key has no time for. */
+    doc: Text,
   ) {
     super();
     const { id, minimumColumnWidth, maximumAutoWidth, layoutMode, manualFill, columns, sourceRange } = region;
-    this.content = source.slice(sourceRange.from, sourceRange.to);
-    this.endsNote = /^(?:\r\n?|\n)?$/.test(source.slice(sourceRange.to, sourceRange.to + 3));
+    this.content = doc.slice(sourceRange.from, sourceRange.to);
+    this.endsNote = /^(?:\r\n?|\n)?$/.test(doc.sliceString(sourceRange.to, sourceRange.to + 3));
     this.layout = JSON.stringify([
       [id, minimumColumnWidth, maximumAutoWidth, layoutMode, manualFill],
       columns.map((column) => [
@@ -57,7 +60,7 @@ export class ColumnsRegionWidget extends WidgetType {
   }
 
   override eq(other: ColumnsRegionWidget): boolean {
-    return other.controller === this.controller && other.content === this.content && other.endsNote === this.endsNote;
+    return other.controller === this.controller && other.content.eq(this.content) && other.endsNote === this.endsNote;
   }
 
   override get estimatedHeight(): number {
