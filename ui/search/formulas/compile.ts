@@ -69,7 +69,8 @@ type Condition = (row: FormulaRow, options: FormulaOptions) => boolean;
 
 /** Nearly every condition is one comparison, and fails on all notes without the property. That needs no exception. */
 function buildCondition(tree: FormulaNode, run: Evaluation, found: Findings): Condition {
-  if (tree.type !== "binary" || ARITHMETIC[tree.op]) return (row, options) => evaluate(run, row, options).value === true;
+  if (tree.type !== "binary" || ARITHMETIC[tree.op])
+    return (row, options) => evaluate(run, row, options).value === true;
   const { op } = tree;
   const left = build(tree.left, found);
   const right = build(tree.right, found);

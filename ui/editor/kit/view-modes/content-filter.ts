@@ -181,8 +181,7 @@ abstract class GapButton extends WidgetType {
   /** Typing above moves a gap, which must not draw its button anew: where the gap stands is asked when pressed. */
   override eq({ gap, criterion }: GapButton): boolean {
     return (
-      gap.contentUnitCount === this.gap.contentUnitCount &&
-      JSON.stringify(criterion) === JSON.stringify(this.criterion)
+      gap.contentUnitCount === this.gap.contentUnitCount && JSON.stringify(criterion) === JSON.stringify(this.criterion)
     );
   }
 
