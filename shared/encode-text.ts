@@ -1,13 +1,29 @@
 const ASCII = /^[\0-\x7f]*$/;
 
+/** The bytes that are written to count them. */
+const CHUNK = 1 << 16;
+const scratch = new Uint8Array(3 * CHUNK);
+
 /**
  * The bytes of a text in UTF-8. For a large text this holds up the window far less than the encoder's own `encode`,
  * which doesn't know beforehand how many there will be.
  */
 export function encodeText(text: string): Uint8Array<ArrayBuffer> {
   const encoder = new TextEncoder();
-  if (!ASCII.test(text)) return encoder.encode(text);
-  const bytes = new Uint8Array(text.length);
+  if (text.length < CHUNK) return encoder.encode(text);
+  const bytes = new Uint8Array(ASCII.test(text) ? text.length : byteLength(encoder, text));
   encoder.encodeInto(text, bytes);
   return bytes;
+}
+
+function byteLength(encoder: TextEncoder, text: string): number {
+  let length = 0;
+  for (let at = 0; at < text.length; ) {
+    let end = Math.min(text.length, at + CHUNK - 1);
+    // Both halves of an emoji belong into one chunk.
+    if (end < text.length && (text.charCodeAt(end) & 0xfc00) === 0xdc00) end += 1;
+    length += encoder.encodeInto(text.slice(at, end), scratch).written;
+    at = end;
+  }
+  return length;
 }

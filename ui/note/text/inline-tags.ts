@@ -65,9 +65,11 @@ function* linesWithTags(body: string): Generator<{ readonly text: string; readon
       inMath = kind === "content";
       if (kind !== "stop") continue;
     }
-    if (fences.isCode(line) || MARKUP_LINE.test(line)) continue;
+    if (fences.isCode(line)) continue;
     const indent = indentOf(line);
-    const math = indent < 4 ? matchDisplayMathOpener(line, indent) : null;
+    const first = line[indent];
+    if ((first === "<" || first === "[") && MARKUP_LINE.test(line)) continue;
+    const math = first === "$" && indent < 4 ? matchDisplayMathOpener(line, indent) : null;
     if (math) {
       inMath = math.close === null;
       continue;
@@ -88,14 +90,22 @@ function tagsOfLine(line: string): FoundTag[] {
   const regions = /[`$\\]/.test(line) ? scanInlineRegions(line) : null;
   const hidden: TextSpan[] = regions ? [...regions.math, ...regions.code].sort((a, b) => a.from - b.from) : [];
   const isVisible = ({ at, length }: FoundTag) => !touchesSpan(hidden, at, at + length);
-  const found = (pattern: RegExp, sign: string) =>
-    Array.from(line.matchAll(pattern), (match) => ({
-      tag: sign + match[1],
-      at: match.index,
-      length: match[0].length,
-    })).filter(isVisible);
-  const tags = found(inlineTagPattern, "");
-  return line.includes("@") ? [...tags, ...found(inlineMentionPattern, "@")] : tags;
+  return [...matchesAt(line, "#", tagHere, ""), ...matchesAt(line, "@", mentionHere, "@")].filter(isVisible);
+}
+
+const tagHere = new RegExp(inlineTagPattern, "uy");
+const mentionHere = new RegExp(inlineMentionPattern, "uy");
+
+/** Looks only where the sign stands. To try the pattern at each letter takes ten times as long. */
+function matchesAt(line: string, sign: string, pattern: RegExp, prefix: string): FoundTag[] {
+  const found: FoundTag[] = [];
+  for (let at = line.indexOf(sign); at >= 0; ) {
+    pattern.lastIndex = at;
+    const match = pattern.exec(line);
+    if (match) found.push({ tag: prefix + match[1], at, length: match[0].length });
+    at = line.indexOf(sign, match ? pattern.lastIndex : at + 1);
+  }
+  return found;
 }
 
 /** Lines of markup alone: comments, in which structure is kept, and the addresses of reference links. */

@@ -1,3 +1,4 @@
+import { encodeText } from "../../../../shared/encode-text";
 import { isFileChangedError } from "../../../../shared/fs/errors";
 import { nextTurnIfLong } from "../../../../shared/fs/next-turn";
 import type { VaultCondition } from "../../../../shared/fs/types";
@@ -161,7 +162,7 @@ export async function doUpdate(
 
     const frontmatter = overlay(file.frontmatter, change.fields ?? {}, meta, new Date(data.now()).toISOString());
     const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
-    const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
+    const bytes = encodeText(patchNoteFile(file.rawText, frontmatter, body));
     const condition = await ifStill(file.rawText);
     const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
     const written = await writeNote(data, noteId, path, bytes, options, condition);

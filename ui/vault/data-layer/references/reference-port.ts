@@ -1,3 +1,4 @@
+import { encodeText } from "../../../../shared/encode-text";
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { hashOf } from "../../../../shared/json/digest";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
@@ -114,7 +115,7 @@ export function createReferencePort(
     },
     epoch,
     resolution: () => targets.context(),
-    revision: (text) => hashOf(new TextEncoder().encode(text)),
+    revision: (text) => hashOf(encodeText(text)),
     knownRevision(source, { size, modifiedAt }) {
       const ink = savedInk(source);
       if (ink) return ink.size === size && ink.modifiedAt === modifiedAt ? ink.hash : null;

@@ -1,3 +1,4 @@
+import { encodeText } from "../../../../shared/encode-text";
 import { fileChangedError, isFileChangedError } from "../../../../shared/fs/errors";
 import type { VaultCondition } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
@@ -8,7 +9,7 @@ const MAX_TRIES = 10;
 
 /** The condition for a write or removal: the file still holds what was read. */
 export async function ifStill(read: Uint8Array | string): Promise<Required<VaultCondition>> {
-  const bytes = typeof read === "string" ? new TextEncoder().encode(read) : read;
+  const bytes = typeof read === "string" ? encodeText(read) : read;
   return { replaces: { size: bytes.length, sha256: await hashOf(bytes) } };
 }
 
