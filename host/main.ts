@@ -6,8 +6,11 @@ import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
 import { registerDeepLIpc } from "./deepl";
 import { createFileLogger, type FileLogger } from "./file-logger";
+import { createLocalLlmHost } from "./local-model/create-local-llm-host";
 import { createLocalModelManager } from "./local-model/create-local-model-manager";
 import { findDeviceSupport } from "./local-model/device-support";
+import type { LocalLlmHost } from "./local-model/local-llm-host";
+import { registerLocalLlmIpc } from "./local-model/local-llm-ipc";
 import { registerLocalModelsIpc } from "./local-model/local-model-ipc";
 import type { LocalModelManager } from "./local-model/local-model-manager";
 import { NativeFetch } from "./native-fetch/native-fetch";
@@ -52,12 +55,15 @@ interface Services {
   readonly updates: UpdateService | null;
   /** Null where the device has no language models of its own. */
   readonly localModels: LocalModelManager | null;
+  /** Runs them. */
+  readonly localLlm: LocalLlmHost | null;
 }
 
 let mainWindow: AppWindow | null = null;
 let vaultIpcController: VaultIpcController | null = null;
 let nativeFetchIpc: { dispose(): void } | null = null;
 let localModelsIpc: { dispose(): void } | null = null;
+let localLlmIpc: { dispose(): void } | null = null;
 let stopUpdateIpc = () => {};
 
 /** Only the application's own page in the main window may call the host. */
@@ -100,7 +106,11 @@ async function startApplication(): Promise<void> {
   const localModels =
     deviceSupport &&
     createLocalModelManager({ support: deviceSupport, userData, appVersion: version, logger, standIn });
-  const services = { desktop, logger, vaultHost, nativeFetch, reminders, updates, localModels };
+  const localLlm =
+    deviceSupport &&
+    localModels &&
+    createLocalLlmHost({ support: deviceSupport, manager: localModels, userData, logger });
+  const services = { desktop, logger, vaultHost, nativeFetch, reminders, updates, localModels, localLlm };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
   registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn);
@@ -149,7 +159,7 @@ function windowOptions(): WindowOptions {
 }
 
 async function createMainWindow(services: Services): Promise<void> {
-  const { desktop, logger, vaultHost, nativeFetch, updates, localModels } = services;
+  const { desktop, logger, vaultHost, nativeFetch, updates, localModels, localLlm } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
@@ -176,6 +186,14 @@ async function createMainWindow(services: Services): Promise<void> {
       channels: desktop.channels,
       manager: localModels,
       window: window.contents,
+      isTrustedSender: isTrustedIpcSender,
+    });
+  }
+  if (localLlm) {
+    localLlmIpc?.dispose();
+    localLlmIpc = registerLocalLlmIpc({
+      channels: desktop.channels,
+      host: localLlm,
       isTrustedSender: isTrustedIpcSender,
     });
   }
@@ -224,12 +242,14 @@ function showMainWindow(): void {
 
 let quitting = false;
 
-async function quit({ desktop, vaultHost, reminders, updates }: Services, code: number): Promise<void> {
+async function quit({ desktop, vaultHost, reminders, updates, localLlm }: Services, code: number): Promise<void> {
   if (quitting) return;
   quitting = true;
   vaultIpcController?.dispose();
   nativeFetchIpc?.dispose();
   localModelsIpc?.dispose();
+  localLlmIpc?.dispose();
+  localLlm?.dispose();
   reminders.dispose();
   stopUpdateIpc();
   updates?.dispose();
