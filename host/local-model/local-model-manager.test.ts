@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
@@ -144,6 +144,23 @@ describe("an installation", () => {
     const waits = events.flatMap((event) => (event.type === "state" && event.retryInMs ? [event.retryInMs] : []));
     expect(waits).toEqual([1000, 4000, 16_000, 60_000]);
     expect(await manager.listCatalogue()).toMatchObject([{ errorCode: "network" }]);
+  });
+
+  it("keeps what has arrived for whoever tries again after the connection was lost", async () => {
+    let isOnline = false;
+    const { manager, reaches } = start({
+      async download({ partPath }) {
+        if (!isOnline) await writeFile(partPath, CONTENT.slice(0, 8));
+        if (!isOnline) throw new DownloadError("network", "lost");
+        await appendFile(partPath, CONTENT.slice(8));
+        return CONTENT.length;
+      },
+    });
+    await manager.install(id);
+    await reaches("failed");
+    isOnline = true;
+    await manager.install(id);
+    await reaches("installed");
   });
 
   it("refuses a file that is not the one of the catalogue", async () => {

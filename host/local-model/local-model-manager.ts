@@ -64,12 +64,17 @@ interface Entry {
   /** The file that is trusted. */
   trusted: RegistryRecord | null;
   licenceConfirmed: boolean;
+  /** The last download failed for a reason that has nothing to do with what had arrived. */
+  canGoOn: boolean;
   /** The download, or the check of the installed file. */
   work: Work | null;
   lastProgressAt: number;
   /** Ends with what was last asked for this model. */
   turn: Promise<unknown>;
 }
+
+/** Failures after which another try needs only what is missing. */
+const GOES_ON_AFTER: ReadonlySet<string> = new Set(["network", "incomplete", "http-error", "insufficient-storage"]);
 
 const PENDING: ReadonlySet<ModelInstallState> = new Set(["queued", "downloading", "paused", "verifying"]);
 
@@ -134,12 +139,9 @@ export class LocalModelManager implements LocalModelManagerPort, InstalledModelF
         throw new ModelManagerError("no-fit");
       }
       entry.licenceConfirmed = options.licenceConfirmed ?? !entry.model.license.requiresAcceptance;
-      const isUpdate = state === "update-available";
-      await this.enqueue(entry, "start", {
-        ...(isUpdate
-          ? { type: "update", sha256: entry.file.sha256 }
-          : { type: state === "failed" ? "retry" : "install" }),
-      });
+      const { sha256 } = entry.file;
+      if (state === "update-available") await this.enqueue(entry, "start", { type: "update", sha256 });
+      else await this.enqueue(entry, "start", { type: state === "failed" ? "retry" : "install" });
     });
   }
 
@@ -308,14 +310,19 @@ export class LocalModelManager implements LocalModelManagerPort, InstalledModelF
 
   private async enqueue(entry: Entry, kind: "start" | "resume", action: InstallAction): Promise<void> {
     const before = entry.install;
+    const step = this.next(entry, action);
+    if (!step) return;
+    entry.install = step.record;
     try {
-      await this.act(entry, action);
+      // All that this would do is to delete what has arrived.
+      await this.carryOut(entry, entry.canGoOn ? [] : step.effects, null);
     } catch (error) {
       // It would seem to wait for a turn that never comes.
       entry.install = before;
       this.tellState(entry);
       throw error;
     }
+    entry.canGoOn = false;
     this.queue.push({ entry, kind });
     this.startNext();
   }
@@ -358,6 +365,7 @@ export class LocalModelManager implements LocalModelManagerPort, InstalledModelF
       if (work.reason === "cancel" || entry.install.state === "not-installed") return;
       const isKnown = error instanceof DownloadError || error instanceof ModelManagerError;
       const errorCode = isKnown ? error.code : "internal";
+      entry.canGoOn = GOES_ON_AFTER.has(errorCode);
       this.log("model_install_failed", { modelId, code: errorCode });
       await this.act(entry, { type: "error", errorCode });
     }
@@ -531,6 +539,7 @@ function createEntry(model: ManifestModel, modelsDir: string): Entry {
     install: createRecord(model.id, file.sha256),
     trusted: null,
     licenceConfirmed: !model.license.requiresAcceptance,
+    canGoOn: false,
     work: null,
     lastProgressAt: 0,
     turn: Promise.resolve(),

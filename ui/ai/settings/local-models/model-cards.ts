@@ -132,7 +132,7 @@ type Part = HTMLElement | false | null;
 function card({ id, label }: CatalogueModel, content: readonly Part[], buttons: readonly Part[]): HTMLElement {
   return buildElement(
     "div",
-    { class: "settings-row local-model", role: "group", "aria-label": label, "data-model": id },
+    { class: "local-model", role: "group", "aria-label": label, "data-model": id },
     buildElement("div", { class: "settings-label" }, content),
     buildElement("div", { class: "settings-control" }, buttons),
   );
