@@ -1,3 +1,4 @@
+import { setStructureLevel } from "../../ui/editor/kit/view-effects";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { HeadingMoves } from "../../ui/editor/pane/table-of-contents";
 import { moveHeadingSections } from "../../ui/mindmap/commands/move-sections";
@@ -21,6 +22,12 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
   };
 
   return {
+    // The text shows the same headings as the list.
+    onFoldLevel: (level) =>
+      getPane()
+        .getEditor()
+        ?.getView()
+        .dispatch({ effects: setStructureLevel.of(level) }),
     onMoveHeadings: (sources, target, placement) =>
       edit((text) => {
         const lines = sources.map(({ lineStart }) => lineStart);

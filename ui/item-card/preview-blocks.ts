@@ -1,3 +1,5 @@
+import { withoutLineStart } from "../note/text/line-start";
+
 const BLANK_LINE = "md-blank-line";
 const LINE_SPAN = "canvas-markdown-line";
 /** The attribute that tells on which line of the note's text a shown block begins, counted from 0. */
@@ -69,11 +71,8 @@ function sourceLineOf(block: HTMLElement, lines: readonly string[], cursor: numb
 /** A line of a note without the signs that a reader doesn't see. */
 function plainLineText(line: string): string {
   return collapse(
-    line
-      .replace(/^\s*#{1,6}\s+/, "")
+    withoutLineStart(line)
       .replace(/\s+#+\s*$/, "")
-      .replace(/^\s*>\s?/, "")
-      .replace(/^\s*(?:[-+*]|\d+[.)])\s+(?:\[[ xX]\]\s+)?/, "")
       .replace(/<!--mm:[a-z\d]{2,16}(?: bg=#[\da-f]{6})?-->/gi, "")
       .replace(/<!--\^=[\w-]{8,}-->/g, "")
       .replace(/\s\^[a-z\d-]+\s*$/i, "")

@@ -1,9 +1,9 @@
 import { closesFence, type Fence, openFence } from "../../note/text/fences";
+import { readLineStart } from "../../note/text/line-start";
 import { PREVIEW_LENGTH, PREVIEW_SCAN_CHARS } from "./limits";
 
 /** Lines without prose: rules, tables, addresses of links, and marks of columns. */
 const SKIPPED_LINE = /^\s*(?:(?:[-*_]\s*){3,}|=+|\|.*|\[[^\]]+\]:\s.*|:{3,}.*)$/;
-const BLOCK_START = /^\s*(?:>\s*)*(?:[-*+]\s|\d+[.)]\s|#{1,6}\s|>)/;
 
 /** The prose at the beginning of a note in one line, for lists and cards. */
 export function buildPreviewText(body: string, maxChars: number = PREVIEW_LENGTH): string {
@@ -25,8 +25,9 @@ export function buildPreviewText(body: string, maxChars: number = PREVIEW_LENGTH
       continue;
     }
     if (inMath) continue;
-    const cleaned = cleanPreviewLine(line).replace(/\s+/g, " ").trim();
-    const isNewBlock = startsBlock || BLOCK_START.test(line);
+    const { quote, marker, level, textFrom } = readLineStart(line);
+    const cleaned = cleanPreviewLine(line.slice(textFrom)).replace(/\s+/g, " ").trim();
+    const isNewBlock = startsBlock || quote !== "" || marker !== "" || level > 0;
     startsBlock = false;
     if (cleaned === "") continue;
     if (output === "") output = cleaned;
@@ -39,11 +40,8 @@ export function buildPreviewText(body: string, maxChars: number = PREVIEW_LENGTH
   return (space > maxChars * 0.6 ? cut.slice(0, space) : cut).trimEnd();
 }
 
-function cleanPreviewLine(line: string): string {
-  return line
-    .replace(/^\s*(?:>\s*)+/, "")
-    .replace(/^\s*#{1,6}\s+/, "")
-    .replace(/^\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX/-]\]\s*)?/, "")
+function cleanPreviewLine(words: string): string {
+  return words
     .replace(/!\[\[[^\]]*\]\]|!\[[^\]]*\]\([^)]*\)/g, " ")
     .replace(/\[\[([^\]|]*)(?:\|([^\]]*))?\]\]/g, (_, target: string, alias?: string) => linkText(target, alias))
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")

@@ -2,6 +2,7 @@ import { joinPath } from "../../../../shared/fs/paths";
 import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
 import { cleanHeadingText, parseAtxHeadingLine } from "../../../note/text/headings";
+import { withoutLineStart } from "../../../note/text/line-start";
 import { bareFileKey } from "../../../vault/index/file-names";
 import { stripInlineMarkup } from "../formatting/strip-markup";
 import { type LinkVault, openLinkVault } from "./link-vault";
@@ -96,7 +97,9 @@ export function blockLabel({ text }: Pick<MarkdownBlock, "text">): string {
 export function plainBlockText(text: string): string {
   const words = text
     .replace(/<!--.*?-->/g, "")
-    .replace(/^\s*(?:>\s?)*\s*(?:(?:[-*+]|\d{1,9}[.)])\s+(?:\[[^\]]\]\s+)?)?(?:#{1,6}\s+)?/gm, "")
+    .split("\n")
+    .map(withoutLineStart)
+    .join("\n")
     .replace(/!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, "$1")
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
     .replace(/\s\^[\w-]+\s*$/, "");

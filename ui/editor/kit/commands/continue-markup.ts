@@ -1,5 +1,6 @@
 import { insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
 import { ChangeSet, type EditorState, type Line, type StateCommand, type Transaction } from "@codemirror/state";
+import { readLineStart } from "../../../note/text/line-start";
 import { listFoldedRanges } from "../hidden-ranges";
 import { LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
@@ -87,17 +88,18 @@ function pushHeadingDown(state: EditorState): Transaction | null {
   return state.update({ changes: { from: line.from, insert: "\n" }, scrollIntoView: true, userEvent: "input" });
 }
 
-const EMPTY_ITEM = /^[ \t]*(?:[-+*]|\d+[.)]) (?:\[[ xX]\] )?$/;
-
 /** A backspace in an item without text leaves the list as Enter does, a level at a time. */
 export const leaveEmptyItem: StateCommand = (target) => {
   const { doc, selection } = target.state;
   const { head, empty } = selection.main;
   const line = doc.lineAt(head);
-  return empty && head === line.to && EMPTY_ITEM.test(line.text) && continueMarkupOnEnter(target);
+  return empty && head === line.to && isEmptyItem(line.text) && continueMarkupOnEnter(target);
 };
 
-const ITEM_SIGN = /^[ \t]*(?:[-+*]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]+)?/;
+function isEmptyItem(text: string): boolean {
+  const { quote, marker, level, textFrom } = readLineStart(text);
+  return quote === "" && marker !== "" && level === 0 && textFrom === text.length && text.endsWith(" ");
+}
 
 /** A backspace before the sign of an item joins its text with the line above, where the sign would be mere letters. */
 export const joinItemBackward: StateCommand = (target) => {
@@ -115,11 +117,12 @@ export const joinItemForward: StateCommand = (target) => {
 
 function joinItem({ state, dispatch }: Parameters<StateCommand>[0], item: Line, userEvent: string): boolean {
   const { ranges, main } = state.selection;
-  const sign = ITEM_SIGN.exec(item.text);
-  if (!sign || state.readOnly || ranges.length > 1 || !main.empty || item.number === 1) return false;
+  const { quote, marker, itemTo } = readLineStart(item.text);
+  if (quote !== "" || marker === "" || state.readOnly || ranges.length > 1 || !main.empty || item.number === 1)
+    return false;
   const above = state.doc.line(item.number - 1);
   if (above.text.trim() === "" || getStructureIndex(state).fenced[item.number - 1] === 1) return false;
-  const changes = { from: above.to, to: item.from + sign[0].length };
+  const changes = { from: above.to, to: item.from + itemTo };
   dispatch(state.update({ changes, scrollIntoView: true, userEvent }));
   return true;
 }

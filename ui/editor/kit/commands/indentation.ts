@@ -1,5 +1,6 @@
 import { type ChangeSpec, EditorSelection, type EditorState, Facet, type Line } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
+import { readLineStart } from "../../../note/text/line-start";
 import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { shiftHeadingLevels } from "./heading-levels";
@@ -79,13 +80,15 @@ export function listIndentContext({ doc }: EditorState, lineNumber: number): Lis
 
 /** The marker of an item that follows another: the next number, and a task that isn't done yet. */
 function nextMarker(text: string): string {
-  const [, bullet = "-", number, delimiter = "", task] =
-    /^\s*(?:([-*+])|(\d{1,9})([.)]))[ \t]+(\[.\][ \t])?/.exec(text) ?? [];
-  return `${number ? `${Number(number) + 1}${delimiter}` : bullet} ${task ? "[ ] " : ""}`;
+  const { marker, box } = readLineStart(text);
+  const number = Number.parseInt(marker, 10);
+  const next = Number.isNaN(number) ? marker || "-" : `${number + 1}${marker.at(-1)}`;
+  return `${next} ${box ? "[ ] " : ""}`;
 }
 
 function isPlainLine(text: string): boolean {
-  return !parseListLine(text) && !/^\s*(?:#{1,6}[ \t]|>|`{3}|~{3}|\|)/.test(text);
+  const { quote, marker, level } = readLineStart(text);
+  return quote === "" && marker === "" && level === 0 && !/^\s*(?:`{3}|~{3}|\|)/.test(text);
 }
 
 function isBlank(text: string): boolean {

@@ -1,5 +1,6 @@
 import type { EditorState } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
+import { readLineStart } from "../../../note/text/line-start";
 
 /** Deletes the caret's line with one line break. */
 export const deleteCurrentLine: Command = (view) => {
@@ -39,8 +40,8 @@ export function taskBoxesInSelection({ doc, selection }: EditorState): TaskBox[]
       if (seen.has(number)) continue;
       seen.add(number);
       const line = doc.line(number);
-      const match = /^(\s*(?:[-*+]|\d{1,9}[.)])\s+)\[(.)\](?=\s|$)/.exec(line.text);
-      if (match) boxes.push({ bracketStart: line.from + match[1]!.length, checked: match[2]!.trim() !== "" });
+      const { box } = readLineStart(line.text);
+      if (box) boxes.push({ bracketStart: line.from + box.at, checked: box.sign.trim() !== "" });
     }
   }
   return boxes;

@@ -1,20 +1,19 @@
 import { EditorSelection, EditorState, type Extension, type Line } from "@codemirror/state";
 import { type Command, type EditorView, keymap } from "@codemirror/view";
+import { readLineStart } from "../../../note/text/line-start";
 import { getStructureIndex } from "../structure/structure-index";
 
-/** The signs that make a line a heading, a quote or an item, with the blanks around them. */
-const BLOCK_SIGNS = /^[ \t]*(?:(?:>|#{1,6}|[-*+]|\d{1,9}[.)])[ \t]+)*(?:\[[ xX]\][ \t]+)?/;
-
-/** The signs that are drawn as a bullet or a box. */
-const DRAWN_SIGNS = /^[ \t]*- (?:\[[ xX]\] )?/;
-
-function textStart(state: EditorState, { number, from, text }: Line, signs: RegExp) {
-  return getStructureIndex(state).fenced[number - 1] ? from : from + (signs.exec(text)?.[0].length ?? 0);
+/** Where the text of a line begins, behind the signs that `signsOf` counts. */
+function textStart(state: EditorState, { number, from, text }: Line, signsOf: (text: string) => number) {
+  return getStructureIndex(state).fenced[number - 1] ? from : from + signsOf(text);
 }
 
-/** Where somebody who opens a text begins to write: an item that it begins with stays one. */
+/**
+ * How long the signs are that are drawn as a bullet or a box. Where somebody who opens a text begins to write: an item
+ * that it begins with stays one.
+ */
 export function firstCaret(text: string): number {
-  return DRAWN_SIGNS.exec(text)?.[0].length ?? 0;
+  return /^[ \t]*- (?:\[[ xX]\] )?/.exec(text)?.[0].length ?? 0;
 }
 
 /** Home goes to where the text of a line begins, and from there before its signs. */
@@ -22,7 +21,7 @@ function moveHome(view: EditorView, extend: boolean): boolean {
   const { state } = view;
   const ranges = state.selection.ranges.map((range) => {
     const line = state.doc.lineAt(range.head);
-    const start = textStart(state, line, BLOCK_SIGNS);
+    const start = textStart(state, line, (text) => readLineStart(text).textFrom);
     const boundary = view.moveToLineBoundary(range, false);
     // Further rows of a long line begin where they are wrapped.
     const isFirstRow = boundary.head <= start;
@@ -47,7 +46,7 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.isUserEvent("select")) return transaction;
   const { head, assoc, bidiLevel, goalColumn } = selection.main;
   const line = startState.doc.lineAt(head);
-  const start = textStart(startState, line, DRAWN_SIGNS);
+  const start = textStart(startState, line, firstCaret);
   const before = startState.selection.main.head;
   const isSideways = goalColumn === undefined && !transaction.isUserEvent("select.pointer");
   const isStep = isSideways && before >= line.from && before <= line.to;

@@ -1,19 +1,12 @@
 import type { EditorState, Line } from "@codemirror/state";
+import { readLineStart } from "../../../note/text/line-start";
 import type { TextRange } from "../contracts/view-modes";
 import { getStructureIndex } from "../structure/structure-index";
-
-/** Quote signs, a list marker with its box, and heading marks. */
-const BLOCK_PREFIX = /^(?: {0,3}>[ \t]?)*[ \t]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[^\]]\][ \t]+)?)?(?:#{1,6}[ \t]+)?/;
 
 /** Blanks and the hidden anchors that belong to the block, not to its words. */
 const LINE_TAIL = /(?:\s+|<!--\^=[\w-]+-->)+$/;
 
 const TABLE_DELIMITER = /^[\s|:-]*-[\s|:-]*$/;
-
-/** Where the words of a line begin, behind the signs that make it a heading, a quote or a list item. */
-function contentStart({ from, text }: Pick<Line, "from" | "text">): number {
-  return from + BLOCK_PREFIX.exec(text)![0].length;
-}
 
 /** A piece of one line that can be formatted. */
 export interface FormatSegment extends TextRange {
@@ -31,7 +24,7 @@ export function formatSegments(state: EditorState, { from, to }: TextRange): For
   for (let number = state.doc.lineAt(from).number; number <= last; number += 1) {
     const line = state.doc.line(number);
     if (fenced[number - 1] || TABLE_DELIMITER.test(line.text)) continue;
-    const start = Math.max(from, contentStart(line));
+    const start = Math.max(from, line.from + readLineStart(line.text).textFrom);
     const end = Math.min(to, line.to);
     if (start >= end || holdsCellBorder(line, start, end)) continue;
     segments.push({ line, from: start, to: end });

@@ -1,4 +1,5 @@
 import type { Line } from "@codemirror/state";
+import { readLineStart } from "../../../note/text/line-start";
 import type { TextRange } from "../contracts/view-modes";
 
 export type ListKind = "bullet" | "numbered" | "task";
@@ -10,20 +11,16 @@ export interface ListMarkerChange extends TextRange {
   mapPos(position: number): number;
 }
 
-const QUOTE_PREFIX = /^[ \t]*>[ \t]?/;
-const MARKER = /^([ \t]*)((?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[^\]]\][ \t]+)?|#{1,6}[ \t]+)/;
-
 /** Puts the marker of a list before a line's words, in place of the one that it has. A heading stays one in a bullet. */
 export function listMarkerLineChange(
   { from, to, text }: Pick<Line, "from" | "to" | "text">,
   kind: ListKind,
   number = 0,
 ): ListMarkerChange {
-  const quote = QUOTE_PREFIX.exec(text)?.[0] ?? "";
-  const rest = text.slice(quote.length);
-  const [prefix, indent = "", marker = ""] = MARKER.exec(rest) ?? /^([ \t]*)/.exec(rest)!;
-  const content = rest.slice(prefix.length).trimStart();
-  const hashes = kind === "bullet" ? (/^#{1,6}[ \t]/.exec(marker)?.[0] ?? "") : "";
+  const { quote, indent, marker, level, itemTo, textFrom } = readLineStart(text);
+  // A heading in an item stays what it is, whatever the item becomes.
+  const content = text.slice(marker === "" ? textFrom : itemTo).trimStart();
+  const hashes = kind === "bullet" && marker === "" && level > 0 ? `${"#".repeat(level)} ` : "";
   const head = quote + indent + listMarker(kind, number) + hashes;
   const oldStart = to - content.length;
   return {

@@ -1,5 +1,6 @@
 import { openFence } from "../../../note/text/fences";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
+import { readLineStart } from "../../../note/text/line-start";
 import { openRawBlock } from "../../../note/text/raw-blocks";
 import type { SourceLine } from "../../../note/text/source-lines";
 import { DRAWING_FILE_SUFFIX } from "../../../vault/drawing/records/constants";
@@ -17,15 +18,17 @@ export interface ListLine {
 }
 
 export function readListLine(text: string): ListLine | null {
-  const match = /^([ \t]*)([-*+]|\d{1,9}[.)])(?:[ \t]+|$)(?:\[([ xX])\](?:[ \t]+|$))?/.exec(text);
-  if (!match) return null;
-  const [prefix, blanks = "", marker = "", box] = match;
+  const { quote, indent, marker, box, itemTo } = readLineStart(text);
+  if (quote !== "" || marker === "") return null;
+  // Other programs have further signs for boxes. Here they are part of the text.
+  const isBox = box !== null && /[ xX]/.test(box.sign);
+  const textFrom = box && !isBox ? box.at : itemTo;
   return {
-    indent: blanks.length,
+    indent: indent.length,
     marker,
-    checked: box === undefined ? null : box !== " ",
-    text: text.slice(prefix.length),
-    textFrom: prefix.length,
+    checked: isBox ? box.sign !== " " : null,
+    text: text.slice(textFrom),
+    textFrom,
   };
 }
 

@@ -1,10 +1,7 @@
 import type { EditorView } from "@codemirror/view";
+import { readLineStart } from "../../../note/text/line-start";
 import type { SlashCommandValue } from "../../kit/contracts/slash-commands";
 import type { TextRange } from "../../kit/contracts/view-modes";
-
-/** What stands before a line's words: blanks and quote signs, then the markers of an item and a heading. */
-const LINE_START =
-  /^([ \t]*(?:>[ \t]?)*[ \t]*)(?:(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[^\]]\](?:[ \t]+|$))?)?(?:#{1,6}(?:[ \t]+|$))?/;
 
 /** Gives the caret's line a format in place of the one that it has. `removed` is what was typed to ask for it. */
 export function setBlockFormat(view: EditorView, format: SlashCommandValue, removed?: TextRange): void {
@@ -14,10 +11,11 @@ export function setBlockFormat(view: EditorView, format: SlashCommandValue, remo
   const line = state.doc.lineAt(head);
   const gap = removed ?? { from: head, to: head };
   const text = state.sliceDoc(line.from, gap.from) + state.sliceDoc(gap.to, line.to);
-  const [start, indent = ""] = LINE_START.exec(text)!;
-  const content = text.slice(start.length);
+  const { quote, indent: blanks, textFrom } = readLineStart(text);
+  const indent = quote + blanks;
+  const content = text.slice(textFrom);
   const [before, after] = surroundings(format, indent, line.number > 1 ? state.doc.line(line.number - 1).text : "");
-  const caret = Math.max(0, gap.from - line.from - start.length);
+  const caret = Math.max(0, gap.from - line.from - textFrom);
   view.dispatch({
     changes: { from: line.from, to: line.to, insert: state.toText(before + content + after) },
     selection: { anchor: line.from + before.length + caret },
