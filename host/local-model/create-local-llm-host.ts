@@ -4,6 +4,7 @@ import type { FileLogger } from "../file-logger";
 import type { DeviceSupport } from "./device-support";
 import { forkEngine } from "./fork-engine";
 import type { InstalledModelFiles } from "./installed-files";
+import { isEngineInstalled } from "./local-llm-backend";
 import { LocalLlmHost } from "./local-llm-host";
 import { createHostModelFs } from "./local-model-fs";
 
@@ -23,7 +24,10 @@ export function createLocalLlmHost({ support, manager, userData, logger }: Local
     getDevice,
     fork: () => forkEngine(path.join(import.meta.dirname, "local-llm-child.mjs")),
     getFreeStorageBytes: () => createHostModelFs().freeBytes(userData),
-    supported: () => (canRun ? { supported: true } : { supported: false, reason: "unsupported-platform" }),
+    supported: () => {
+      if (!canRun) return { supported: false, reason: "unsupported-platform" };
+      return isEngineInstalled() ? { supported: true } : { supported: false, reason: "engine-missing" };
+    },
     log: (event) => logger.info(event),
   });
   manager.subscribe((event) => {

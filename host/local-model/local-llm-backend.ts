@@ -23,6 +23,15 @@ import {
 export const ENGINE_NAME = "llama.cpp";
 export const ENGINE_VERSION = `node-llama-cpp ${optionalDependencies["node-llama-cpp"]}`;
 
+/** The engine's package is optional: there are systems that it can't be installed on. */
+export function isEngineInstalled(): boolean {
+  try {
+    return import.meta.resolve("node-llama-cpp") !== "";
+  } catch {
+    return false;
+  }
+}
+
 interface Engine {
   readonly llama: Llama;
   readonly library: typeof import("node-llama-cpp");
