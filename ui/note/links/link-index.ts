@@ -25,7 +25,14 @@ import type {
   StoredLinks,
   StoredNoteLinks,
 } from "./records";
-import { readNoteLinks, storeOutgoingLink, storeReferences, storeWikilinks } from "./stored-links";
+import {
+  type ReadLinks,
+  readNoteLinks,
+  referencesOf,
+  storeOutgoingLink,
+  storeReferences,
+  storeWikilinks,
+} from "./stored-links";
 import { findWikilinks, readTitleFirst, signedTitles } from "./wikilinks";
 
 export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
@@ -214,9 +221,11 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private *readStored(noteId: string): Generator<void, void, void> {
     const stored = this.stored.get(noteId);
     if (!stored) return;
-    const { wikilinks, markdownLinks, references } = yield* readNoteLinks(stored, this.addresses);
+    const read = yield* this.readUnlessDamaged(noteId, stored);
     if (this.stored.get(noteId) !== stored) return;
     this.stored.delete(noteId);
+    if (!read) return;
+    const { wikilinks, markdownLinks, references } = read;
     if (references) this.fileReferences.set(noteId, references);
     const links = joined(wikilinks, this.propertyLinksOf(noteId), markdownLinks);
     this.replaceLinks(noteId, links);
@@ -227,6 +236,15 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       const part = links.slice(from, from + LINKS_AT_ONCE).filter(({ targetId }) => targetId === null);
       for (const link of part) this.resolveLink(noteId, link);
       this.enterUses(noteId, part, this.changedByStored);
+    }
+  }
+
+  private *readUnlessDamaged(noteId: string, stored: StoredNoteLinks): Generator<void, ReadLinks | null, void> {
+    try {
+      return yield* readNoteLinks(stored, this.addresses);
+    } catch {
+      this.ports.readAgain?.(noteId);
+      return null;
     }
   }
 
@@ -255,7 +273,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   *compactFileReferenceSpecs(): Generator<[string, unknown], void, void> {
-    for (const [noteId, { references }] of this.stored) yield [noteId, references];
+    for (const [noteId, stored] of this.stored) yield [noteId, referencesOf(stored)];
     for (const [noteId, references] of this.fileReferences) yield [noteId, storeReferences(references)];
   }
 

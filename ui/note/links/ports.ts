@@ -30,6 +30,8 @@ export interface LinkIndexPorts<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   getNoteMeta(noteId: string): Meta | null;
   /** Without it, only notes are known. */
   getFile?(key: string): LinkedNoteMeta | null;
+  /** What was stored of a file's links is damaged: only the file itself can tell them. */
+  readAgain?(key: string): void;
 }
 
 /**

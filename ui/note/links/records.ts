@@ -145,6 +145,7 @@ export interface BacklinkRecord<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
  * None of it is checked yet.
  */
 export interface StoredNoteLinks {
+  /** Or their JSON text. */
   readonly references?: unknown;
   readonly links?: unknown;
 }

@@ -53,7 +53,7 @@ export interface ReadLinks {
 
 /** Takes the stored links of a note apart, some at each step. A note without links of its own has those of its references. */
 export function* readNoteLinks(stored: StoredNoteLinks, addresses: LinkAddresses): Generator<void, ReadLinks, void> {
-  const references = parseFileReferenceSpecs(stored.references);
+  const references = parseFileReferenceSpecs(referencesOf(stored));
   const links: IndexedLink[] = [];
   if (Array.isArray(stored.links)) {
     for (const [at, link] of (stored.links as unknown[]).entries()) {
@@ -81,6 +81,11 @@ export function storeOutgoingLink(link: OutgoingLink): StoredLink {
   const { raw, hasWikilink, hasTransclusion, occurrenceCount } = link;
   if (hasWikilink === null || hasTransclusion === null) return raw;
   return { raw, hasWikilink, hasTransclusion, occurrenceCount };
+}
+
+/** Throws a SyntaxError where the text is damaged. */
+export function referencesOf({ references }: StoredNoteLinks): unknown {
+  return typeof references === "string" ? JSON.parse(references) : references;
 }
 
 /** Reads a stored link, or gives null for what isn't one. */

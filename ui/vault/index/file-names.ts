@@ -53,6 +53,14 @@ export class FileNames {
 
   /** A file keeps its place among those of the same title, or links would lead elsewhere after every save. */
   replace(key: string, before: NamedFile | null, after: NamedFile | null): void {
+    if (!before && after) {
+      if (this.lookedUp.size > 0) this.lookedUp.clear();
+      const [title, name] = [after.title, baseNameOf(after.filename)];
+      const titleKey = noteTitleKey(title);
+      this.titles.add(titleKey, key);
+      this.names.add(title === name ? titleKey : noteTitleKey(name), key);
+      return;
+    }
     const move = (buckets: IdBuckets<string>, nameOf: (file: NamedFile) => string) => {
       const [old, current] = [before && nameOf(before), after && nameOf(after)];
       if (old === current && before?.subdir === after?.subdir) return;

@@ -89,6 +89,30 @@ it("asks for a scan when there is no index to use, but not when it only can't be
   expect(index.listNoteMeta()).toHaveLength(1);
 });
 
+it("reads again what a damaged index says of notes and their links", async () => {
+  const before = await openTestIndex({
+    "A.md": noteText("a", "A"),
+    "B\u2028.md": noteText("b", "B", "[[A]]"),
+    "C.md": "[[A]]",
+  });
+  await before.index.saveVaultIndex(before.fs, { throwOnError: true });
+  const text = before.fs.texts()[INDEX]!;
+  /** Starts with another text of the index. */
+  const start = async (stored: string) => {
+    await before.write(INDEX, stored);
+    const { index, fs, reads } = watchTestIndex(before.fs.restart());
+    const answer = await index.loadVaultIndex(fs);
+    reads();
+    await index.catchUpVault(fs);
+    return { answer, read: reads(), linking: [...index.links.getBacklinkSources("a")].sort() };
+  };
+  const linking = ["/C.md", "b"];
+  expect(await start(text)).toMatchObject({ answer: { ok: true }, read: [], linking });
+  const unlinked = text.replaceAll('{"links":["A"]', '{"links":["A"');
+  expect(await start(unlinked)).toMatchObject({ answer: { ok: true }, read: ["B\u2028.md", "C.md"], linking });
+  expect((await start(text.replace('"title":"B"', '"title":B'))).answer).toBeNull();
+});
+
 it("saves once for a burst of changes, again for what changes meanwhile, and once more after a failure", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const { fs, index } = await openTestIndex({ "A.md": noteText("a", "A") });

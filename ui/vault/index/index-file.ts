@@ -6,12 +6,12 @@ import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
 import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
 import type { SourceFingerprintRecord } from "./records";
-import { entriesOf, readInParts, writeSliced } from "./sliced-json";
+import { entriesOf, entryTextsOf, readInParts, writeSliced } from "./sliced-json";
 import type { IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 
 /** Raised whenever records from before would be wrong now; the vault is then read anew. */
-export const INDEX_VERSION = 6;
+export const INDEX_VERSION = 7;
 const MAX_REVISION_LENGTH = 128;
 
 /** The index as its file keeps it. Records never change in place, so the text may be written part by part. */
@@ -47,12 +47,20 @@ export async function loadVaultIndex(
     return null;
   }
   let isRepaired = false;
-  await inSlices(
-    enterRecords(store, stored, () => {
-      isRepaired = true;
-    }),
-  );
-  await inSlices(keepLinks(links, stored));
+  try {
+    await inSlices(
+      enterRecords(store, stored, () => {
+        isRepaired = true;
+      }),
+    );
+    await inSlices(keepLinks(links, stored));
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    console.warn("The index of the vault is damaged, will reindex");
+    store.clear();
+    links.clearLinkIndex();
+    return null;
+  }
   store.dirty = isRepaired;
   store.revision += 1;
   const { lastCleanShutdown } = stored;
@@ -67,7 +75,7 @@ function* enterRecords(
 ): Generator<void, void, void> {
   for (const [id, value] of entriesOf(stored["notes"]) ?? []) {
     const read = readStoredNote(id, value);
-    if (read) store.upsertNoteMeta(read.meta);
+    if (read) store.takeNoteMeta(read.meta);
     if (!read || read.repaired) repaired();
     yield;
   }
@@ -104,7 +112,7 @@ function* enterRecords(
 /** Nobody waits for the links to be read: most of the time of a start would go there. */
 function* keepLinks(links: IndexInternals["links"], stored: Readonly<Record<string, unknown>>): Generator<void> {
   const own = new Map(entriesOf(stored["links"]));
-  for (const [noteId, references] of entriesOf(stored["fileReferenceSpecifications"]) ?? []) {
+  for (const [noteId, references] of entryTextsOf(stored["fileReferenceSpecifications"]) ?? []) {
     links.keepStoredLinks(noteId, { references, links: own.get(noteId) });
     own.delete(noteId);
     yield;

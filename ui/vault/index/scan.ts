@@ -165,7 +165,7 @@ function enterNote({ store, links }: IndexInternals, path: string, summary: Note
   const { note } = record;
   const held = store.getNoteMeta(note.id);
   if (!held) {
-    store.upsertNoteMeta(note);
+    store.takeNoteMeta(note);
     links.keepStoredLinks(note.id, summary.links);
     return true;
   }

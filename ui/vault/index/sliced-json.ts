@@ -1,7 +1,9 @@
 import { isPlainObject } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 
-const ENTRIES_PER_LINE = 200;
+const ENTRIES_AT_ONCE = 200;
+/** So much of a document is read at once, to the end of its last line. */
+const BLOCK_BYTES = 64 * 1024;
 const LINE_FEED = 10;
 
 /** A member of the document; large maps and lists are written and read part by part. Entries without a value are left out. */
@@ -30,17 +32,19 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
     const isMap = "entries" in member;
     put(start + (isMap ? "{" : "["));
     const texts = isMap ? entryTexts(member.entries) : itemTexts(member.items);
-    let line: string[] = [];
+    // With each entry on a line of its own, `readInParts` can tell its key from its value.
+    const separator = isMap ? ",\n" : ",";
+    let entries: string[] = [];
     for (const text of texts) {
       if (slices.due()) await slices.rest();
       if (text === null) continue;
-      if (line.length === ENTRIES_PER_LINE) {
-        put(`${line.join(",")},`);
-        line = [];
+      if (entries.length === ENTRIES_AT_ONCE) {
+        put(`${entries.join(separator)},`);
+        entries = [];
       }
-      line.push(text);
+      entries.push(text);
     }
-    if (line.length > 0) put(line.join(","));
+    if (entries.length > 0) put(entries.join(separator));
     put((isMap ? "}" : "]") + end);
   }
   return concat(lines, slices);
@@ -63,8 +67,8 @@ export async function readSliced(bytes: Uint8Array): Promise<Record<string, unkn
   for (const [name, member] of Object.entries(document)) {
     if (!(member instanceof MapParts)) continue;
     const map: Record<string, unknown> = Object.create(null);
-    for (const part of member.parts) {
-      Object.assign(map, part);
+    for (const [key, value] of member) {
+      map[key] = value;
       if (slices.due()) await slices.rest();
     }
     document[name] = map;
@@ -90,47 +94,97 @@ export function entriesOf(member: unknown): Iterable<readonly [key: string, valu
   return isPlainObject(member) ? Object.entries(member) : null;
 }
 
+/**
+ * The same with each value as its JSON text, for whoever may never need most of them. Where the document wasn't written
+ * by `writeSliced`, they are values.
+ */
+export function entryTextsOf(member: unknown): Iterable<readonly [key: string, value: unknown]> | null {
+  return member instanceof MapParts ? member.texts() : entriesOf(member);
+}
+
+/** Not the `m` flag, for which a line may also end within a text. */
+const ENTRY_KEY = /(?<=^|\n)("(?:[^"\\]|\\.)*"):/g;
+
+/** The entries of a map, read from their lines when somebody goes through them. */
 class MapParts {
-  readonly parts: Readonly<Record<string, unknown>>[] = [];
+  private readonly parts: string[] = [];
+
+  /** Takes whole lines, without what parts the last one from the next. */
+  add(lines: string): void {
+    this.parts.push(lines);
+  }
 
   *[Symbol.iterator](): Generator<[string, unknown], void, void> {
-    for (const part of this.parts) for (const key of Object.keys(part)) yield [key, part[key]];
+    for (const lines of this.parts) {
+      // Keys and values in turn: an object of so many members takes much longer to parse, and more memory.
+      const part = JSON.parse(`[${lines.replace(ENTRY_KEY, "$1,")}]`) as unknown[];
+      for (let at = 0; at < part.length; at += 2) yield [part[at] as string, part[at + 1]];
+    }
+  }
+
+  *texts(): Generator<[string, string], void, void> {
+    for (const lines of this.parts) {
+      for (const line of lines.split("\n")) {
+        const [start = "", key = ""] = /^("(?:[^"\\]|\\.)*"):/.exec(line) ?? [];
+        if (start !== "")
+          yield [JSON.parse(key) as string, line.slice(start.length, line.endsWith(",") ? -1 : undefined)];
+      }
+    }
   }
 }
 
 async function readLines(bytes: Uint8Array): Promise<Record<string, unknown>> {
   const slices = new Slices();
-  const decoder = new TextDecoder("utf-8", { fatal: true });
   const document: Record<string, unknown> = Object.create(null);
   let open: MapParts | unknown[] | null = null;
   let ended = false;
-  for (let start = 0; start < bytes.length; ) {
-    const feed = bytes.indexOf(LINE_FEED, start);
-    const line = decoder.decode(bytes.subarray(start, feed < 0 ? bytes.length : feed));
-    start = feed < 0 ? bytes.length : feed + 1;
-    if (ended) throw new SyntaxError("Something follows the document.");
-    if (open && /^[}\]][,}]$/.test(line)) {
-      open = null;
-      ended = line.endsWith("}") && line.length === 2;
-    } else if (open) {
-      const part = line.endsWith(",") ? line.slice(0, -1) : line;
-      if (Array.isArray(open)) for (const item of JSON.parse(`[${part}]`)) open.push(item);
-      else open.parts.push(JSON.parse(`{${part}}`));
-    } else {
-      const text = line.startsWith("{") ? line.slice(1) : line;
-      const table = /^("[^"\\]*"):([{[])$/.exec(text);
+  for (const text of blocksOf(bytes)) {
+    for (let at = 0; at < text.length; ) {
+      if (ended) throw new SyntaxError("Something follows the document.");
+      if (open) {
+        const close = Array.isArray(open) ? "]" : "}";
+        const end = text[at] === close ? at : text.indexOf(`\n${close}`, at) + 1 || text.length;
+        const part = withoutSeparator(text.slice(at, end));
+        if (Array.isArray(open)) for (const item of JSON.parse(`[${part}]`)) open.push(item);
+        else if (part !== "") open.add(part);
+        at = end;
+        if (end === text.length) break;
+        open = null;
+      }
+      const feed = text.indexOf("\n", at);
+      const line = text.slice(at, feed < 0 ? text.length : feed);
+      at += line.length + 1;
+      const isClosing = /^[}\]][,}]$/.test(line);
+      const member = line.startsWith("{") ? line.slice(1) : line;
+      const table = /^("[^"\\]*"):([{[])$/.exec(member);
       if (table) {
         open = table[2] === "{" ? new MapParts() : [];
         document[JSON.parse(table[1]!) as string] = open;
-      } else {
-        ended = text.endsWith("}") && !text.endsWith(",");
-        Object.assign(document, JSON.parse(`{${text.replace(/[,}]$/, "")}}`));
+        continue;
       }
+      if (!isClosing) Object.assign(document, JSON.parse(`{${member.replace(/[,}]$/, "")}}`));
+      ended = line.endsWith("}");
     }
     if (slices.due()) await slices.rest();
   }
   if (!ended) throw new SyntaxError("The document ends too early.");
   return document;
+}
+
+function withoutSeparator(lines: string): string {
+  const end = lines.length - (lines.endsWith("\n") ? 1 : 0);
+  return lines.slice(0, end - (lines[end - 1] === "," ? 1 : 0));
+}
+
+/** The text in blocks of whole lines, with the ends of all but the last. */
+function* blocksOf(bytes: Uint8Array): Generator<string, void, void> {
+  const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+  for (let start = 0; start < bytes.length; ) {
+    const feed = bytes.indexOf(LINE_FEED, Math.min(start + BLOCK_BYTES, bytes.length - 1));
+    const end = feed < 0 ? bytes.length : feed + 1;
+    yield decoder.decode(bytes.subarray(start, end));
+    start = end;
+  }
 }
 
 async function concat(parts: readonly Uint8Array[], slices: Slices): Promise<Uint8Array<ArrayBuffer>> {

@@ -90,6 +90,26 @@ export class IndexStore implements StoreOperations {
     this.dropBareFile(path);
   }
 
+  /**
+   * Enters the record of a note that was just read and that nobody else holds. The time of a start goes here, so what is
+   * new skips the comparison with what was there.
+   */
+  takeNoteMeta(meta: NoteMeta): void {
+    const path = notePath(meta);
+    const isNew = !this.notes.has(meta.id) && !this.noteIdsByPath.has(path) && !this.bareFiles.has(path);
+    if (!isNew || this.properties.size > 0) {
+      this.upsertNoteMeta(meta);
+      return;
+    }
+    this.noteIdsByPath.set(path, meta.id);
+    this.names.replace(meta.id, null, meta);
+    this.notes.set(meta.id, meta);
+    if (meta.type === "ink") this.ink.update(meta.id, meta);
+    this.allNotes = null;
+    this.notesByType.delete(meta.type);
+    this.dirty = true;
+  }
+
   patchNoteMeta(noteId: string, changes: Partial<NoteMeta>): void {
     const before = this.notes.get(noteId);
     if (!before) return;
@@ -195,6 +215,15 @@ export class IndexStore implements StoreOperations {
   removeBareFile(subdir: string, filename: string): void {
     const path = canonicalPath(joinPath(subdir, filename));
     if (this.dropBareFile(path) && !this.noteIdsByPath.has(path)) this.fingerprints.delete(path);
+  }
+
+  /** The next look at the disk takes the file for a changed one. */
+  forgetReading(key: string): void {
+    const file = this.bareFileOf(key);
+    const meta = file ?? this.getNoteMeta(key);
+    if (meta) this.setSourceFingerprint(notePath(meta), null);
+    if (file) this.putBareFile({ ...file, lastModified: 0 });
+    else this.patchNoteMeta(key, { lastModified: 0 });
   }
 
   moveBareFile(from: string, to: string): BareFileMeta | null {

@@ -15,13 +15,16 @@ export interface StoredRecord<Meta> {
   readonly repaired: boolean;
 }
 
-/** A note's record from the index file, brought in line with the rules of now. Null for what is no record. */
+/**
+ * A note's record from the index file, brought in line with the rules of now. Null for what is no record. The record
+ * stays the object that was parsed.
+ */
 export function readStoredNote(id: string, stored: unknown): StoredRecord<NoteMeta> | null {
   if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
   const place = placeOf(stored);
   if (!place || !Number.isFinite(stored["lastModified"])) return null;
-  const meta = { ...stored } as unknown as NoteMeta;
-  const amended = [amend(meta, place), amend(meta, { id }), amend(meta, repairedFields(stored))];
+  const meta = stored as unknown as NoteMeta;
+  const amended = [amend(meta, place), amend(meta, { id }), !isPlain(stored) && amend(meta, repairedFields(stored))];
   return { meta, repaired: amend(meta, migrateHabitFields(meta)) || amended.includes(true) };
 }
 
@@ -52,6 +55,27 @@ function placeOf({ subdir, filename }: Record<string, unknown>): { subdir: strin
   if (typeof subdir !== "string" || typeof filename !== "string") return null;
   const path = canonicalPath(notePath({ subdir, filename }));
   return isNotePath(path) ? splitPath(path) : null;
+}
+
+/** Most notes hold nothing for which the rules could have changed. */
+function isPlain({
+  type,
+  custom,
+  start,
+  end,
+  allDay,
+  mealPlanning,
+  calendarManagedBodyValid,
+}: Record<string, unknown>) {
+  return (
+    custom === undefined &&
+    start === undefined &&
+    end === undefined &&
+    allDay === undefined &&
+    mealPlanning === undefined &&
+    calendarManagedBodyValid === undefined &&
+    canonicalNoteType(type) === type
+  );
 }
 
 /**

@@ -64,6 +64,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
       getNoteMeta: (id) => this.getNoteMeta(id),
       getFile: (key) => this.getLinkedFile(key),
       resolveWikilink: resolveWikilink ?? ((_, { target }) => this.lookupFile(target)),
+      readAgain: (key) => this.forgetReading(key),
       resolvePath: (source, link) => resolveLinkPath(this, source, link),
     });
     this.feed = new ChangeFeed(this, () => this.internals.fs);
