@@ -68,7 +68,9 @@ it("makes headings of text and text of headings", async () => {
   expect(selected()).toEqual(["b1", "x", "C"]);
   expect(map.bulkTurnInto("numbered")).toMatchObject({ applied: 3, skipped: 0 });
   expect(text()).toContain("# B\n1. b1\n\n1. x\n- y\n1. C\n");
-  expect(map.bulkTurnInto("code")).toMatchObject({ status: "noop", reason: "not-available" });
+  expect(map.bulkTurnInto("code")).toMatchObject({ applied: 3, skipped: 0 });
+  expect(text()).toContain("# B\n```\nb1\n```\n\n```\nx\n```\n- y\n```\nC\n```\n");
+  expect(selected()).toHaveLength(3);
 });
 
 it("keeps the selection while an anchor is written for the text that it shows", async () => {

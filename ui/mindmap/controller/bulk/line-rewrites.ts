@@ -1,6 +1,7 @@
 import { clamp } from "../../../../shared/clamp";
 import { toggleInlineMarkup } from "../../../editor/kit/commands/inline-text";
 import { stripInlineMarkup } from "../../../editor/kit/formatting/strip-markup";
+import { readLineStart } from "../../../note/text/line-start";
 import type { MindmapBulkOperations } from "../../contracts/controller";
 import type { MindmapCapture, MindmapControllerInternals } from "../../contracts/internals";
 import type { MindmapHeadingRecord } from "../../contracts/source";
@@ -59,6 +60,7 @@ export function bulkLineCommands(map: MindmapControllerInternals): LineCommands 
           rewriteLines(map, steps, nodes, (line) => {
             if (line.heading) return { reason: "not-text" };
             if (!line.words) return { reason: "multiline-block" };
+            if (kind === "code") return asCode(line.text, line.words);
             const prefix = kindPrefix(line.text.slice(0, line.words.from), kind, line.above());
             return prefix === null ? { reason: "not-available" } : prefix + line.text.slice(line.words.from);
           }),
@@ -127,18 +129,26 @@ function rewriteLines(
   }
   const lines = capture.text.split("\n");
   const places = linesOfNodes(map, capture, selected).map(({ line }) => line);
+  const added = new Map<number, number>();
   let changed = 0;
   for (const one of linesOfNodes(map, capture, nodes, lines)) {
     const rewritten = rewrite(one);
     if (typeof rewritten !== "string") skip(rewritten.reason);
     else if (rewritten !== one.text) {
-      lines[one.line] = rewritten + (lines[one.line]!.endsWith("\r") ? "\r" : "");
+      const end = lines[one.line]!.endsWith("\r") ? "\r" : "";
+      added.set(one.line, rewritten.split("\n").length - 1);
+      lines[one.line] = rewritten.replaceAll("\n", `${end}\n`) + end;
       changed += 1;
     }
   }
   if (changed === 0) return;
   write(lines.join("\n"), capture.revision, undefined, changed);
-  selectLines(map, places);
+  const addedAbove = (place: number) =>
+    [...added].reduce((sum, [line, count]) => (line < place ? sum + count : sum), 0);
+  selectLines(
+    map,
+    places.map((place) => place + addedAbove(place)),
+  );
 }
 
 function linesOfNodes(
@@ -162,6 +172,14 @@ function linesOfNodes(
     return [{ node, line, text, heading, words, capture, above: () => lines[line - 1] ?? "" }];
   });
   return found.sort((a, b) => a.line - b.line);
+}
+
+/** Puts fences around the words. An anchor behind them would be code too, and the links to it would lead nowhere. */
+function asCode(text: string, words: Columns): ReturnType<Rewrite> {
+  if (text.slice(words.to).trim() !== "") return { reason: "not-available" };
+  const { quote, indent } = readLineStart(text);
+  const before = quote + indent;
+  return [`${before}\`\`\``, before + text.slice(words.from, words.to), `${before}\`\`\``].join("\n");
 }
 
 const withLevel = ({ heading, text, words, node }: NodeLine, level: number): ReturnType<Rewrite> => {
