@@ -33,6 +33,8 @@ it.each<[string, string, BlockMoveIntent, string, string]>([
   ["1. a\n2. b\n3. c", "3. c", "before", "1. a", "1. c\n2. a\n3. b"],
   ["1) a\n2) b\n\nend", "1) a", "after", "end", "1) b\n\nend\n1) a"],
   ["- a\n    - b\n- c\n- d", "- a", "child", "- c", "- c\n    - a\n        - b\n- d"],
+  ["- a\n  - b\n- c", "- c", "child", "- a", "- a\n  - c\n  - b"],
+  ["- a\n  - b\n- c", "- c", "child", "  - b", "- a\n  - b\n    - c"],
   ["- a\n    - b\n- c", "    - b", "after", "- c", "- a\n- c\n- b"],
   ["# A\nx\n\n# B\ny", "# B", "before", "# A", "# B\ny\n# A\nx\n"],
   ["a\n\nb", "b", "before", "a", "b\na\n"],

@@ -1,4 +1,4 @@
-import type { ChangeSet, EditorState } from "@codemirror/state";
+import type { ChangeSet, EditorState, Line, Text } from "@codemirror/state";
 import type { TextRange } from "../contracts/view-modes";
 import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { blockRangeAtLine, firstTextOffset } from "./block-ranges";
@@ -75,7 +75,8 @@ export function planBlockMove(request: BlockMoveRequest): BlockMovePlan {
     child: { insertPos: Math.min(line.to + 1, doc.length), indicatorLineFrom: line.from },
     after: { insertPos: Math.min(target.to + 1, doc.length), indicatorLineFrom: target.lastLineFrom },
   };
-  const plan = { ...unchanged, ...places[intent], transformedText: transformMovedText(text, intent, line.text) };
+  const step = intent === "child" ? childStep(doc, line) : undefined;
+  const plan = { ...unchanged, ...places[intent], transformedText: transformMovedText(text, intent, line.text, step) };
   return { ...plan, changed: !sameDocument || applySameDocumentMove(sourceState, plan).changed };
 }
 
@@ -136,13 +137,37 @@ export function canTakeChildBlock(movedText: string, targetLineText: string): bo
   return parseListLine(targetLineText) !== null && parseListLine(first) !== null;
 }
 
+/**
+ * How much deeper the items below an item stand: as those that it has, or as it stands below its own. Between lists of
+ * two blanks, an item with four would hold those that follow it.
+ */
+function childStep(doc: Text, item: Line): number {
+  const own = indentWidth(item.text);
+  for (let number = item.number + 1; number <= doc.lines; number += 1) {
+    const { text } = doc.line(number);
+    if (text.trim() === "") continue;
+    if (parseListLine(text) && indentWidth(text) > own) return indentWidth(text) - own;
+    break;
+  }
+  for (let number = item.number - 1; number >= 1 && own > 0; number -= 1) {
+    const { text } = doc.line(number);
+    if (text.trim() !== "" && indentWidth(text) < own) return own - indentWidth(text);
+  }
+  return LIST_LEVEL_WIDTH;
+}
+
 /** The moved text as it reads in its new place: items take the indentation of those that they join. */
-export function transformMovedText(movedText: string, intent: BlockMoveIntent, targetLineText: string): string {
+export function transformMovedText(
+  movedText: string,
+  intent: BlockMoveIntent,
+  targetLineText: string,
+  step = LIST_LEVEL_WIDTH,
+): string {
   const lines = movedText.split("\n");
   const first = lines[0] ?? "";
   if (!parseListLine(first)) return movedText;
   const target = parseListLine(targetLineText);
-  const wanted = (target?.indentLen ?? 0) + (intent === "child" ? LIST_LEVEL_WIDTH : 0);
+  const wanted = (target?.indentLen ?? 0) + (intent === "child" ? step : 0);
   const delta = wanted - indentWidth(first);
   return delta === 0 ? movedText : lines.map((line) => shiftIndentation(line, delta)).join("\n");
 }
