@@ -12,12 +12,12 @@ export function mountInkCard(
   { editable = false, onRows, onWriting }: InkCardPreviewOptions,
 ): InkCardPreview {
   let page: InkPage | null = null;
+  let isWriting = false;
   let zoom = 1;
   let rows = FIRST_ROWS;
   const fillCard = () => {
     if (host.clientWidth === 0) return;
-    const controls = surface.element.querySelector<HTMLElement>(".ink-surface-controls")?.offsetHeight ?? 0;
-    const height = host.clientHeight - controls;
+    const height = host.clientHeight - surface.element.querySelector<HTMLElement>(".ink-input")!.offsetTop;
     surface.setEditHeight(height);
     if (!page) return;
     rows = Math.max(1, Math.ceil(height / (page.lineHeight * pageScale(page, zoom))));
@@ -30,13 +30,18 @@ export function mountInkCard(
     openLinksOnTap: false,
     onState({ mode, sheet, rowCount }) {
       if (rowCount !== null) onRows?.(rowCount);
-      onWriting?.(mode !== "preview");
-      if (!sheet || sheet.page === page) return;
-      page = sheet.page;
+      const hasTools = mode !== "preview";
+      if (hasTools === isWriting && (!sheet || sheet.page === page)) return;
+      isWriting = hasTools;
+      onWriting?.(isWriting);
+      page = sheet?.page ?? page;
       // The first report comes before the surface is there.
       queueMicrotask(fillCard);
     },
   });
+  surface.element.classList.add("ink-surface--embedded");
+  // Two quick dots of a pen are no wish to open the note.
+  surface.element.addEventListener("dblclick", (event) => isWriting && event.stopPropagation());
   const sizes = new ResizeObserver(fillCard);
   sizes.observe(host);
   return {

@@ -84,6 +84,7 @@ export function mountInkEmbed(container: HTMLElement, options: InkEmbedOptions):
   sizes.observe(element);
   try {
     surface = mountInkNoteSurface(body, noteId, { rows, editable, hoverToEdit: editable, editHeight: EDIT_HEIGHT });
+    surface.element.classList.add("ink-surface--embedded");
   } catch (error) {
     element.classList.add("ink-embed-unavailable");
     body.textContent = "Ink preview unavailable";

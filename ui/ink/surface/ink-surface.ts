@@ -10,6 +10,7 @@ import { measureInkStrokes } from "../records/ink-document";
 import type { InkSheet } from "../records/types";
 import { NOTICE_MS } from "./constants";
 import { SurfaceControls } from "./controls";
+import { EarlyWriting } from "./early-writing";
 import { EditTools } from "./edit-tools";
 import { isSuspended, messageFor, statusLine } from "./status-line";
 import { SurfaceLinks } from "./surface-links";
@@ -50,6 +51,9 @@ class Surface implements InkSurface {
   private entering: { readonly done: Promise<boolean>; readonly abort: AbortController } | null = null;
   private leaving: Promise<boolean> | null = null;
   private isTakenUp = false;
+  /** The page could not be opened for writing when a pen last came near. */
+  private hasFailed = false;
+  private early: EarlyWriting | null = null;
   /** The page's ink was damaged or gone when it was last asked for. */
   private isLost = false;
 
@@ -117,8 +121,9 @@ class Surface implements InkSurface {
     // Just outside counts as shown: what is scrolled to has its ink already.
     this.sight = new IntersectionObserver(([entry]) => this.setShown(entry!.isIntersecting), { rootMargin: "200px" });
     this.sight.observe(this.element);
-    this.view.input.addEventListener("pointerenter", (event) => this.meetPen(event));
-    this.view.input.addEventListener("pointerdown", (event) => this.meetPen(event));
+    for (const type of ["pointerenter", "pointermove", "pointerdown"] as const) {
+      this.view.input.addEventListener(type, (event) => this.meetPen(event));
+    }
     this.refresh();
   }
 
@@ -127,6 +132,7 @@ class Surface implements InkSurface {
     this.isDestroyed = true;
     this.stopReading?.();
     this.entering?.abort.abort();
+    this.early?.drop();
     clearTimeout(this.noticeTimer);
     this.links.destroy();
     this.tools.destroy();
@@ -167,7 +173,11 @@ class Surface implements InkSurface {
   /** Begins editing. False when it can't. */
   private enter(): Promise<boolean> {
     if (this.entering) return this.entering.done;
-    if (this.isDestroyed || !this.options.editable || this.editing || this.leaving) return Promise.resolve(false);
+    if (this.isDestroyed || !this.options.editable || this.editing || this.leaving) {
+      this.early?.drop();
+      this.early = null;
+      return Promise.resolve(false);
+    }
     this.releasePreview();
     this.unsaved = null;
     this.mode = "loading";
@@ -186,7 +196,10 @@ class Surface implements InkSurface {
     try {
       session = await this.options.acquireSession({ signal });
     } catch (error) {
+      this.early?.drop();
+      this.early = null;
       if (this.isDestroyed) return false;
+      this.hasFailed = true;
       this.mode = "preview";
       this.message = messageFor("unavailable");
       this.showPreview();
@@ -205,6 +218,9 @@ class Surface implements InkSurface {
     this.view.reset();
     this.tools.begin();
     this.refresh();
+    this.hasFailed = false;
+    this.early?.open();
+    this.early = null;
     void inSlices(measureInkStrokes(session.state().sheet));
     return true;
   }
@@ -408,9 +424,14 @@ class Surface implements InkSurface {
 
   /** A pen over the page is about to write: the first stroke must find a session. */
   private meetPen(event: PointerEvent): void {
-    const { hoverToEdit } = this.options;
-    if (!hoverToEdit || event.pointerType !== "pen" || this.mode !== "preview") return;
-    void this.enter();
+    if (event.pointerType !== "pen" || !event.isTrusted) return;
+    const isAsked = event.type !== "pointermove" || !this.hasFailed;
+    const begins = this.options.hoverToEdit === true && this.mode === "preview" && isAsked;
+    // Not every pen is seen before it touches the page.
+    if (event.type === "pointerdown" && (begins || this.mode === "loading")) {
+      this.early ??= new EarlyWriting(this.view.input, event);
+    }
+    if (begins) void this.enter();
   }
 
   private toggleReading(): void {
