@@ -21,6 +21,8 @@ const UNKNOWN = 2;
 const CONTROL = 3;
 const BYTE = 6;
 
+const QUOTATION_MARK = "<0x22>";
+
 const vocabulary: readonly (readonly [text: string, kind: number])[] = [
   ["<unk>", UNKNOWN],
   ["<s>", CONTROL],
@@ -46,9 +48,11 @@ export function writeTestModel(file: string, { architecture = "llama" } = {}): v
   const matrix = (columns: number, rows: number) => ({ shape: [columns, rows], data: weights(columns * rows) });
   const norm = { shape: [EMBEDDING], data: ones(EMBEDDING) };
   const output = matrix(EMBEDDING, vocabulary.length);
-  // Whatever isn't a word has no weight, so that it never wins by itself.
   for (const [at, [text, kind]] of vocabulary.entries()) {
-    if (kind !== NORMAL || text === "▁") output.data.fill(0, at * EMBEDDING, (at + 1) * EMBEDDING);
+    const row = output.data.subarray(at * EMBEDDING, (at + 1) * EMBEDDING);
+    // A text in JSON must end now and then. Whatever else isn't a word has no weight, so that it never wins by itself.
+    if (text === QUOTATION_MARK) row.set(row.map((weight) => weight * 1.5));
+    else if (kind !== NORMAL || text === "▁") row.fill(0);
   }
   const layers = Array.from({ length: LAYERS }, (_, layer) => ({
     [`blk.${layer}.attn_norm.weight`]: norm,
