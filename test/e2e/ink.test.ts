@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -88,4 +90,24 @@ it("keeps what was written when the tab is closed at once, and renames both file
 
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.locator(".ink-embed .ink-renderer canvas").first().waitFor();
+});
+
+it("takes the first strokes of a pen on a card, and leaves the card where it is", async () => {
+  const application = await Application.start({
+    files: { "Plan.md": "Buy a boat\n", "Board.md": "---\nid: board\ntitle: Board\ntype: canvas\n---\n" },
+  });
+  await createInkNote(application);
+  const { id } = JSON.parse((await application.read("Untitled Ink.ink.json"))!);
+  const props = { target: { kind: "meta", id }, displayMode: "preview" };
+  const card = { id: "card", type: "item-card", x: 40, y: 40, width: 420, height: 320, props };
+  await writeFile(
+    path.join(application.vault, "Board.canvas.json"),
+    JSON.stringify({ version: 1, nodes: [card], edges: [] }),
+  );
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Board" }).click();
+  await page.locator(".quimbel-item-card-ink .ink-renderer canvas").first().waitFor();
+  await writeWithPen(page, LINE);
+  await expect.poll(() => strokesOf(application, "Untitled Ink.ink.json")).toHaveLength(1);
+  expect(JSON.parse((await application.read("Board.canvas.json"))!).nodes[0]).toMatchObject({ x: 40, y: 40 });
 });
