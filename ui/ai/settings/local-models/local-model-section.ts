@@ -108,7 +108,7 @@ export class LocalModelSection {
     });
     this.further = createSettingsRow(
       "Free its memory after",
-      "When nobody has asked the model anything for so long. 0 keeps it ready.",
+      "When nobody has used it for so long. 0 keeps it ready.",
       buildElement("span", { class: "settings-control" }, minutes, createUnit("minutes")),
     );
     this.stopListening = [models.subscribe((event) => this.hear(event)), onModelSelectionChange(() => this.render())];
