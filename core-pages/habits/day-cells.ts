@@ -1,3 +1,4 @@
+import { formatCalendarDayLabels } from "../../ui/calendar/views/labels";
 import type { HabitDayCell, HabitDayState, HabitViewModel } from "../../ui/routines/habits/view-model";
 import { type DateKey, weekdayTokenOf } from "../../ui/routines/records/date-keys";
 import { WEEKDAY_LABELS } from "../../ui/routines/records/habit-schedule-text";
@@ -20,22 +21,8 @@ export const DAY_STATES: Readonly<Record<HabitDayState, readonly [glyph: string,
 };
 export const LEGEND = Object.keys(DAY_STATES).slice(0, 10) as readonly HabitDayState[];
 
-// Day keys name days, not moments: in another zone they would be the day before.
-const long = new Intl.DateTimeFormat("en", {
-  weekday: "long",
-  day: "numeric",
-  month: "long",
-  year: "numeric",
-  timeZone: "UTC",
-});
-const short = new Intl.DateTimeFormat("en", { day: "numeric", month: "short", timeZone: "UTC" });
-
 export function longDate(date: DateKey): string {
-  return long.format(new Date(`${date}T00:00Z`));
-}
-
-export function shortDate(date: DateKey): string {
-  return short.format(new Date(`${date}T00:00Z`));
+  return formatCalendarDayLabels(date).full;
 }
 
 export function weekdayLetter(date: DateKey): string {

@@ -1,3 +1,4 @@
+import { dayAndMonth } from "../../ui/calendar/views/labels";
 import type { HabitDayCell, HabitViewModel } from "../../ui/routines/habits/view-model";
 import { HABIT_GRID_WEEKS } from "../../ui/routines/records/constants";
 import { WEEKDAY_TOKENS } from "../../ui/routines/records/date-keys";
@@ -5,7 +6,7 @@ import { WEEKDAY_LABELS } from "../../ui/routines/records/habit-schedule-text";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
-import { DAY_STATES, dayButton, LEGEND, longDate, shortDate, weekdayLetter } from "./day-cells";
+import { DAY_STATES, dayButton, LEGEND, longDate, weekdayLetter } from "./day-cells";
 
 /** How far back a habit's card shows. */
 export interface HabitHistory {
@@ -91,7 +92,7 @@ export function createHabitCard(model: HabitViewModel, state: HabitCardState): H
 
 function chip(model: HabitViewModel): HTMLElement {
   const { periodProgress: period, futureStartDate, streak } = model;
-  if (futureStartDate) return chipOf("Starts", shortDate(futureStartDate));
+  if (futureStartDate) return chipOf("Starts", dayAndMonth(futureStartDate));
   if (!period) return chipOf(String(streak.current), "streak", streak.current > 0);
   const element = chipOf(`${period.satisfied}/${period.required}`, period.unknown ? "period unknown" : "this period");
   const bar = buildElement("span", { class: "kit-progress", "aria-hidden": "true" });
@@ -168,7 +169,7 @@ function historyTable(model: HabitViewModel, weeks: number, state: HabitCardStat
         buildElement("span", {
           class: "habit-history-date",
           title: `Week starting ${longDate(cells[0]!.date)}`,
-          text: (weeks - 1 - week) % step === 0 ? shortDate(cells[0]!.date) : "",
+          text: (weeks - 1 - week) % step === 0 ? dayAndMonth(cells[0]!.date) : "",
         }),
         cells.map(day),
       ),

@@ -251,3 +251,20 @@ it("changes a note's tags by a key, and tells what a deletion would break", asyn
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await application.read("Road.md")).toBe(files["Road.md"]);
 });
+
+it("doesn't call back who went to another page while the note was being made", async () => {
+  const { application, page, saved } = await start();
+  await page.keyboard.press("Control+t");
+  await page.getByRole("dialog").getByPlaceholder("Title").fill("Pay rent");
+  await application.whileHostWaits(async () => {
+    await page.keyboard.press("Enter");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await page.locator('[data-nav="help"]').click();
+    await expect.poll(() => page.title()).toBe("Help — Quimbel");
+  });
+  await page.getByText("“Pay rent” was created.").waitFor();
+  await saved("tasks/Pay rent.md").toContain("type: task");
+  expect(await page.title()).toBe("Help — Quimbel");
+  await page.getByRole("button", { name: "Open", exact: true }).click();
+  await expect.poll(() => page.title()).toBe("Pay rent — Quimbel");
+});

@@ -10,6 +10,7 @@ import { keepTyping } from "./kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
 import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
+import { tabGroupsOf } from "./workspace-renderer/records/layout-tree";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 import { openVaultData } from "./workspace-vault";
 
@@ -54,12 +55,18 @@ export async function createNoteFromShell(
     // What can't be held, such as a paste or an input method's word, must not change that note either.
     if (!request.insertLink) leaveText();
     if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
+    const before = shownPages();
     const { id, cursorOffset } = await createRequestedNote(data, templates, request, { firstLine });
     const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
     // Whoever leaves a link goes on writing where they are.
     if (meta && linkPlace?.insert(meta)) {
       hasCaret = true;
       onCreated?.({ id });
+      return;
+    }
+    // Who went on to another page meanwhile isn't called back from it.
+    if (!onCreated && shownPages() !== before) {
+      showToast({ message: `“${request.title}” was created.`, action: { label: "Open", onClick: () => open(id) } });
       return;
     }
     markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
@@ -74,6 +81,12 @@ export async function createNoteFromShell(
     linkPlace?.release();
     handOverWords(hasCaret);
   }
+}
+
+function shownPages(): string {
+  const layout = workspaceState.workspace;
+  const shown = layout ? tabGroupsOf(layout.root).map(({ children, activeIndex }) => children[activeIndex]) : [];
+  return JSON.stringify(shown.map((tab) => tab && [tab.pageId, tab.params]));
 }
 
 function leaveText(): void {

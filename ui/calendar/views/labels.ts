@@ -20,7 +20,8 @@ function formatter(options: Intl.DateTimeFormatOptions): (date: DateKey) => stri
 
 const shortLabel = formatter({ weekday: "short", day: "numeric", month: "short" });
 const fullLabel = formatter({ weekday: "long", day: "numeric", month: "long", year: "numeric" });
-const dayAndMonth = formatter({ day: "numeric", month: "short" });
+/** "6 Jan" */
+export const dayAndMonth = formatter({ day: "numeric", month: "short" });
 const dayMonthYear = formatter({ day: "numeric", month: "short", year: "numeric" });
 const monthAndYear = formatter({ month: "long", year: "numeric" });
 
