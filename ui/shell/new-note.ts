@@ -9,8 +9,8 @@ import { rememberFocus } from "./kit/focus";
 import { keepTyping } from "./kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
-import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
 import { tabGroupsOf } from "./workspace-renderer/records/layout-tree";
+import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 import { openVaultData } from "./workspace-vault";
 
