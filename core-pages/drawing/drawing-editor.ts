@@ -72,6 +72,7 @@ export class DrawingEditor {
       rename: async (title) => {
         try {
           await rename(noteId, title);
+          return this.name;
         } catch (error) {
           showToast({ message: messageOf(error) });
           throw error;

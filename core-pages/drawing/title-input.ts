@@ -7,8 +7,8 @@ const ERROR_CLASS = "drawing-toolbar__title-input--error";
 export interface DrawingTitlePorts {
   /** What stands in the field while somebody types. */
   onPreview(title: string): void;
-  /** Rejects when the drawing can't have this name. */
-  rename(title: string): Promise<void>;
+  /** Gives the name that the drawing has then: the person may give a rename up. Rejects when it can't have this one. */
+  rename(title: string): Promise<string>;
 }
 
 /** The name of a drawing, to be changed in its place. */
@@ -62,8 +62,9 @@ export class DrawingTitleInput {
     this.isRenaming = true;
     element.disabled = true;
     try {
-      await ports.rename(title);
-      this.committed = title;
+      this.committed = await ports.rename(title);
+      element.value = this.committed;
+      if (this.committed !== title) ports.onPreview(this.committed);
     } catch (error) {
       element.value = committed;
       ports.onPreview(committed);

@@ -31,6 +31,23 @@ it("renames at once where few links follow, and counts them", async () => {
   expect(document.body.textContent).toContain('Renamed "Old" to "New" and updated 20 incoming links.');
 });
 
+it("says so when it has to wait for the links of a large vault, and can be given up then", async () => {
+  const { vault, rename } = vaultWith(0);
+  let known = () => {};
+  const waiting = { ...vault, whenLinksKnown: () => new Promise<void>((resolve) => (known = resolve)) };
+  const given = renameNoteWithLinkUpdates(waiting, "Old", "New");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("Looking for links that have to follow…"));
+  await press("Keep the old title");
+  await given;
+  expect(rename).not.toHaveBeenCalled();
+
+  const patient = renameNoteWithLinkUpdates(waiting, "Old", "New");
+  known();
+  await patient;
+  expect(rename).toHaveBeenCalledWith("Old", "New", {});
+  expect(document.querySelector(".rename-progress")).toBeNull();
+});
+
 it("asks before people with access see the new title of a private note", async () => {
   const { vault, rename } = vaultWith(3, { shared: ["x", "y"] });
   const leaving = renameNoteWithLinkUpdates(vault, "Old", "New");

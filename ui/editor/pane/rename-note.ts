@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import type { LinkRewriteProgress } from "../../note/links/ports";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { showToast } from "../../shell/kit/toast";
-import { openRenameProgress } from "./rename-progress";
+import { openRenameProgress, openRenameWait } from "./rename-progress";
 
 export interface RenameVault {
   getMeta(noteId: string): {
@@ -16,6 +16,8 @@ export interface RenameVault {
     title: string,
     options?: { readonly skipSources?: ReadonlySet<string>; readonly progress?: LinkRewriteProgress },
   ): Promise<unknown>;
+  /** Resolves once all links are known. Right after a start, that takes a while in a large vault. */
+  whenLinksKnown?(): Promise<void>;
   countRenameLinkUpdates(noteId: string, title: string): number | Promise<number>;
   /** The shared notes that link to this one. */
   listSharedLinkSources?(noteId: string): readonly string[] | Promise<readonly string[]>;
@@ -23,6 +25,8 @@ export interface RenameVault {
 
 /** Up to this many links are rewritten before anybody could read how far it is. */
 const QUIET_UPDATES = 20;
+/** A shorter wait needs no word. */
+const QUIET_WAIT_MS = 500;
 
 /** Gives a note another title, and lets the links to it follow. */
 export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: string, newTitle: string): Promise<void> {
@@ -32,6 +36,7 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
     await vault.rename(noteId, newTitle);
     return;
   }
+  if (!(await untilLinksKnown(vault, newTitle))) return;
   const skipSources = await chooseSkippedSources(vault, noteId, newTitle, meta.private === true);
   if (!skipSources) return;
   const options = skipSources.size > 0 ? { skipSources } : {};
@@ -72,6 +77,19 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
   }
   progress.close();
   tellRenamed(oldTitle, newTitle, updated);
+}
+
+/** False when the note keeps its title after all. */
+async function untilLinksKnown(vault: RenameVault, newTitle: string): Promise<boolean> {
+  const known = vault.whenLinksKnown?.().then(() => true) ?? true;
+  const patience = new Promise<null>((resolve) => setTimeout(resolve, QUIET_WAIT_MS, null));
+  if (await Promise.race([known, patience])) return true;
+  const wait = openRenameWait(newTitle);
+  try {
+    return await Promise.race([known, wait.stopped.then(() => false)]);
+  } finally {
+    wait.close();
+  }
 }
 
 /** The notes whose links stay as they are; null when the note keeps its title after all. */

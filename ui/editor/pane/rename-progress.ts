@@ -10,6 +10,19 @@ export interface RenameProgress {
   close(): void;
 }
 
+/** Says that a rename waits until all links are known, and lets the person give it up. */
+export function openRenameWait(newTitle: string): { readonly stopped: Promise<void>; close(): void } {
+  const heading = buildElement("p", { class: "rename-progress-title", text: `Renaming to “${newTitle}”` });
+  const text = buildElement("p", { class: "rename-progress-text", role: "status" });
+  text.textContent = "Looking for links that have to follow…";
+  const element = buildElement("div", { class: "rename-progress kit-card" }, heading, text);
+  const stopped = new Promise<void>((resolve) => {
+    element.append(createButton({ label: "Keep the old title", small: true, onClick: () => resolve() }));
+  });
+  document.body.append(element);
+  return { stopped, close: () => element.remove() };
+}
+
 /** Shows how far the links to a renamed note have followed, while the person goes on working. */
 export function openRenameProgress(about: {
   readonly total: number;

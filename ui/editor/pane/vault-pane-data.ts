@@ -72,10 +72,10 @@ export function createNoteRename(vault: VaultDataLayer): (noteId: string, title:
   const ports = {
     getMeta: (id: string) => data.getDerivedReadableMetaById(id),
     rename: data.rename.bind(data),
-    async countRenameLinkUpdates(id: string) {
-      await data.index.readLinks();
-      return data.index.links.listBacklinks(id).reduce((total, { count }) => total + count, 0);
-    },
+    // A failed look is told, and tried again, by whoever else waits for it.
+    whenLinksKnown: () => data.reconcileStartupSources().catch(() => {}),
+    countRenameLinkUpdates: (id: string) =>
+      data.index.links.listBacklinks(id).reduce((total, { count }) => total + count, 0),
   };
   return (noteId, title) => renameNoteWithLinkUpdates(ports, noteId, title);
 }

@@ -86,6 +86,8 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
     }
   };
   checkActive?.();
+  // The host lists the folders meanwhile.
+  const linksRead = index.readLinks();
   for (const root of roots) {
     for await (const walked of walkVaultTree(fs, root, isIgnored)) {
       checkActive?.();
@@ -100,6 +102,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
       }
     }
   }
+  await linksRead;
   checkActive?.();
 
   const isCovered = (path: string) =>
@@ -107,7 +110,12 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
   const unseen: string[] = [];
   for (const path of store.listIndexedPaths()) {
     if (slices.due()) await slices.rest();
-    if (seen.has(path) || !isCovered(path)) continue;
+    if (seen.has(path)) {
+      // What was stored of it turned out to be damaged when its links were read.
+      if (store.indexedModifiedAt(path) === 0) changed.push({ path });
+      continue;
+    }
+    if (!isCovered(path)) continue;
     if (isIndexed(path) && !isIgnored(path) && admits(path)) unseen.push(path);
     // The vault's rules or what is shared have changed: it has no place in the index any more.
     else dropPath(index, path, batch);
@@ -137,6 +145,7 @@ export async function applyScanObservations(
   options: { readonly complete?: boolean; readonly checkActive?: ActiveCheck } = {},
 ): Promise<void> {
   const { complete = true, checkActive } = options;
+  await index.readLinks();
   checkActive?.();
   const { store } = index;
   const isIgnored = store.getIgnorePredicate();
@@ -237,6 +246,7 @@ export async function reindexObservedChanges(
     failed.push(path);
   };
   const observed = [...paths].map((path) => ({ path }));
+  await index.readLinks();
   await reindexObserved(index, fs, observed, batch, { unreadable });
   return failed;
 }

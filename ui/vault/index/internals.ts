@@ -14,6 +14,8 @@ export interface IndexInternals {
   readonly ownWrites: OwnWrites;
   /** The storage that was scanned or loaded last. */
   fs: IVaultFs | null;
+  /** Whoever hears of changes asks for the links to what changed, so many files are only entered after this. */
+  readLinks(): Promise<void>;
   commit(batch: IndexChangeBatch): void;
   scheduleSave(): void;
 }

@@ -74,6 +74,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
       families: this.feed.families,
       ownWrites: this.ownWrites,
       fs: null,
+      readLinks: () => this.readLinks(),
       commit: (batch) => this.commitIndexChanges(batch),
       scheduleSave: () => this.scheduleIndexSave(),
     };
@@ -259,11 +260,10 @@ class VaultIndexService extends IndexStore implements VaultIndex {
 
   /**
    * Looks at many files come one after the other: what an earlier one read may be out of date by the time it is
-   * entered. Whoever hears of what they find asks for the links to it, so all links are known by then. A look at one
-   * file, for which somebody waits, doesn't queue.
+   * entered. A look at one file, for which somebody waits, doesn't queue.
    */
   private inTurn<T>(look: () => Promise<T>): Promise<T> {
-    const result = this.lastLook.then(() => this.readLinks()).then(look);
+    const result = this.lastLook.then(look);
     this.lastLook = result.catch(() => {});
     return result;
   }
