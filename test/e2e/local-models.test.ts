@@ -4,6 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { startStandIn } from "../../dev/ai-provider/server";
+import { writeTestModel } from "../../host/local-model/test-model";
 import { CATALOGUE_MANIFEST } from "../../shared/ai/local/catalogue-manifest";
 import { Application } from "./application";
 
@@ -16,20 +17,22 @@ async function openAiSettings({ page }: Application): Promise<void> {
   await page.getByText("API keys", { exact: true }).first().waitFor();
 }
 
-it("downloads a model across a restart, and deletes it again", async () => {
-  const body = Buffer.alloc(4_000_000, "weights ");
-  const sha256 = createHash("sha256").update(body).digest("hex");
-  const page = { type: "application/octet-stream", body, bytesPerSecond: 2_000_000 };
-  const web = await startStandIn({ pages: { [sources[0]!.url]: page } });
-  onTestFinished(() => web.close());
+/** Opens the application where one model can be had, and has it download it. */
+async function startDownload(makeModel: (file: string) => Promise<void> | void, bytesPerSecond: number) {
   const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-trial-"));
   onTestFinished(() => rm(folder, { recursive: true }));
+  await makeModel(path.join(folder, name));
+  const body = await readFile(path.join(folder, name));
+  const sha256 = createHash("sha256").update(body).digest("hex");
+  const page = { type: "application/octet-stream", body, bytesPerSecond };
+  const web = await startStandIn({ pages: { [sources[0]!.url]: page } });
+  onTestFinished(() => web.close());
   const trial = path.join(folder, "trial.json");
   await writeFile(trial, JSON.stringify({ [id]: { sizeBytes: body.length, sha256 } }));
 
   const app = await Application.start({
     files: { "Garden.md": "Tulips\n" },
-    env: { QUIMBEL_STAND_IN: web.origin, QUIMBEL_TRIAL_MODELS: trial },
+    env: { QUIMBEL_STAND_IN: web.origin, QUIMBEL_TRIAL_MODELS: trial, QUIMBEL_TRIAL_THREADS: "1" },
   });
   await app.page.getByRole("button", { name: "Get started" }).click();
   await app.page.getByRole("button", { name: "Pick a vault folder" }).click();
@@ -37,6 +40,14 @@ it("downloads a model across a restart, and deletes it again", async () => {
   await openAiSettings(app);
   await app.page.getByRole("switch", { name: "Use an on-device model" }).click();
   await app.page.getByRole("button", { name: "Download", exact: true }).click();
+  return { app, web, body };
+}
+
+it("downloads a model across a restart, and deletes it again", async () => {
+  const { app, web, body } = await startDownload(
+    (file) => writeFile(file, Buffer.alloc(4_000_000, "weights ")),
+    2_000_000,
+  );
   await app.page.getByText(/^Downloading [1-9]/).waitFor();
 
   await app.kill();
@@ -55,4 +66,23 @@ it("downloads a model across a restart, and deletes it again", async () => {
   await app.page.getByRole("button", { name: "Delete model" }).click();
   await app.page.getByRole("button", { name: `Download ${label}` }).waitFor();
   expect(await readdir(place)).toEqual([]);
+});
+
+it("answers with a model on the device, and sends nothing anywhere", async () => {
+  const { app, web } = await startDownload(writeTestModel, 10_000_000);
+  const { page } = app;
+  await page.getByRole("button", { name: `Verify ${label}` }).waitFor();
+  const sent = web.requests.length;
+  await page.getByRole("treeitem", { name: "Garden" }).click();
+  await page.locator(".cm-line", { hasText: "Tulips" }).waitFor();
+  await page.keyboard.press("Control+Shift+L");
+  await page.getByRole("combobox", { name: "Model" }).selectOption({ label: `${label} (on-device)` });
+  await page.getByRole("textbox", { name: "Message" }).fill("Is there tea in the garden?");
+  await page.keyboard.press("Enter");
+  // That is all this model ever says.
+  await page
+    .getByRole("log")
+    .getByText(/(\w+ ){20}/)
+    .waitFor();
+  expect(web.requests).toHaveLength(sent);
 });
