@@ -145,7 +145,7 @@ describe("records", () => {
     ["another version", { version: "1" }, "property-audit-invalid", "unsupported"],
     ["a newer version", { version: 2 }, "property-audit-future", "newer Quimbel"],
     ["another note", { noteId: "n2" }, "property-audit-invalid", "stable path"],
-    ["a note id that leaves the folder", { noteId: "../n1" }, "property-audit-invalid", "note ID"],
+    ["an empty note id", { noteId: "" }, "property-audit-invalid", "note ID"],
     ["no property", { properties: {} }, "property-audit-forbidden-metadata", "empty"],
     ["a secret", { properties: { apiToken: {} } }, "property-audit-forbidden-metadata", "secret-like"],
     ["an unknown field", { more: 1 }, "property-audit-invalid", "more"],

@@ -1,4 +1,4 @@
-import { MAX_COMPONENT_BYTES, utf8Length, validateVaultRelativePath } from "../../../../shared/fs/paths";
+import { utf8Length } from "../../../../shared/fs/paths";
 import { canonicalJson } from "../../../../shared/json/canonical-json";
 import { compareText, isPlainObject, type PlainObject } from "../../../../shared/json/values";
 import {
@@ -46,15 +46,12 @@ export function checkPropertyKey(key: unknown, label: string): string {
   return key;
 }
 
-/** The id also names the ledger's file. */
+/** Notes come with ids of many forms. All that counts is that it can be written down and read again. */
 export function checkNoteId(value: unknown, label: string): string {
-  const sound =
-    typeof value === "string" &&
-    !value.includes("/") &&
-    validateVaultRelativePath(value) !== null &&
-    utf8Length(value) <= MAX_COMPONENT_BYTES - ".json".length;
-  return sound ? value : invalid(`${label} is not a note ID that a property history can be named after.`);
+  const sound = typeof value === "string" && value !== "" && value.length <= MAX_NOTE_ID_LENGTH && value.isWellFormed();
+  return sound ? value : invalid(`${label} is not a note ID.`);
 }
+const MAX_NOTE_ID_LENGTH = 4_096;
 
 export function checkTimestamp(value: unknown, label: string): string {
   if (typeof value !== "string" || !TIMESTAMP.test(value)) {

@@ -50,7 +50,7 @@ export interface AuditJournalChange {
 export type PropertyPresence = { readonly present: false } | { readonly present: true; readonly value: unknown };
 
 /** Reads a journal file. Throws a `PropertyAuditError`; the file stays for somebody to look at. */
-export function parseAuditRecoveryJournal(bytes: Uint8Array, expectedNoteId: string): AuditRecoveryJournal {
+export function parseAuditRecoveryJournal(bytes: Uint8Array, expectedNoteId?: string): AuditRecoveryJournal {
   if (bytes.length > PROPERTY_AUDIT_LIMITS.note.maxSerializedBytes) {
     refuse("Stored property audit recovery data is too large to read safely.");
   }

@@ -1,4 +1,5 @@
 import { deepFreeze } from "../../../note/properties/plain-data";
+import { noteJsonName } from "../../history/records/version-name";
 
 const KiB = 1024;
 const MiB = 1024 * KiB;
@@ -43,9 +44,9 @@ export const PROPERTY_AUDIT_FOLDER = ".quimbel/property-audit";
 export const PROPERTY_AUDIT_JOURNAL_FOLDER = ".quimbel/state/property-audit";
 
 export function propertyAuditPath(noteId: string): string {
-  return `${PROPERTY_AUDIT_FOLDER}/${noteId}.json`;
+  return `${PROPERTY_AUDIT_FOLDER}/${noteJsonName(noteId)}`;
 }
 
 export function propertyAuditJournalPath(noteId: string): string {
-  return `${PROPERTY_AUDIT_JOURNAL_FOLDER}/${noteId}.json`;
+  return `${PROPERTY_AUDIT_JOURNAL_FOLDER}/${noteJsonName(noteId)}`;
 }

@@ -84,7 +84,7 @@ export function propertyAuditRevision(record: PropertyAuditRecord): string {
 }
 
 /** Reads a ledger file. What it refuses must be left as it is on disk. */
-export function parsePropertyAuditRecordBytes(bytes: Uint8Array, expectedNoteId: string): PropertyAuditRecord {
+export function parsePropertyAuditRecordBytes(bytes: Uint8Array, expectedNoteId?: string): PropertyAuditRecord {
   if (bytes.length > note.maxSerializedBytes) {
     overRecordLimit(
       "The stored note audit record is too large to read safely.",

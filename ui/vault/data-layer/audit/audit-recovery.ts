@@ -44,12 +44,12 @@ export class AuditRecovery {
     if (!data.workspace.isPersonal) throw personalOnlyError();
     const journals: AuditRecoveryJournal[] = [];
     let failure: unknown = null;
-    for await (const noteId of listJsonFiles(data, PROPERTY_AUDIT_JOURNAL_FOLDER)) {
+    for await (const path of listJsonFiles(data, PROPERTY_AUDIT_JOURNAL_FOLDER)) {
       if (journals.length === MAX_JOURNALS) {
         throw invalidJournal("Too many unfinished audited mutations require recovery.");
       }
       try {
-        const journal = await this.read(noteId);
+        const journal = await this.readFile(path);
         if (!journal) throw new Error("Property audit journal disappeared during recovery.");
         journals.push(journal);
       } catch (error) {
@@ -88,9 +88,12 @@ export class AuditRecovery {
   }
 
   /** What an unfinished change of the note was going to do; null when there is none. */
-  async read(noteId: string): Promise<AuditRecoveryJournal | null> {
+  read(noteId: string): Promise<AuditRecoveryJournal | null> {
+    return this.readFile(propertyAuditJournalPath(noteId), noteId);
+  }
+
+  private async readFile(path: string, noteId?: string): Promise<AuditRecoveryJournal | null> {
     const { fs, backgroundFs } = this.data;
-    const path = propertyAuditJournalPath(noteId);
     const stat = await backgroundFs.stat(path);
     if (!stat) return null;
     const { maxSerializedBytes } = PROPERTY_AUDIT_LIMITS.note;
@@ -98,7 +101,9 @@ export class AuditRecovery {
       throw invalidJournal("Stored property audit recovery data is not a bounded ordinary file.");
     }
     try {
-      return parseAuditRecoveryJournal(await fs.readBounded(path, maxSerializedBytes), noteId);
+      const journal = parseAuditRecoveryJournal(await fs.readBounded(path, maxSerializedBytes), noteId);
+      if (propertyAuditJournalPath(journal.noteId) === path) return journal;
+      throw invalidJournal("Stored property audit recovery data belongs to another note.");
     } catch (error) {
       if (isMissingEntryError(error)) return null;
       throw error;

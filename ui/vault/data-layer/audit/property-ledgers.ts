@@ -14,12 +14,16 @@ import type { DataLayerInternals } from "../internals";
 import type { PropertyAuditSnapshot } from "../operations/audit";
 
 /** Reads what is known of the history of a note's properties; null when there is none. */
-export async function readPropertyLedger(
+export function readPropertyLedger(data: DataLayerInternals, noteId: string): Promise<PropertyAuditSnapshot | null> {
+  return readLedgerFile(data, propertyAuditPath(noteId), noteId);
+}
+
+async function readLedgerFile(
   data: DataLayerInternals,
-  noteId: string,
+  path: string,
+  noteId?: string,
 ): Promise<PropertyAuditSnapshot | null> {
   const assertWorkspace = data.workspace.guard();
-  const path = propertyAuditPath(noteId);
   const stat = await data.fs.stat(path);
   assertWorkspace();
   if (!stat) return null;
@@ -37,7 +41,9 @@ export async function readPropertyLedger(
   }
   const bytes: VaultBytes = await data.fs.readBounded(path, maxSerializedBytes);
   assertWorkspace();
-  return snapshotOf(parsePropertyAuditRecordBytes(bytes, noteId));
+  const snapshot = snapshotOf(parsePropertyAuditRecordBytes(bytes, noteId));
+  if (propertyAuditPath(snapshot.record.noteId) === path) return snapshot;
+  throw new PropertyAuditError("property-audit-invalid", "The property audit record belongs to another note.");
 }
 
 export async function writePropertyLedger(
@@ -77,7 +83,7 @@ export async function* propertyLedgers(data: DataLayerInternals): AsyncGenerator
   const assertWorkspace = data.workspace.guard();
   const { maxNotes } = PROPERTY_AUDIT_LIMITS.global;
   let count = 0;
-  for await (const noteId of listJsonFiles(data, PROPERTY_AUDIT_FOLDER)) {
+  for await (const path of listJsonFiles(data, PROPERTY_AUDIT_FOLDER)) {
     assertWorkspace();
     count += 1;
     if (count > maxNotes) {
@@ -88,17 +94,17 @@ export async function* propertyLedgers(data: DataLayerInternals): AsyncGenerator
         "global.maxNotes",
       );
     }
-    const snapshot = await readPropertyLedger(data, noteId);
+    const snapshot = await readLedgerFile(data, path);
     assertWorkspace();
     if (snapshot) yield snapshot;
   }
 }
 
-/** The names of the JSON files in a folder, without their ending. None where there is no folder. */
+/** The paths of the JSON files in a folder. None where there is no folder. */
 export async function* listJsonFiles(data: DataLayerInternals, folder: string): AsyncGenerator<string, void, void> {
   if (!(await data.fs.stat(folder))) return;
   for await (const { path, kind } of data.fs.list(folder)) {
-    if (kind === "file" && path.endsWith(".json")) yield path.slice(folder.length + 1, -".json".length);
+    if (kind === "file" && path.endsWith(".json")) yield path;
   }
 }
 

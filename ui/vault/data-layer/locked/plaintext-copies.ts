@@ -2,7 +2,7 @@ import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { propertyAuditJournalPath, propertyAuditPath } from "../../audit/records/limits";
 import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
-import { historyFolder, historyVersionPath, noteFolderName } from "../../history/records/version-name";
+import { historyFolder, historyVersionPath, noteJsonName } from "../../history/records/version-name";
 import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { listHistoryVersions } from "../../history/versions";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
@@ -28,7 +28,7 @@ interface LockingRecord {
 }
 
 function recordPath(noteId: string): string {
-  return `${RECORDS_FOLDER}/${noteFolderName(noteId)}.json`;
+  return `${RECORDS_FOLDER}/${noteJsonName(noteId)}`;
 }
 
 export async function promiseRemoval(data: DataLayerInternals, noteId: string, path: string): Promise<void> {

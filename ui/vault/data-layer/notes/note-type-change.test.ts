@@ -52,6 +52,17 @@ it("changes the type with the properties that come and go, once", async () => {
   expect(await text("A.md")).toBe(after);
 });
 
+it.each([["zk:202401"], ["a/b"], ["../a"], ["x".repeat(252)], ["x".repeat(300)]])(
+  "changes the type of a note that other programs know as %.20s",
+  async (id) => {
+    const { data, text } = await open(BOOK.replace("id: a", `id: ${id}`));
+    const change = plan("film", { ...HEADER, id });
+    expect(await data.commitNoteTypeChange(id, change, OPTIONS)).toMatchObject({ status: "committed", changed: true });
+    expect(await text("A.md")).toContain("type: film\n");
+    expect(await data.recoverPropertyAuditMutations()).toEqual([]);
+  },
+);
+
 it.each([
   ["note-revision", async ({ data }: TestVault) => data.update("a", { author: "Bea" })],
   [

@@ -1,6 +1,6 @@
 import { cloneJson, isPlainObject } from "../../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
-import { noteFolderName } from "../../history/records/version-name";
+import { noteJsonName } from "../../history/records/version-name";
 import type { DataLayerInternals } from "../internals";
 import type { SidecarOperations, ViewState } from "../operations/sidecars";
 import { noteNotFoundError } from "../workspace/workspace";
@@ -40,7 +40,7 @@ function assertCanWrite(data: DataLayerInternals, noteId: string): void {
 }
 
 export function viewStatePath(noteId: string): string {
-  return `${VAULT_CONFIG_FOLDER}/view-state/${noteFolderName(noteId)}.json`;
+  return `${VAULT_CONFIG_FOLDER}/view-state/${noteJsonName(noteId)}`;
 }
 
 /** A state that can't be read is worth no more than none. */

@@ -31,6 +31,12 @@ export function noteFolderName(noteId: string): string {
   return isName ? noteId : `id-${sha256Hex(noteId)}`;
 }
 
+/** The name of a JSON file that is kept for a note. Its ending may be what makes an id too long for a name. */
+export function noteJsonName(noteId: string): string {
+  const name = `${noteFolderName(noteId)}.json`;
+  return utf8Length(name) <= MAX_COMPONENT_BYTES ? name : `id-${sha256Hex(noteId)}.json`;
+}
+
 export function historyVersionPath(noteId: string, name: string): string {
   return `${historyFolder(noteId)}/${name}`;
 }
