@@ -17,8 +17,18 @@ export class Slices {
   }
 }
 
-/** Goes through the steps of a long work without holding anybody up. */
-export async function inSlices(steps: Iterable<unknown>): Promise<void> {
+/** Goes through the steps of a long work without holding anybody up, and gives what they come to. */
+export async function inSlices<Result>(steps: Iterable<unknown, Result>): Promise<Result> {
   const slices = new Slices();
-  for (const _ of steps) if (slices.due()) await slices.rest();
+  const iterator = steps[Symbol.iterator]();
+  for (let step = iterator.next(); ; step = iterator.next()) {
+    if (step.done) return step.value;
+    if (slices.due()) await slices.rest();
+  }
+}
+
+/** Goes through the steps at once. */
+export function atOnce<Result>(steps: Iterable<unknown, Result>): Result {
+  const iterator = steps[Symbol.iterator]();
+  for (let step = iterator.next(); ; step = iterator.next()) if (step.done) return step.value;
 }

@@ -1,8 +1,8 @@
 import type { InkGeometryCache, InkStrokeGeometry } from "../contracts/geometry";
 import { INK_LIMITS } from "../records/constants";
 import { InkFormatError } from "../records/errors";
+import { areAcceptedInkPoints } from "../records/points";
 import type { InkStroke, InkStyle } from "../records/types";
-import { isAcceptedInkRecord } from "../records/validate";
 import { buildStrokeGeometry } from "./stroke-geometry";
 
 /** What all surfaces share. */
@@ -47,10 +47,7 @@ class GeometryCache implements InkGeometryCache {
     const geometry = buildStrokeGeometry(stroke, style);
     // Only what never changes may be kept.
     const isKept =
-      this.maxEntries > 0 &&
-      geometry.reservedBytes <= this.maxBytes &&
-      isAcceptedInkRecord(stroke) &&
-      isAcceptedInkRecord(style);
+      this.maxEntries > 0 && geometry.reservedBytes <= this.maxBytes && areAcceptedInkPoints(stroke.points);
     if (isKept) this.keep({ stroke, style, geometry });
     return geometry;
   }

@@ -40,17 +40,9 @@ export function buildStrokeGeometry(stroke: InkStroke, style: InkStyle): InkStro
   });
 }
 
-const sampleBounds = new WeakMap<InkStroke, InkBounds>();
-
 /** How far the samples of a stroke reach, seen from the first one. */
-export function inkSampleBounds(stroke: InkStroke): InkBounds {
-  let bounds = sampleBounds.get(stroke);
-  if (!bounds) {
-    const { minX, minY, maxX, maxY } = summarizeInkPoints(stroke.points, stroke.channels);
-    bounds = { minX, minY, maxX, maxY };
-    sampleBounds.set(stroke, bounds);
-  }
-  return bounds;
+export function inkSampleBounds({ points, channels }: InkStroke): InkBounds {
+  return summarizeInkPoints(points, channels);
 }
 
 /** Whether a round eraser, moved from one point to another, touches the ink. Points are seen from the first sample. */

@@ -1,24 +1,62 @@
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { compareText, isPlainObject } from "../../../shared/json/values";
-import { inSlices } from "../../../shared/slices";
+import { atOnce, inSlices } from "../../../shared/slices";
 import { DEFAULT_INK_PEN_WIDTH, INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
-import { readInkJson } from "./read-json";
+import { readInkJsonInSteps } from "./read-json";
 import { findInkAncestor, inkRecord, inkTableIds } from "./sheet-versions";
 import { INK_TABLES, type InkPage, type InkSheet, type InkStroke, type InkTable, type InkTableName } from "./types";
-import { validateInkSheet } from "./validate";
+import { validateInkSheet, validateInkSheetInSteps } from "./validate";
 
-/** Reads the file of a page. With the id of a note, a sheet of another note is refused. */
-export function parseInkDocument(bytes: Uint8Array, options: { readonly expectedId?: string } = {}): InkSheet {
-  const sheet = readInkJson(bytes);
-  if (isPlainObject(sheet)) {
+interface ParseOptions {
+  /** The sheet's own: that of any other note is refused. */
+  readonly expectedId?: string;
+}
+
+/** Reads the file of a page. */
+export function parseInkDocument(bytes: Uint8Array, options?: ParseOptions): InkSheet {
+  return atOnce(readSheet(bytes, options));
+}
+
+/** As `parseInkDocument`, for a page that may be large. The window goes on meanwhile. */
+export function parseInkDocumentInSlices(bytes: Uint8Array, options?: ParseOptions): Promise<InkSheet> {
+  return inSlices(readSheet(bytes, options));
+}
+
+function* readSheet(bytes: Uint8Array, options?: ParseOptions): Generator<void, InkSheet> {
+  return (yield* readOwnFile(bytes, options)) ?? (yield* readAnyFile(bytes, options));
+}
+
+/**
+ * Reads a file that this application wrote, which the engine does several times faster than a reader that looks at each
+ * character. One that is as long as it would be written again holds no member twice and nothing else that the sheet
+ * doesn't show. Null for any other, and for one with faults: the strict reader tells which.
+ */
+function* readOwnFile(bytes: Uint8Array, options?: ParseOptions): Generator<void, InkSheet | null> {
+  if (!(bytes instanceof Uint8Array) || bytes.length > INK_LIMITS.bytes) return null;
+  try {
+    const parsed: unknown = JSON.parse(new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes));
+    yield;
+    const sheet = yield* validateInkSheetInSteps(parsed, { ...options, isParsed: true });
+    yield* measureRecords(sheet);
+    return inkEncodedSize(sheet) === bytes.length ? sheet : null;
+  } catch {
+    return null;
+  }
+}
+
+function* readAnyFile(bytes: Uint8Array, options?: ParseOptions): Generator<void, InkSheet> {
+  const read = yield* readInkJsonInSteps(bytes);
+  if (isPlainObject(read)) {
     // No link is written as no table. A file that has an empty one says the same.
     for (const table of ["links", "bookmarks"]) {
-      const records = sheet[table];
-      if (isPlainObject(records) && Object.keys(records).length === 0) delete sheet[table];
+      const records = read[table];
+      if (isPlainObject(records) && Object.keys(records).length === 0) delete read[table];
     }
   }
-  return validateInkSheet(sheet, options);
+  const sheet = yield* validateInkSheetInSteps(read, options);
+  yield* measureRecords(sheet);
+  return sheet;
 }
 
 /** The file of a page: the same bytes for equal sheets on every device, so that their hash is the page's revision. */
@@ -100,13 +138,11 @@ export function inkEncodedSize(sheet: InkSheet): number {
   return sizeOf(sheet);
 }
 
-/**
- * The steps of measuring a sheet that was just read. Its first edit then takes no longer than any other: most of the
- * work is in the strokes.
- */
-export function* measureInkStrokes({ strokes }: InkSheet): Iterable<void> {
+/** Measures a sheet that was just read, so that its first edit takes no longer than any other. */
+function* measureRecords({ strokes, placements }: InkSheet): Generator<void> {
   for (const id of inkTableIds(strokes)) {
     sizeOf(strokes[id]);
+    sizeOf(placements[id]);
     yield;
   }
 }

@@ -125,6 +125,11 @@ export function acceptInkPoints(points: readonly number[], channels: InkChannels
   knownSummaries.set(points, validateInkPoints(points, channels));
 }
 
+/** Whether points belong to a stroke of a sheet. What is computed of them may be kept then. */
+export function areAcceptedInkPoints(points: readonly number[]): boolean {
+  return knownSummaries.has(points);
+}
+
 export function summarizeInkPoints(points: readonly number[], channels: InkChannels): InkPointSummary {
   return knownSummaries.get(points) ?? validateInkPoints(points, channels);
 }

@@ -1,3 +1,4 @@
+import { atOnce } from "../../../shared/slices";
 import { INK_LIMITS, RESERVED_INK_KEYS } from "./constants";
 import { InkFormatError } from "./errors";
 
@@ -18,6 +19,9 @@ const [MIN_LIST_LENGTH, MAX_LIST_LENGTH] = [32, 1_000_000];
 /** The engine makes a slice of this length a mere view, which would keep the text of the whole file in memory. */
 const VIEW_LENGTH = 13;
 
+/** How deep a document holds tables of records. */
+const TABLE_DEPTH = 2;
+
 const [QUOTE, BACKSLASH, COMMA, COLON] = [0x22, 0x5c, 0x2c, 0x3a];
 const [OPEN_LIST, CLOSE_LIST, OPEN_RECORD, CLOSE_RECORD] = [0x5b, 0x5d, 0x7b, 0x7d];
 
@@ -25,7 +29,15 @@ const [OPEN_LIST, CLOSE_LIST, OPEN_RECORD, CLOSE_RECORD] = [0x5b, 0x5d, 0x7b, 0x
  * Reads a file of the ink subsystem: one JSON document in UTF-8. It stops at the first limit, so that a hostile file
  * costs no more than an honest one. `maxStringLength` is for files whose texts are known to be short.
  */
-export function readInkJson(bytes: Uint8Array, { maxStringLength = INK_LIMITS.jsonStringLength } = {}): unknown {
+export function readInkJson(bytes: Uint8Array, options: { readonly maxStringLength?: number } = {}): unknown {
+  return atOnce(readInkJsonInSteps(bytes, options));
+}
+
+/** As `readInkJson`, a step for each record of the tables that the document holds. */
+export function readInkJsonInSteps(
+  bytes: Uint8Array,
+  { maxStringLength = INK_LIMITS.jsonStringLength }: { readonly maxStringLength?: number } = {},
+): Generator<void, unknown> {
   if (!Number.isInteger(maxStringLength) || maxStringLength < 1 || maxStringLength > INK_LIMITS.bytes) {
     throw new InkFormatError("invalid-json", "Invalid JSON string budget");
   }
@@ -50,8 +62,8 @@ class InkJsonReader {
     private readonly maxStringLength: number,
   ) {}
 
-  read(): unknown {
-    const value = this.readValue(1);
+  *read(): Generator<void, unknown> {
+    const value = yield* this.readInSteps(1);
     this.next();
     if (this.at < this.text.length) throw invalid();
     return value;
@@ -69,8 +81,7 @@ class InkJsonReader {
   }
 
   private readValue(depth: number): unknown {
-    this.nodes += 1;
-    if (depth > INK_LIMITS.depth || this.nodes > INK_LIMITS.jsonNodes) throw tooLarge();
+    this.countNode(depth);
     switch (this.next()) {
       case QUOTE:
         return this.readString();
@@ -87,6 +98,11 @@ class InkJsonReader {
       default:
         return this.readNumber();
     }
+  }
+
+  private countNode(depth: number): void {
+    this.nodes += 1;
+    if (depth > INK_LIMITS.depth || this.nodes > INK_LIMITS.jsonNodes) throw tooLarge();
   }
 
   private readWord<Value>(word: string, value: Value): Value {
@@ -156,23 +172,42 @@ class InkJsonReader {
     return 6;
   }
 
+  /** Records of records are read one by one. */
+  private *readInSteps(depth: number): Generator<void, unknown> {
+    if (depth > TABLE_DEPTH || this.next() !== OPEN_RECORD) return this.readValue(depth);
+    this.countNode(depth);
+    const record = new BareRecord();
+    for (let count = 1, key = this.readKey(record, count); key !== null; key = this.readKey(record, ++count)) {
+      record[key] = yield* this.readInSteps(depth + 1);
+      yield;
+    }
+    return record;
+  }
+
   private readRecord(depth: number): Record<string, unknown> {
     const record = new BareRecord();
-    this.at += 1;
-    if (this.next() === CLOSE_RECORD) {
-      this.at += 1;
-      return record;
-    }
-    for (let count = 1; ; count++) {
-      if (this.next() !== QUOTE) throw invalid();
-      const key = this.readString();
-      if (count > INK_LIMITS.jsonObjectKeys) throw tooLarge();
-      if (RESERVED_INK_KEYS.has(key) || key in record) throw invalid();
-      if (this.next() !== COLON) throw invalid();
-      this.at += 1;
+    for (let count = 1, key = this.readKey(record, count); key !== null; key = this.readKey(record, ++count)) {
       record[key] = this.readValue(depth + 1);
-      if (this.endsAfterMember(CLOSE_RECORD)) return record;
     }
+    return record;
+  }
+
+  /** The name of the next member, with what stands before and after it, or null after the last one. */
+  private readKey(record: Record<string, unknown>, count: number): string | null {
+    if (count === 1) {
+      this.at += 1;
+      if (this.next() === CLOSE_RECORD) {
+        this.at += 1;
+        return null;
+      }
+    } else if (this.endsAfterMember(CLOSE_RECORD)) return null;
+    if (this.next() !== QUOTE) throw invalid();
+    const key = this.readString();
+    if (count > INK_LIMITS.jsonObjectKeys) throw tooLarge();
+    if (RESERVED_INK_KEYS.has(key) || key in record) throw invalid();
+    if (this.next() !== COLON) throw invalid();
+    this.at += 1;
+    return key;
   }
 
   private readList(depth: number): unknown[] {

@@ -1,12 +1,10 @@
 import { messageOf } from "../../../shared/error-message";
-import { inSlices } from "../../../shared/slices";
 import { buildElement } from "../../shell/kit/build-element";
 import { openMenu } from "../../shell/kit/menu";
 import { showToast } from "../../shell/kit/toast";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurface, InkSurfaceMode, InkSurfaceOptions } from "../contracts/surface";
-import { measureInkStrokes } from "../records/ink-document";
 import type { InkSheet } from "../records/types";
 import { NOTICE_MS } from "./constants";
 import { SurfaceControls } from "./controls";
@@ -221,7 +219,6 @@ class Surface implements InkSurface {
     this.hasFailed = false;
     this.early?.open();
     this.early = null;
-    void inSlices(measureInkStrokes(session.state().sheet));
     return true;
   }
 

@@ -1,7 +1,7 @@
 import { hashOf } from "../../../../shared/json/digest";
 import { INK_LIMITS } from "../../../ink/records/constants";
 import { InkFormatError } from "../../../ink/records/errors";
-import { parseInkDocument } from "../../../ink/records/ink-document";
+import { parseInkDocumentInSlices } from "../../../ink/records/ink-document";
 import { inkSheetId, inkSidecarPaths } from "../../../ink/records/note-paths";
 import type { InkSheet } from "../../../ink/records/types";
 import type { DataLayerInternals } from "../internals";
@@ -93,7 +93,10 @@ export class InkSources {
     const revision = `sha256:${await hashOf(bytes)}`;
     check();
     const sheet =
-      known?.revision === revision ? known.sheet : parseInkDocument(bytes, { expectedId: inkSheetId(noteId) });
+      known?.revision === revision
+        ? known.sheet
+        : await parseInkDocumentInSlices(bytes, { expectedId: inkSheetId(noteId) });
+    check();
     if (known && losesStrokes(known.sheet, sheet)) await this.keepVersion(noteId, known);
     const source = { path, size, modifiedAt, bytes, sheet, revision };
     this.keep(noteId, source);
