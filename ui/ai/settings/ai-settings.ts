@@ -14,6 +14,7 @@ import {
 import type { GeneralSettings } from "../../vault/settings/app-settings";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
 import { readExplainModelChoice, writeExplainModelChoice } from "../language-tasks/explain-translation";
+import { getAiDefaultMode, setAiDefaultMode } from "../selected-model/default-mode";
 import {
   aiSecretStore,
   clearAiApiKeys,
@@ -38,6 +39,11 @@ import {
 } from "./model-options";
 import { wrapPasswordInput } from "./password-input";
 import "./ai-settings.css";
+
+const CONVERSATION_MODES = [
+  { value: "vault", label: "The vault" },
+  { value: "web-only", label: "The web only" },
+];
 
 /** The settings of models, translation and their keys, wherever they are shown. */
 export function createAiSettings(): { readonly element: HTMLElement; destroy(): void } {
@@ -79,6 +85,12 @@ class AiSettings {
           id: "assistant-model",
           keywords: "model provider chat claude gpt gemini",
         }),
+        createSettingsRow(
+          "New conversations",
+          "What the assistant looks at to begin with.",
+          createSettingsSelect(CONVERSATION_MODES, getAiDefaultMode(), setAiDefaultMode),
+          { id: "assistant-mode", keywords: "assistant chat context vault web only research private" },
+        ),
         createSettingsRow("Explain words", "The model that explains words of other languages.", this.explainSelect, {
           id: "explain-model",
           keywords: "model dictionary vocabulary translate",
