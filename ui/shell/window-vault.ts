@@ -56,10 +56,11 @@ function tellOfDelayedLinks(paths: readonly string[]): void {
   });
 }
 
-function tellOfUnfinishedInkWork(): void {
+function tellOfUnfinishedInkWork(notes: readonly string[]): void {
   showToast({
     message:
       "A change to a handwritten note, such as moving or renaming it, was interrupted and could not be finished. It is tried again the next time this vault opens.",
+    ...(notes.length > 0 && { detail: { label: "Which notes?", text: notes.join("\n") } }),
     duration: 0,
   });
 }

@@ -44,8 +44,8 @@ export interface DataLayerDeps {
   onLinksLeftBehind?(path: string): void;
   /** Hears of files whose links could not follow a change yet, as on a full disk. They are tried again. */
   onLinksDelayed?(paths: readonly string[]): void;
-  /** Hears once after the start if the last run left work on handwritten notes that can't be finished now. */
-  onInkWorkUnfinished?(): void;
+  /** Hears once after the start if the last run left work on handwritten notes that can't be finished now: their paths. */
+  onInkWorkUnfinished?(notes: readonly string[]): void;
 
   // The world, replaced in tests.
 

@@ -82,6 +82,28 @@ it("finishes other work when the record of one operation is damaged, and says th
   }, FAST);
 });
 
+it("names the notes whose files are still on their way", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const first = await openPair();
+  const stopped = new Promise<void>((resolve) => {
+    first.fs.beforeStep = ({ operation, path }) => {
+      if (operation !== "writeNew" || path !== "Sketch.md") return;
+      first.fs.beforeStep = null;
+      resolve();
+      return new Promise(() => {});
+    };
+  });
+  void first.data.rename(ID, "Sketch");
+  await stopped;
+  const fs = first.fs.restart();
+  fs.beforeStep = ({ path }) => {
+    if (path.startsWith("Sketch")) throw new Error("The disk is full.");
+  };
+  const onInkWorkUnfinished = vi.fn();
+  await openInkVault(fs, { onInkWorkUnfinished });
+  await vi.waitFor(() => expect(onInkWorkUnfinished).toHaveBeenCalledWith(["Ink.md"]), FAST);
+});
+
 it("leaves a note where it was when it can't be moved", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const vault = await openPair();

@@ -45,7 +45,7 @@ export function recoverInkOperations(
       }
       await clear?.(begun);
     }
-    if (isUnfinished) data.deps.onInkWorkUnfinished?.();
+    if (isUnfinished) data.deps.onInkWorkUnfinished?.(await listUnfinished(data));
   };
   const start = () => {
     recover().catch((error) => console.warn("Interrupted work on handwriting could not be finished", error));
@@ -59,6 +59,17 @@ export function recoverInkOperations(
     leave();
     setTimeout(start);
   });
+}
+
+/** The notes whose files are still on their way, as far as their records can be read. */
+async function listUnfinished(data: DataLayerInternals): Promise<readonly string[]> {
+  const changes = await data.listPendingInkMutations();
+  const creations = await data.listPendingInkCreations();
+  const pairs = [
+    ...changes.operations.map(({ kind, source, destination }) => (kind === "restore" ? destination : source)),
+    ...creations.operations,
+  ];
+  return pairs.map(({ wrapperPath }) => wrapperPath);
 }
 
 /** The ids of the operations that a journal's folder holds. */
