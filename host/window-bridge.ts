@@ -83,7 +83,12 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
       call<VaultBytes | null>(VAULT_IPC.summarizeMany, 2)(identity, Array.from(paths)),
     writeNew: (identity, path, bytes) => call<void>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes)),
     write: (identity, path, bytes, options) =>
-      call<void>(VAULT_IPC.write, options?.replaces ? 4 : 3)(identity, path, copyOf(bytes, options), options?.replaces),
+      call<VaultFsStat | null>(VAULT_IPC.write, options?.replaces ? 4 : 3)(
+        identity,
+        path,
+        copyOf(bytes, options),
+        options?.replaces,
+      ),
     delete: (identity, path, condition) =>
       call<void>(VAULT_IPC.delete, condition?.replaces ? 3 : 2)(identity, path, condition?.replaces),
     allowWriting: call(VAULT_IPC.allowWriting, 2),

@@ -16,6 +16,7 @@ import type {
   VaultWatchEvent,
 } from "../../shared/fs/types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_READ_MANY_PATHS } from "../../shared/fs/types";
+import { writeAndLook } from "../../shared/fs/write-and-look";
 import { NotesAhead } from "./notes-ahead";
 import { RecursiveWatcher } from "./recursive-watcher";
 import { Turns } from "./turns";
@@ -118,10 +119,11 @@ export class VaultFiles {
     await this.ahead.start();
   }
 
-  write(file: unknown, bytes: unknown, replaced?: unknown): Promise<void> {
+  /** Gives what the file is now, if that is known. */
+  async write(file: unknown, bytes: unknown, replaced?: unknown): Promise<VaultFsStat | null> {
     const path = normalizeVaultPath(file);
     const content = requireBytes(bytes);
-    return changing("write", path, () => this.fs.write(path, content, conditionOf(replaced)));
+    return changing("write", path, () => writeAndLook(this.fs, path, content, conditionOf(replaced)));
   }
 
   writeNew(file: unknown, bytes: unknown): Promise<void> {
@@ -279,9 +281,9 @@ async function reading<T>(path: string, read: () => Promise<T>): Promise<T> {
   }
 }
 
-async function changing(operation: string, path: string, change: () => Promise<void>): Promise<void> {
+async function changing<T>(operation: string, path: string, change: () => Promise<T>): Promise<T> {
   try {
-    await change();
+    return await change();
   } catch (error) {
     throw error instanceof VaultPathIdentityError ? lookalikeError(operation, path) : error;
   }

@@ -53,7 +53,8 @@ export interface VaultFileBridge {
   /** What the index makes of many notes, as the JSON text of a list; `null` when they have to be read instead. */
   summarizeMany(identity: string, paths: readonly string[]): Promise<VaultBytes | null>;
   writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
-  write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
+  /** Gives what the file is now, if that is known. */
+  write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<VaultFsStat | null>;
   allowWriting(identity: string, path: string): Promise<void>;
   delete(identity: string, path: string, condition?: VaultCondition): Promise<void>;
   mkdir(identity: string, path: string): Promise<void>;

@@ -130,6 +130,8 @@ export interface VaultCondition {
 export interface VaultWriteOptions extends VaultCondition {
   /** The storage may take the memory behind the bytes away from the caller: copying many megabytes holds up the window. */
   readonly handOver?: boolean;
+  /** Told what the file is now, by a storage that knows: it spares the caller a look. */
+  readonly onWritten?: (stat: VaultFsStat) => void;
 }
 
 export interface VaultListOptions {

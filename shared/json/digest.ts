@@ -6,8 +6,12 @@ export function sha256Hex(content: string | Uint8Array): string {
   return bytesToHex(sha256(typeof content === "string" ? utf8ToBytes(content) : content));
 }
 
-/** The same digits, worked out beside the caller's thread. */
+/** Up to here, a digest is worked out sooner than another thread has been asked for it. */
+const SMALL_BYTES = 4096;
+
+/** The same digits, of many bytes worked out beside the caller's thread. */
 export async function hashOf(bytes: Uint8Array): Promise<string> {
+  if (bytes.length <= SMALL_BYTES) return sha256Hex(bytes);
   const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>));
   // In one go: a text put together digit by digit takes many times the space, and the index keeps one for each note.
   const digits: number[] = [];

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import fs from "node:fs";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
+import { WriteQueues } from "../../write-queues";
 import { atomicWrite } from "../atomic-write";
 import {
   alreadyExistsError,
@@ -29,10 +30,12 @@ import { MAX_READ_MANY_FILE_BYTES } from "../types";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
 import { readInThread, summarizeInThread } from "./read-threads";
-import { isRefusal, statEntries, VaultTree } from "./vault-tree";
+import { isRefusal, statEntries, VaultPathIdentityError, VaultTree } from "./vault-tree";
+import { type WriteJob, writeInThread } from "./write-threads";
 import { acquireSqliteWriterGrant } from "./writer-grant";
 
 const fsync = promisify(fs.fsync);
+const lstat = promisify(fs.lstat);
 const open = promisify(fs.open);
 const readdir = promisify(fs.readdir);
 const rename = promisify(fs.rename);
@@ -45,6 +48,10 @@ const writeFrom = promisify(fs.write);
 const MAX_READ_BYTES = 2 ** 30;
 /** How many folders of a tree are read at once. */
 const FOLDERS_AT_ONCE = 8;
+/** From so many writes at once on, threads help. */
+const MANY_WRITES = 4;
+/** Larger files keep the disk busy by themselves, and would have to be copied for a thread. */
+const MAX_THREAD_BYTES = 256 * 1024;
 /** What file systems without hard links answer to a new one. */
 const NO_HARD_LINKS: ReadonlySet<unknown> = new Set(["EPERM", "ENOTSUP", "EOPNOTSUPP", "ENOSYS", "EISDIR"]);
 
@@ -54,6 +61,9 @@ const NO_HARD_LINKS: ReadonlySet<unknown> = new Set(["EPERM", "ENOTSUP", "EOPNOT
  */
 export class HostVaultFs implements IVaultFs {
   private readonly tree: VaultTree;
+  /** Each change of a file compares with what the one before has left, whichever thread makes it. */
+  private readonly changes = new WriteQueues();
+  private writes = 0;
 
   /** `root` is a real path. `noteSummaries` is the module with the function for `summarizeMany`. */
   constructor(
@@ -126,44 +136,51 @@ export class HostVaultFs implements IVaultFs {
 
   async writeNew(path: string, bytes: Uint8Array): Promise<void> {
     await this.checkNewName(path);
-    await this.tree.at(path, { createParents: true }, async ({ folder, name, at, stats }) => {
-      if (stats) throw alreadyExistsError();
-      const temp = folder.entry(tempName(name, bytes.byteLength));
-      try {
-        await createFlushed(temp, bytes);
-        // Unlike a rename, a link never replaces what somebody else has put there meanwhile.
-        await fs.promises.link(temp, at).catch((error) => {
-          if (!NO_HARD_LINKS.has(codeOf(error))) throw error;
-          // Then only a crash right now can leave the file unfinished.
-          return createFlushed(at, bytes);
-        });
-      } catch (error) {
-        throw codeOf(error) === "EEXIST" ? alreadyExistsError() : error;
-      } finally {
-        await unlink(temp).catch(() => {});
-      }
-      await folder.flush();
-    });
+    await this.writeInTurn(path, bytes, { isNew: true }, () =>
+      this.tree.at(path, { createParents: true }, async ({ folder, name, at, stats }) => {
+        if (stats) throw alreadyExistsError();
+        const temp = folder.entry(tempName(name, bytes.byteLength));
+        try {
+          await createFlushed(temp, bytes);
+          // Unlike a rename, a link never replaces what somebody else has put there meanwhile.
+          await fs.promises.link(temp, at).catch((error) => {
+            if (!NO_HARD_LINKS.has(codeOf(error))) throw error;
+            // Then only a crash right now can leave the file unfinished.
+            return createFlushed(at, bytes);
+          });
+        } catch (error) {
+          throw codeOf(error) === "EEXIST" ? alreadyExistsError() : error;
+        } finally {
+          await unlink(temp).catch(() => {});
+        }
+        await folder.flush();
+        return null;
+      }),
+    );
   }
 
-  async write(path: string, bytes: Uint8Array, { replaces }: VaultWriteOptions = {}): Promise<void> {
+  async write(path: string, bytes: Uint8Array, { replaces, onWritten }: VaultWriteOptions = {}): Promise<void> {
     await this.checkNewName(path);
-    // Its folder may be gone too, and is not to come back. The first look is quick, the second knows Unicode forms.
-    if (replaces && !fs.existsSync(join(this.root, path)) && !(await this.stat(path))) throw fileChangedError();
-    await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
-      // The system would let it go, since another file takes its place.
-      if (stats && isReadOnly(stats)) throw readOnlyFileError();
-      const inFolder = {
-        async rename(from: string, to: string) {
-          if (!replaces) return rename(folder.entry(from), folder.entry(to));
-          assertStillHolds(folder.entry(to), replaces);
-          fs.renameSync(folder.entry(from), folder.entry(to));
-        },
-        delete: (temp: string) => unlink(folder.entry(temp)),
-      };
-      await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);
-      await folder.flush();
+    const stat = await this.writeInTurn(path, bytes, { isNew: false, ...(replaces && { replaces }) }, async () => {
+      // Its folder may be gone too, and is not to come back. The first look is quick, the second knows Unicode forms.
+      if (replaces && !fs.existsSync(join(this.root, path)) && !(await this.stat(path))) throw fileChangedError();
+      return this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
+        // The system would let it go, since another file takes its place.
+        if (stats && isReadOnly(stats)) throw readOnlyFileError();
+        const inFolder = {
+          async rename(from: string, to: string) {
+            if (!replaces) return rename(folder.entry(from), folder.entry(to));
+            assertStillHolds(folder.entry(to), replaces);
+            fs.renameSync(folder.entry(from), folder.entry(to));
+          },
+          delete: (temp: string) => unlink(folder.entry(temp)),
+        };
+        await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);
+        await folder.flush();
+        return onWritten ? describe(await lstat(folder.entry(name)).catch(() => null)) : null;
+      });
     });
+    if (stat) onWritten?.(stat);
   }
 
   async allowWriting(path: string): Promise<void> {
@@ -175,13 +192,13 @@ export class HostVaultFs implements IVaultFs {
 
   async delete(path: string, { replaces }: VaultCondition = {}): Promise<void> {
     await this.tree.checkSpelling(path);
-    await ignoreMissing(
+    const remove = () =>
       this.tree.at(path, {}, async ({ at, stats }) => {
         if (!replaces || !stats) return unlink(at);
         assertStillHolds(at, replaces);
         fs.unlinkSync(at);
-      }),
-    );
+      });
+    await ignoreMissing(this.changes.run(path, remove));
   }
 
   async mkdir(path: string): Promise<void> {
@@ -199,26 +216,30 @@ export class HostVaultFs implements IVaultFs {
     const caseOnly = from !== to && from.toLowerCase() === to.toLowerCase();
     await this.tree.checkSpelling(from);
     await this.checkNewName(to, caseOnly ? folderOf(to) : to);
-    await this.tree.at(from, {}, (source) =>
-      this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
-        if (isNew && !caseOnly) {
-          // Nobody can come in between.
-          if (fs.lstatSync(at, { throwIfNoEntry: false })) throw alreadyExistsError();
-          fs.renameSync(source.at, at);
-        } else await rename(source.at, at);
-        if (caseOnly && (await this.tree.ignoresCase()) && !(await readdir(folder.entry())).includes(name)) {
-          // Where both names meet in one entry, some systems take the rename for done. The name on the way tells
-          // a later start where the file belongs.
-          const between = folder.entry(tempName(name));
-          await rename(source.at, between);
-          await rename(between, at).catch(async (error) => {
-            await rename(between, source.at).catch(() => {});
-            throw error;
-          });
-        }
-        await folder.flush();
-      }),
-    );
+    const move = () =>
+      this.tree.at(from, {}, (source) =>
+        this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
+          if (isNew && !caseOnly) {
+            // Nobody can come in between.
+            if (fs.lstatSync(at, { throwIfNoEntry: false })) throw alreadyExistsError();
+            fs.renameSync(source.at, at);
+          } else await rename(source.at, at);
+          if (caseOnly && (await this.tree.ignoresCase()) && !(await readdir(folder.entry())).includes(name)) {
+            // Where both names meet in one entry, some systems take the rename for done. The name on the way tells
+            // a later start where the file belongs.
+            const between = folder.entry(tempName(name));
+            await rename(source.at, between);
+            await rename(between, at).catch(async (error) => {
+              await rename(between, source.at).catch(() => {});
+              throw error;
+            });
+          }
+          await folder.flush();
+        }),
+      );
+    // Always in the same order, so that two never wait for each other.
+    const [first, second] = from < to ? [from, to] : [to, from];
+    await this.changes.run(first, () => (first === second ? move() : this.changes.run(second, move)));
   }
 
   renameDir(from: string, to: string): Promise<void> {
@@ -281,6 +302,35 @@ export class HostVaultFs implements IVaultFs {
 
   acquireWriterGrant(): Promise<VaultWriterGrant | null> {
     return acquireSqliteWriterGrant(this.root);
+  }
+
+  /**
+   * Writes a file once nothing else of ours changes it: in a thread where many are written at once, else by `write`.
+   * Gives what the file is now, if that is known.
+   */
+  private async writeInTurn(
+    path: string,
+    bytes: Uint8Array,
+    how: Pick<WriteJob, "isNew" | "replaces">,
+    write: () => Promise<VaultFsStat | null>,
+  ): Promise<VaultFsStat | null> {
+    this.writes += 1;
+    try {
+      return await this.changes.run(path, async () => {
+        const isOneOfMany = this.writes >= MANY_WRITES && bytes.length <= MAX_THREAD_BYTES;
+        // Only the ordinary way looks for names in other letter case.
+        if (!isOneOfMany || (await this.tree.ignoresCase())) return write();
+        this.tree.requireRoot();
+        const { subdir, filename: name } = splitPath(path);
+        const folder = subdir === "" ? this.root : `${this.root}/${subdir}`;
+        const job = { root: this.root, folder, name, tempName: tempName(name, bytes.byteLength), bytes, ...how };
+        const answer = await writeInThread(job);
+        if (answer?.hasMoved) throw new VaultPathIdentityError(subdir);
+        return answer ? answer.stat : write();
+      });
+    } finally {
+      this.writes -= 1;
+    }
   }
 
   /**

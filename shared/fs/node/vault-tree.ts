@@ -231,7 +231,7 @@ export class VaultTree {
    * With its disk pulled out, a vault isn't an empty one. Nothing in it counts as absent then: its notes would be taken
    * for deleted, here and on every other device.
    */
-  private requireRoot(): void {
+  requireRoot(): void {
     const now = fs.lstatSync(this.root, { throwIfNoEntry: false });
     if (now?.ino === this.rootStats.ino && now.dev === this.rootStats.dev) return;
     // Its disk is back, or a folder was put in its place.

@@ -77,8 +77,10 @@ export class DesktopVaultFs implements IVaultFs {
     return this.bridge.writeNew(this.session.identity, path, bytes);
   }
 
-  write(path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void> {
-    return this.bridge.write(this.session.identity, path, bytes, options);
+  async write(path: string, bytes: Uint8Array, options: VaultWriteOptions = {}): Promise<void> {
+    const { onWritten, ...rest } = options;
+    const stat = await this.bridge.write(this.session.identity, path, bytes, rest);
+    if (stat) onWritten?.({ ...stat });
   }
 
   allowWriting(path: string): Promise<void> {

@@ -3,6 +3,7 @@ import type { VaultFileBridge, VaultWatchBatch } from "../../../shared/bridge/va
 import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
 import { PathIdentityError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsEntry, VaultWatchEvent, VaultWriterGrant } from "../../../shared/fs/types";
+import { writeAndLook } from "../../../shared/fs/write-and-look";
 
 export interface MemoryVaultBridge extends VaultFileBridge {
   /** Every call so far, as its name and arguments. */
@@ -74,7 +75,7 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
       return summaries ? new TextEncoder().encode(JSON.stringify(summaries)) : null;
     }),
     writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
-    write: served("write", (path, bytes, options) => fs.write(path, bytes, options)),
+    write: served("write", (path, bytes, options) => writeAndLook(fs, path, bytes, options)),
     allowWriting: served("allowWriting", async () => {}),
     delete: served("delete", (path, condition) => fs.delete(path, condition)),
     mkdir: served("mkdir", (path) => fs.mkdir(path)),

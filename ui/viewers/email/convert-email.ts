@@ -4,7 +4,7 @@ import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { showToast, type ToastOptions } from "../../shell/kit/toast";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
-import { WriteQueues } from "../../vault/data-layer/writing/write-queues";
+import { WriteQueues } from "../../../shared/write-queues";
 import { readEmailNotePlan } from "./email-readers";
 import type { EmailNotePlan, PlannedAttachment } from "./note-plan";
 

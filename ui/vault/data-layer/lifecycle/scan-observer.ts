@@ -1,8 +1,8 @@
+import { WriteQueues } from "../../../../shared/write-queues";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { isNotePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { FileScanObserver, ScannedFile } from "../operations/lifecycle";
-import { WriteQueues } from "../writing/write-queues";
 import { StaleReadings } from "./stale-readings";
 
 /** So many files, or so many bytes of them, are taken in together: one event for all. */

@@ -138,8 +138,8 @@ export async function planLinks(
   return { files, sessionId: crypto.randomUUID().slice(0, 8), keepsOthers, intents };
 }
 
-/** So many files are written at the same time. */
-const WRITTEN_AT_ONCE = 8;
+/** So many files are read and written at the same time, which the storage does together. */
+const WRITTEN_AT_ONCE = 32;
 
 /**
  * Lets links follow the files that have changed by now, in one pass. Not to be called in a turn of any note. With a

@@ -38,14 +38,14 @@ export function linkRewritePort(
   return {
     async readBody(source) {
       const barePath = barePathOf(source);
-      if (barePath !== null) return (await readNoteFile(data.fs, barePath)).content;
+      if (barePath !== null) return (await readNoteFile(data.backgroundFs, barePath)).content;
       const meta = noteOf(source);
       read.delete(meta.id);
       // What is typed in an open note may not be in its file yet.
       const session = data._openBodySession(meta.id);
       if (session) return session.getBody();
       const path = notePath(meta);
-      const note = await readNoteFile(data.fs, path);
+      const note = await readNoteFile(data.backgroundFs, path);
       read.set(meta.id, { meta, path, note });
       return note.content;
     },

@@ -1,4 +1,5 @@
 import { splitPath } from "../../../../shared/fs/paths";
+import { WriteQueues } from "../../../../shared/write-queues";
 import { listMeals, listRecipeMeals } from "../../../meals/operations/meal-entries";
 import { setMealStatus } from "../../../meals/operations/meal-status";
 import { applyMenu, listMenus, saveWeekAsMenu } from "../../../meals/operations/menus";
@@ -19,7 +20,6 @@ import { bareFileId, pathOfBareFileId } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
 import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
-import { WriteQueues } from "../writing/write-queues";
 
 export function mealOperations(data: DataLayerInternals): MealNoteOperations {
   const port = mealPlanningPort(data);

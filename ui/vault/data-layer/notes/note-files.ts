@@ -1,4 +1,5 @@
 import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
+import { writeAndLook } from "../../../../shared/fs/write-and-look";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
@@ -52,9 +53,8 @@ export async function writeNoteBytesVerified(
     }
     return { lastModified: modifiedAt, size, verified: true };
   }
-  await fs.write(path, bytes, condition);
   // The file is written, whatever becomes of the question for its time.
-  const stat = await fs.stat(path).catch(() => null);
+  const stat = (await writeAndLook(fs, path, bytes, condition)) ?? (await fs.stat(path).catch(() => null));
   // Another program may have written since. A size that isn't the file's lets whoever looks next read it.
   return { lastModified: stat?.modifiedAt ?? Date.now(), size: bytes.length, verified: false };
 }

@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { WriteQueues } from "../../../../shared/write-queues";
 import { NOTE_TYPE_REGISTRY_PATH } from "../../../note/registry-files";
 import { classifyIoError, metrics } from "../../fs/metrics";
 import type { SourceLocalWriteRecord } from "../../startup/source-write-runtime";
@@ -7,8 +8,8 @@ import type { SettingsChange, WriteOperations } from "../operations/writes";
 import { FAVOURITES_PATH, GENERAL_SETTINGS_PATH, SHORTCUTS_PATH, STYLE_SETTINGS_PATH } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { sameBytes } from "./file-comparison";
+import { NoteWriteQueues } from "./note-write-queues";
 import { runSyncedMutation } from "./synced-mutation";
-import { NoteWriteQueues, WriteQueues } from "./write-queues";
 
 /** The queues in which everything is written, and the way past sync that every write takes. */
 export function writeOperations(data: DataLayerInternals): WriteOperations {

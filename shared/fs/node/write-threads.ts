@@ -1,0 +1,259 @@
+import fs from "node:fs";
+import { Worker } from "node:worker_threads";
+import type { VaultCondition, VaultFsStat } from "../types";
+
+/** What it takes to keep a disk busy: each of them waits for the disk most of the time. */
+const MAX_THREADS = 4;
+/** So many files share one look at their folders, and one flush of them. */
+const MAX_FILES_AT_ONCE = 16;
+/** Fewer writes at once are over before a thread has started. */
+const MIN_WRITES_FOR_THREAD = 32;
+/** A thread holds some megabytes, and most of the day nobody writes many files. */
+const IDLE_MS = 5_000;
+
+export interface WriteJob extends VaultCondition {
+  /** The vault's real path. */
+  readonly root: string;
+  /** The real path of the file's folder: the root, or a path below it. */
+  readonly folder: string;
+  readonly name: string;
+  readonly tempName: string;
+  readonly bytes: Uint8Array;
+  /** Fails where a file is, in place of replacing it. */
+  readonly isNew: boolean;
+}
+
+export interface WriteAnswer {
+  /** `null` when another program has removed the file already. */
+  readonly stat: VaultFsStat | null;
+  /** The file is written, but its folder is somewhere else by now. */
+  readonly hasMoved: boolean;
+}
+
+/** `null`: nothing has happened. The ordinary way does it, or tells what stands against it. */
+type Answer = WriteAnswer | null;
+
+interface Waiting {
+  readonly job: WriteJob;
+  resolve(answer: Answer): void;
+  reject(error: Error): void;
+}
+
+const threads = new Set<WriteThread>();
+const waiting: Waiting[] = [];
+let turnedAway = 0;
+
+/**
+ * Writes a file as `HostVaultFs` does, beside the host's own thread. There the calls may block, so that many files take
+ * a fraction of the time, and whatever else the host is asked for doesn't wait for them. Only plain files in folders
+ * whose real path is just the given one are written, and only once so many came that a thread is worth it.
+ */
+export function writeInThread(job: WriteJob): Promise<Answer> {
+  if (!KNOWS_HANDLES) return Promise.resolve(null);
+  if (![...threads].some((thread) => thread.isReady)) {
+    if (++turnedAway >= MIN_WRITES_FOR_THREAD && threads.size === 0) new WriteThread();
+    return Promise.resolve(null);
+  }
+  return new Promise((resolve, reject) => {
+    // A view would take all of the memory behind it along.
+    const bytes = job.bytes.length === job.bytes.buffer.byteLength ? job.bytes : new Uint8Array(job.bytes);
+    waiting.push({ job: { ...job, bytes }, resolve, reject });
+    // With those that come in the same turn.
+    if (waiting.length === 1) setImmediate(handOut);
+  });
+}
+
+function handOut(): void {
+  const free = [...threads].filter((thread) => thread.isFree);
+  free.forEach((thread, index) => {
+    const share = Math.ceil(waiting.length / (free.length - index));
+    const jobs = waiting.splice(0, Math.min(share, MAX_FILES_AT_ONCE));
+    if (jobs.length > 0) thread.write(jobs);
+  });
+  if (waiting.length > 0 && threads.size < MAX_THREADS) new WriteThread();
+}
+
+/** Linux leads from an open folder on to its entries, wherever it is by then. */
+const KNOWS_HANDLES = process.platform === "linux" && fs.existsSync("/proc/self/fd");
+
+class WriteThread {
+  isReady = false;
+  private jobs: readonly Waiting[] = [];
+  // Started from its text, so that it needs no file of its own wherever this module is bundled.
+  private readonly worker = new Worker(`(${serveWrites})(require)`, { eval: true, execArgv: [] });
+  private idle: NodeJS.Timeout | undefined;
+
+  constructor() {
+    threads.add(this);
+    this.worker.unref();
+    this.worker.on("message", (answers: readonly Answer[]) => this.take(answers));
+    this.worker.on("error", () => this.end()).on("exit", () => this.end());
+  }
+
+  get isFree(): boolean {
+    return this.isReady && this.jobs.length === 0;
+  }
+
+  write(jobs: readonly Waiting[]): void {
+    clearTimeout(this.idle);
+    this.jobs = jobs;
+    this.worker.ref();
+    this.worker.postMessage(jobs.map(({ job }) => job));
+  }
+
+  /** The first answer is none: the thread has started. */
+  private take(answers: readonly Answer[]): void {
+    this.isReady = true;
+    const { jobs } = this;
+    this.jobs = [];
+    for (const [index, { resolve }] of jobs.entries()) resolve(answers[index] ?? null);
+    handOut();
+    if (this.jobs.length > 0) return;
+    this.worker.unref();
+    this.idle = setTimeout(() => this.end(), IDLE_MS).unref();
+  }
+
+  private end(): void {
+    if (!threads.delete(this)) return;
+    turnedAway = 0;
+    clearTimeout(this.idle);
+    void this.worker.terminate();
+    // Nobody knows what has become of them, so that they must not be written once more.
+    for (const { reject } of this.jobs) reject(new Error("The writing thread has ended."));
+    if ([...threads].some((thread) => thread.isReady)) return;
+    for (const { resolve } of waiting.splice(0)) resolve(null);
+  }
+}
+
+/** The program of a thread. It can use nothing that stands outside of it. */
+function serveWrites(load: (module: string) => unknown): void {
+  const fs = load("node:fs") as typeof import("node:fs");
+  const { createHash } = load("node:crypto") as typeof import("node:crypto");
+  const { parentPort } = load("node:worker_threads") as typeof import("node:worker_threads");
+  const { O_RDONLY, O_DIRECTORY, O_NOFOLLOW } = fs.constants;
+  const wayInto = (handle: number, name = "") => `/proc/self/fd/${handle}/${name}`;
+  const isAt = (handle: number, path: string) => fs.readlinkSync(`/proc/self/fd/${handle}`) === path;
+  const lookAt = (path: string) => fs.lstatSync(path, { throwIfNoEntry: false });
+  /** Other Unicode forms of a name may be stored, and are left to the ordinary way. */
+  const assertPlain = (name: string) => {
+    if (name.normalize("NFD") !== name) throw new Error("The name has other forms.");
+  };
+  /** By path. */
+  const folders = new Map<string, number>();
+  const changed = new Set<number>();
+
+  const openFolder = (path: string, root: string, mayCreate: boolean): number => {
+    const known = folders.get(path);
+    if (known !== undefined) return known;
+    const open = (way: string) => fs.openSync(way, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+    let handle: number;
+    try {
+      handle = open(path);
+    } catch (error) {
+      if (!mayCreate || path === root || (error as { code?: unknown }).code !== "ENOENT") throw error;
+      const slash = path.lastIndexOf("/");
+      const name = path.slice(slash + 1);
+      assertPlain(name);
+      const above = openFolder(path.slice(0, slash), root, true);
+      try {
+        fs.mkdirSync(wayInto(above, name));
+      } catch (failure) {
+        if ((failure as { code?: unknown }).code !== "EEXIST") throw failure;
+      }
+      changed.add(above);
+      handle = open(wayInto(above, name));
+    }
+    if (!isAt(handle, path)) {
+      fs.closeSync(handle);
+      throw new Error("The folder is reached through a link.");
+    }
+    folders.set(path, handle);
+    return handle;
+  };
+
+  /** Waits for nothing between the last look and the change: in a pause, another program could write. */
+  const stillHolds = (path: string, { size, sha256 }: NonNullable<WriteJob["replaces"]>) => {
+    const hasSize = () => {
+      const stats = lookAt(path);
+      return stats?.isFile() === true && stats.size === size;
+    };
+    const hasContent = () => createHash("sha256").update(fs.readFileSync(path)).digest("hex") === sha256;
+    return hasSize() && hasContent() && hasSize();
+  };
+
+  const remove = (temp: string) => {
+    try {
+      fs.unlinkSync(temp);
+    } catch {
+      // It was never there, or a later start clears it away.
+    }
+  };
+
+  const createFlushed = (path: string, bytes: Uint8Array, mode: number | undefined) => {
+    const handle = fs.openSync(path, "wx");
+    try {
+      if (mode !== undefined && ((fs.fstatSync(handle).mode ^ mode) & 0o777) !== 0) {
+        try {
+          fs.fchmodSync(handle, mode & 0o777);
+        } catch {
+          // Some file systems keep no modes.
+        }
+      }
+      for (let at = 0; at < bytes.length; ) at += fs.writeSync(handle, bytes, at, bytes.length - at);
+      fs.fsyncSync(handle);
+    } finally {
+      fs.closeSync(handle);
+    }
+  };
+
+  const write = ({ root, folder, name, tempName, bytes, isNew, replaces }: WriteJob): boolean => {
+    const handle = openFolder(folder, root, !replaces);
+    const target = wayInto(handle, name);
+    const temp = wayInto(handle, tempName);
+    const stats = lookAt(target);
+    if (stats ? isNew || !stats.isFile() || (stats.mode & 0o222) === 0 : replaces) return false;
+    if (!stats) assertPlain(name);
+    try {
+      createFlushed(temp, bytes, stats?.mode);
+      // Unlike a rename, a link never replaces what somebody else has put there meanwhile.
+      if (isNew) fs.linkSync(temp, target);
+      else if (replaces && !stillHolds(target, replaces)) throw new Error("Another program came first.");
+      else fs.renameSync(temp, target);
+    } catch {
+      remove(temp);
+      return false;
+    }
+    changed.add(handle);
+    if (isNew) remove(temp);
+    return true;
+  };
+
+  parentPort?.on("message", (jobs: readonly WriteJob[]) => {
+    const written = jobs.map((job) => {
+      try {
+        return write(job);
+      } catch {
+        return false;
+      }
+    });
+    for (const handle of changed) {
+      try {
+        fs.fsyncSync(handle);
+      } catch {
+        // Not every file system can do that for folders.
+      }
+    }
+    const answers = jobs.map(({ folder, name }, index): Answer => {
+      if (!written[index]) return null;
+      const handle = folders.get(folder) as number;
+      const stats = lookAt(wayInto(handle, name));
+      const stat = stats?.isFile() ? ({ kind: "file", size: stats.size, modifiedAt: stats.mtimeMs } as const) : null;
+      return { stat, hasMoved: !isAt(handle, folder) };
+    });
+    for (const handle of folders.values()) fs.closeSync(handle);
+    folders.clear();
+    changed.clear();
+    parentPort.postMessage(answers);
+  });
+  parentPort?.postMessage([]);
+}
