@@ -1,5 +1,5 @@
 import { compareText, jsonEqual } from "../../../shared/json/values";
-import type { MindmapCommand, MindmapCommandPlan } from "../contracts/commands";
+import type { MindmapArrangement, MindmapCommand, MindmapCommandPlan, MovePlacement } from "../contracts/commands";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapHeadingRecord, MindmapSourceModel, SourceRange } from "../contracts/source";
 import { parseMindmapSource } from "../source/parse-source";
@@ -116,38 +116,79 @@ function planMove(source: MindmapSourceModel, command: CommandOf<"move">): Mindm
   if (!isRoot && placement === "root") return refuse(source, "invalid-placement");
 
   const { heading } = moved;
-  const range = movableSection(source, heading);
-  const targetEnd = target && lastLineFor(source, target);
-  const below = target && placement !== "before" ? { lineStart: 0, lineEnd: targetEnd! + 1 } : null;
-  if (hasOpenFence(source, range) || (below && hasOpenFence(source, below))) return refuse(source, "unclosed-fence");
-
-  const result = moveHeadingSections(source, {
-    sources: [heading.lineStart],
-    ...(target && { target: target.lineStart }),
-    placement: isRoot ? "root" : placement,
-    sectionEnds: new Map([
-      ...(target ? [[target.lineStart, targetEnd!] as const] : []),
-      [heading.lineStart, range.lineEnd - 1],
-    ]),
-  });
+  const result = arrange(source, [heading], target ?? null, placement);
   if ("reason" in result) return refuse(source, result.reason);
-  const from = headingReference(heading, range);
-  if (!result.changed) {
+  const from = headingReference(heading, movableSection(source, heading));
+  if (!result.after) {
     const mapping = { kind: "move", source: from, result: from } as const;
     return { changed: false, reason: "no-op", content: source.content, mapping };
   }
-  const after = readAgain(source, result.content, result.headings);
-  if ("reason" in after) return refuse(source, after.reason);
-  const place = (wanted: MindmapHeadingRecord) => result.headings.findIndex((entry) => entry.heading === wanted);
-  const now = after.headings[place(heading)]!;
-  const parent = placement === "child-last" ? target : target && source.headings[target.parentIndex ?? -1];
-  if (now.parentIndex !== (parent ? place(parent) : null)) return refuse(source, "invalid-postcondition");
+  const now = result.after.headings[result.places[heading.sourceIndex]!]!;
   return {
     changed: true,
     reason: null,
-    content: result.content,
+    content: result.after.content,
     mapping: { kind: "move", source: from, result: headingReference(now) },
   };
+}
+
+/**
+ * Moves several sections to one place, where they keep their order. Null when that can't be done in one go, or changes
+ * nothing: moved one by one, each tells why.
+ */
+export function planSectionMoves(
+  source: MindmapSourceModel,
+  headings: readonly MindmapHeadingRecord[],
+  target: MindmapHeadingRecord | null,
+  placement: MovePlacement | "root",
+): { readonly content: string; readonly mapping: MindmapArrangement } | null {
+  if (source.status !== "ready") return null;
+  const result = arrange(source, headings, target, placement);
+  if ("reason" in result || !result.after) return null;
+  return { content: result.after.content, mapping: { kind: "arrange", places: result.places } };
+}
+
+type Arranged =
+  | {
+      /** The new text, read again; null when it is as it was. */
+      readonly after: MindmapSourceModel | null;
+      /** For each heading, its place in the new text. */
+      readonly places: readonly number[];
+    }
+  | { readonly reason: string };
+
+function arrange(
+  source: MindmapSourceModel,
+  moved: readonly MindmapHeadingRecord[],
+  target: MindmapHeadingRecord | null,
+  placement: MovePlacement | "root",
+): Arranged {
+  const ranges = moved.map((heading) => movableSection(source, heading));
+  const targetEnd = target && lastLineFor(source, target);
+  const below = targetEnd !== null && placement !== "before" ? [{ lineStart: 0, lineEnd: targetEnd + 1 }] : [];
+  if ([...ranges, ...below].some((range) => hasOpenFence(source, range))) return { reason: "unclosed-fence" };
+
+  const result = moveHeadingSections(source, {
+    sources: moved.map(({ lineStart }) => lineStart),
+    ...(target && { target: target.lineStart }),
+    placement: target ? placement : "root",
+    sectionEnds: new Map([
+      ...(target ? [[target.lineStart, targetEnd!] as const] : []),
+      ...moved.map(({ lineStart }, index) => [lineStart, ranges[index]!.lineEnd - 1] as const),
+    ]),
+  });
+  if ("reason" in result) return result;
+  const places = new Array<number>(source.headings.length).fill(-1);
+  result.headings.forEach(({ heading }, place) => {
+    places[heading.sourceIndex] = place;
+  });
+  if (!result.changed) return { after: null, places };
+  const after = readAgain(source, result.content, result.headings);
+  if ("reason" in after) return after;
+  const parent = placement === "child-last" ? target : target && source.headings[target.parentIndex ?? -1];
+  const parentIndex = parent ? places[parent.sourceIndex]! : null;
+  const isPlaced = moved.every(({ sourceIndex }) => after.headings[places[sourceIndex]!]!.parentIndex === parentIndex);
+  return isPlaced ? { after, places } : { reason: "invalid-postcondition" };
 }
 
 /** The last line below a heading that new lines may follow. Within a column that is the column's. */

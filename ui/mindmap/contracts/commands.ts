@@ -77,3 +77,10 @@ export type MindmapCommandMapping =
   | { readonly kind: "create"; readonly created: HeadingReference }
   | { readonly kind: "delete"; readonly deleted: HeadingReference }
   | { readonly kind: "move"; readonly source: HeadingReference; readonly result: HeadingReference };
+
+/** What became of the headings when many of them went elsewhere at once. */
+export interface MindmapArrangement {
+  readonly kind: "arrange";
+  /** For each heading of the old text, its place among those of the new one. */
+  readonly places: readonly number[];
+}

@@ -1,4 +1,4 @@
-import type { MindmapCommandMapping } from "./commands";
+import type { MindmapArrangement, MindmapCommandMapping } from "./commands";
 import type { MindmapSourceModel, SourceRange } from "./source";
 
 /** The names of a text's headings on the map, and what became of those of the text before. */
@@ -18,7 +18,7 @@ export interface MindmapIdentity {
 
 export interface ReconcileOptions {
   /** The mapping of the command that wrote the new text. */
-  readonly commandMapping?: MindmapCommandMapping | null;
+  readonly commandMapping?: MindmapCommandMapping | MindmapArrangement | null;
 }
 
 /** Keeps the names of headings and text nodes from one revision of the note to the next. */

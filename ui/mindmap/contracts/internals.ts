@@ -1,4 +1,4 @@
-import type { MindmapCommandMapping } from "./commands";
+import type { MindmapArrangement, MindmapCommandMapping } from "./commands";
 import type {
   BlockEditSession,
   LabelEditSession,
@@ -105,7 +105,7 @@ export interface MindmapControllerFrame {
    * Writes the whole text against a revision, and publishes. Throws as `NoteProjection.replace` does; false when the
    * note reads so already. The mapping tells what became of the headings that the command names.
    */
-  write(content: string, revision: number, mapping?: MindmapCommandMapping): boolean;
+  write(content: string, revision: number, mapping?: MindmapCommandMapping | MindmapArrangement): boolean;
   /** Opens a step of undo; null when that fails. All writes until its end belong to it. */
   openGroup(label: string): string | null;
   /** Closes the step and records it. Throws when it can't be closed. */

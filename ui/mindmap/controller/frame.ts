@@ -1,4 +1,4 @@
-import type { MindmapCommandMapping } from "../contracts/commands";
+import type { MindmapArrangement, MindmapCommandMapping } from "../contracts/commands";
 import type {
   MindmapControllerOptions,
   MindmapControllerSnapshot,
@@ -138,7 +138,7 @@ export class ControllerFrame implements MindmapControllerFrame {
     return this.map.withNewBlock(this.note.getTextBlocks(headingKeys));
   }
 
-  write(content: string, revision: number, mapping?: MindmapCommandMapping): boolean {
+  write(content: string, revision: number, mapping?: MindmapCommandMapping | MindmapArrangement): boolean {
     const { projection, historyPort } = this.options;
     this.note.expect(mapping ?? null);
     this.isWriting = true;

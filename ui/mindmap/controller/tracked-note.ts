@@ -1,6 +1,6 @@
 import type { NoteProjection } from "../../editor/surfaces/projection/contracts";
 import { findHeadingById } from "../commands/heading-evidence";
-import type { MindmapCommandMapping } from "../contracts/commands";
+import type { MindmapArrangement, MindmapCommandMapping } from "../contracts/commands";
 import type { MindmapIdentity } from "../contracts/identity";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapControllerState } from "../contracts/internals";
@@ -18,7 +18,7 @@ export class TrackedNote {
   source: MindmapSourceModel;
   identity: MindmapIdentity;
   private readonly reconciler = createMindmapIdentityReconciler();
-  private mapping: MindmapCommandMapping | null = null;
+  private mapping: MindmapCommandMapping | MindmapArrangement | null = null;
   private isNew = true;
   private evidence: MindmapPreviewEvidence | null = null;
   private blocks: { readonly sections: number; readonly records: readonly MindmapTextBlock[] } | null = null;
@@ -32,7 +32,7 @@ export class TrackedNote {
   }
 
   /** What becomes of the headings that the next text's command names. */
-  expect(mapping: MindmapCommandMapping | null): void {
+  expect(mapping: MindmapCommandMapping | MindmapArrangement | null): void {
     this.mapping = mapping;
   }
 

@@ -1,4 +1,4 @@
-import type { MindmapCommandMapping } from "../contracts/commands";
+import type { MindmapArrangement, MindmapCommandMapping } from "../contracts/commands";
 import type { MindmapIdentity, MindmapIdentityReconciler, PreviewBlock, ReconcileOptions } from "../contracts/identity";
 import { MINDMAP_ROOT_ID, PREVIEW_PREFIX, TRANSIENT_PREFIX } from "../contracts/ids";
 import type { MindmapHeadingRecord, MindmapSourceModel } from "../contracts/source";
@@ -151,11 +151,15 @@ function headingItem(
 function pairCommand(
   { headings: former }: MindmapSourceModel,
   { headings }: MindmapSourceModel,
-  mapping: MindmapCommandMapping,
+  mapping: MindmapCommandMapping | MindmapArrangement,
   known: Int32Array,
 ): void {
   const indexOf = (list: readonly MindmapHeadingRecord[], key: string) =>
     list.findIndex((heading) => heading.key === key);
+  if (mapping.kind === "arrange") {
+    if (mapping.places.length === former.length && headings.length === former.length) known.set(mapping.places);
+    return;
+  }
   if (mapping.kind === "create") {
     const created = indexOf(headings, mapping.created.key);
     if (created < 0 || headings.length !== former.length + 1) return;

@@ -40,6 +40,15 @@ it.each([
   expect(text()).toBe(BODY);
 });
 
+it("moves what fits, also around the last heading of the note, and says why the rest stays", async () => {
+  const deep = "# B\n## b2\n### b3\n#### b4\n##### b5\n###### b6\n";
+  const { map, text, idOf, selected } = await openSelected(`# A\n## A1\n# X\n${deep}# C\n`, ["X", "B", "C"]);
+  const result = map.bulkMove({ destination: idOf("A1"), placement: "after" });
+  expect(result).toMatchObject({ status: "committed", applied: 2, skipped: 1, reason: "over-depth" });
+  expect(text()).toBe(`# A\n## A1\n## X\n## C\n${deep}`);
+  expect(selected()).toEqual(["X", "B", "C"]);
+});
+
 it("indents what can be indented, and says why the rest stays", async () => {
   const { map, text, idOf, selected } = await openSelected(BODY, ["B", "C", "- y"]);
   // "- y" is below "B" and goes with it.
@@ -133,13 +142,13 @@ it("deletes several nodes after one question, or none for text alone", async () 
 });
 
 it("keeps what was written when a later write fails, as one step of undo", async () => {
-  const { map, text, idOf, note, world } = await openSelected(BODY, ["A", "B"]);
+  const { map, text, idOf, note, world } = await openSelected(BODY, ["A", "- x"]);
   const target = { destination: idOf("D"), placement: "after" } as const;
   const stop = note.subscribe(() => world.setAuthority({ status: "read-only", readOnly: true, reason: "viewer" }), {
     emitCurrent: false,
   });
   expect(map.bulkMove(target)).toMatchObject({ status: "committed", applied: 1, error: expect.any(Error) });
-  expect(text()).toBe("# A\n# C\n## C1\n# D\n# B\nb1\n\n- x\n- y\n");
+  expect(text()).toBe("# A\n# B\nb1\n\n- y\n# C\n## C1\n# D\n- x\n");
   expect(map.getSnapshot()).toMatchObject({ selectionIds: [], error: expect.any(Error) });
   stop();
   world.setAuthority({ status: "writable", readOnly: false, reason: null });

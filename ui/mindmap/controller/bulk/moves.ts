@@ -1,4 +1,4 @@
-import { planMindmapCommand } from "../../commands/plan-command";
+import { planMindmapCommand, planSectionMoves } from "../../commands/plan-command";
 import type { MindmapBulkOperations, MindmapMoveCommand, MindmapPlacement } from "../../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../../contracts/ids";
 import type { MindmapCapture, MindmapControllerInternals } from "../../contracts/internals";
@@ -38,7 +38,10 @@ export function bulkMoves(map: MindmapControllerInternals): Moves {
         const ordered = target.placement === "after" ? [...tracked.items].reverse() : tracked.items;
         const move = { map, steps, tracked, isRoot, placement: target.placement };
         for (const item of ordered.filter(({ isHeading }) => !isHeading)) moveText(move, item);
-        for (const item of ordered.filter(({ isHeading }) => isHeading)) moveToTarget(move, item);
+        const headings = ordered.filter(({ isHeading }) => isHeading);
+        if (headings.length < 2 || !moveTogether(move, headings)) {
+          for (const item of headings) moveToTarget(move, item);
+        }
         tracked.select();
       });
     },
@@ -80,6 +83,21 @@ interface Work {
 interface Move extends Work {
   readonly isRoot: boolean;
   readonly placement: MindmapPlacement;
+}
+
+/** Reads and writes the note once for all headings. False when it has to be tried with each. */
+function moveTogether({ map, steps, tracked, isRoot, placement }: Move, items: readonly TrackedItem[]): boolean {
+  const capture = items.every((item) => tracked.find(item)) && map.capture();
+  if (!capture) return false;
+  const headings = items.flatMap((item) => tracked.headingOf(capture, item) ?? []);
+  const target = isRoot || !tracked.find(tracked.destination) ? null : tracked.headingOf(capture, tracked.destination);
+  if (headings.length < items.length || (!isRoot && !target)) return false;
+  const plan = planSectionMoves(capture.source, headings, target, isRoot ? "root" : placement);
+  if (!plan) return false;
+  if (target && placement === "child-last") map.expandToHeading(target);
+  steps.write(plan.content, capture.revision, plan.mapping, items.length);
+  tracked.arrange(capture, plan.mapping);
+  return true;
 }
 
 function moveToTarget(move: Move, item: TrackedItem): void {

@@ -1,11 +1,11 @@
-import type { MindmapCommandMapping } from "../../contracts/commands";
+import type { MindmapArrangement, MindmapCommandMapping } from "../../contracts/commands";
 import type { MindmapCommandResult } from "../../contracts/controller";
 import type { MindmapControllerInternals } from "../../contracts/internals";
 import { commandResult, reasonOf, wasCommitted } from "../commands";
 
 export interface BulkSteps {
   /** Writes one change of the note. `count` says how many nodes it is about. */
-  write(content: string, revision: number, mapping?: MindmapCommandMapping, count?: number): void;
+  write(content: string, revision: number, mapping?: MindmapCommandMapping | MindmapArrangement, count?: number): void;
   /** Passes over a node that can't take part. */
   skip(reason: string): void;
 }

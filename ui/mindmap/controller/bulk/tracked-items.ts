@@ -1,3 +1,4 @@
+import type { MindmapArrangement } from "../../contracts/commands";
 import type { MindmapNodeReference } from "../../contracts/controller";
 import type { MindmapCapture, MindmapControllerInternals } from "../../contracts/internals";
 import type { MindmapHeadingRecord } from "../../contracts/source";
@@ -63,11 +64,25 @@ export class TrackedItems {
     const linesBefore = this.linesOf(before);
     const capture = this.map.capture();
     if (!capture) return;
-    const placeOf = mapLinesAfterMove(linesBefore, this.linesOf(capture), from, to);
+    // What is behind the last line break stays the end of the note, though the last section counts it as its own.
+    const kept = from.end === linesBefore.length && linesBefore.at(-1) === "" ? 1 : 0;
+    const without = ({ start, end }: LineRange) => ({ start, end: end - kept });
+    const placeOf = mapLinesAfterMove(linesBefore, this.linesOf(capture), without(from), without(to));
     for (const item of this.destination ? [...this.items, this.destination] : this.items) {
       const line = placeOf(item.line);
       if (line === null) continue;
       item.line = line;
+      this.refresh(item);
+    }
+  }
+
+  /** Lets the items follow headings that all went elsewhere at once. What stands below a heading stays with it. */
+  arrange({ source }: MindmapCapture, { places }: MindmapArrangement): void {
+    const headings = this.map.capture()?.source.headings;
+    if (!headings) return;
+    for (const item of this.destination ? [...this.items, this.destination] : this.items) {
+      const above = source.headings.findLast(({ lineStart }) => lineStart <= item.line);
+      if (above) item.line += headings[places[above.sourceIndex]!]!.lineStart - above.lineStart;
       this.refresh(item);
     }
   }
