@@ -1,7 +1,7 @@
 import { buildElement } from "../shell/kit/build-element";
 import { type ConfirmDialogOptions, showConfirmDialog } from "../shell/kit/dialogs";
 import { createIcon } from "../shell/kit/icons";
-import { showToast } from "../shell/kit/toast";
+import { toastWhileSlow } from "../shell/kit/toast";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
 import "./file-delete-confirmation.css";
@@ -22,7 +22,6 @@ type Impact = Pick<ReferenceImpact, "count" | "sourceCount">;
 
 /** A check that takes longer shows that it runs. */
 const CHECK_PATIENCE_MS = 150;
-const DELETION_PATIENCE_MS = 250;
 
 let isAsking = false;
 
@@ -67,23 +66,11 @@ export function fileDeleteImpactTitle(impact: Impact | null | undefined): string
 }
 
 /** Says that a deletion is running, once it takes a while. */
-export async function withDeletionProgress<T>(
+export function withDeletionProgress<T>(
   task: () => Promise<T>,
-  {
-    message = "Deleting…",
-    delayMs = DELETION_PATIENCE_MS,
-  }: { readonly message?: string; readonly delayMs?: number } = {},
+  { message = "Deleting…", delayMs }: { readonly message?: string; readonly delayMs?: number } = {},
 ): Promise<T> {
-  let dismiss = () => {};
-  const timer = setTimeout(() => {
-    dismiss = showToast({ message, duration: 0 });
-  }, delayMs);
-  try {
-    return await task();
-  } finally {
-    clearTimeout(timer);
-    dismiss();
-  }
+  return toastWhileSlow(message, task, delayMs);
 }
 
 type CheckAnswer = { readonly impact: Impact | null } | "skipped" | "cancelled";

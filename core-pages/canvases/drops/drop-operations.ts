@@ -11,7 +11,7 @@ import {
 } from "../../../ui/editor/kit/paste/vault-drag-targets";
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import type { MarkdownBlock } from "../../../ui/note/structure/markdown-blocks";
-import { showToast } from "../../../ui/shell/kit/toast";
+import { showToast, toastWhileSlow } from "../../../ui/shell/kit/toast";
 import {
   readVaultDragItems,
   VAULT_DRAG_TYPE,
@@ -39,7 +39,7 @@ import "./drops.css";
 const DROP_STEP = { x: 344, y: 244 } as const;
 const DROP_COLUMNS = 4;
 /** So many notes of other programs get their ids side by side: each waits for the disk. */
-const NOTES_AT_ONCE = 8;
+const NOTES_AT_ONCE = 32;
 
 /** Types of notes whose cards show a preview when the pointer rests on them. */
 const PREVIEWED_TYPES: readonly string[] = ["note", "task", "journal"];
@@ -178,9 +178,12 @@ async function addDraggedItems(
     resolveSavedViewDragWidgets(items, { getSavedView: (id) => data.getSavedView(id) }),
   ]);
   const targets = new Map<string, ItemTarget>();
-  await runWithConcurrency(found.resolvedItems, NOTES_AT_ONCE, async ({ item, target }) => {
-    targets.set(keyOf(item), await asNote(editor, target));
-  });
+  const { length } = found.resolvedItems;
+  await toastWhileSlow(length === 1 ? "Adding a card…" : `Adding ${length} cards…`, () =>
+    runWithConcurrency(found.resolvedItems, NOTES_AT_ONCE, async ({ item, target }) => {
+      targets.set(keyOf(item), await asNote(editor, target));
+    }),
+  );
   const widgets = new Map(views.targets.map((widget) => [widget.id, widget]));
   const added: CanvasNode[] = [];
   for (const item of items) {

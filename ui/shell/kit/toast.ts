@@ -23,6 +23,7 @@ export interface ToastOptions {
 const CONTAINER_ID = "quimbel-toast-container";
 const DEFAULT_DURATION_MS = 6000;
 const LEAVING_MS = 200;
+const SLOW_MS = 250;
 
 /** Tells the user about an outcome without asking anything. The answer takes the toast away early. */
 export function showToast(options: ToastOptions): (reason?: ToastDismissReason) => void {
@@ -70,6 +71,20 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
     setTimeout(() => toast.remove(), LEAVING_MS);
   }
   return dismiss;
+}
+
+/** Says what is going on while `task` runs, once that takes a while. */
+export async function toastWhileSlow<T>(message: string, task: () => Promise<T>, delayMs = SLOW_MS): Promise<T> {
+  let dismiss = () => {};
+  const timer = setTimeout(() => {
+    dismiss = showToast({ message, duration: 0 });
+  }, delayMs);
+  try {
+    return await task();
+  } finally {
+    clearTimeout(timer);
+    dismiss();
+  }
 }
 
 function toastContainer(): HTMLElement {
