@@ -68,7 +68,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
   const slices = new Slices();
   const seen = new Set<string>();
   const unlisted: string[] = [];
-  const changed: PathToReindex[] = [];
+  const changed = new Map<string, PathToReindex>();
   // A folder that somebody adds meanwhile may be missing from the listings.
   const knownFolders = [...store.folders];
   const look = (entry: VaultFsEntry) => {
@@ -80,7 +80,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
       batch.folderStructureChanged = true;
     } else if (isIndexed(path) && !isIgnored(path) && admits(path)) {
       seen.add(path);
-      if (store.indexedModifiedAt(path) !== entry.modifiedAt) changed.push({ path, stat: entry });
+      if (store.indexedModifiedAt(path) !== entry.modifiedAt) changed.set(path, { path, stat: entry });
     } else if (!isIgnored(path) && admits(path) && store.boards.see(path, entry.modifiedAt)) {
       batch.assetIndexChanged = true;
     }
@@ -112,7 +112,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
     if (slices.due()) await slices.rest();
     if (seen.has(path)) {
       // What was stored of it turned out to be damaged when its links were read.
-      if (store.indexedModifiedAt(path) === 0) changed.push({ path });
+      if (store.indexedModifiedAt(path) === 0) changed.set(path, { path });
       continue;
     }
     if (!isCovered(path)) continue;
@@ -126,9 +126,9 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
       metrics.counter(`data.${scan}_false_delete_suppressed`).inc();
       console.warn("suppressed false delete in catchUpScan", path);
     }
-    changed.push(present ? { path } : { path, stat: null });
+    changed.set(path, present ? { path } : { path, stat: null });
   }
-  await reindexPaths(index, fs, changed, batch, {
+  await reindexPaths(index, fs, [...changed.values()], batch, {
     ...(checkActive && { checkActive }),
     unreadable: warnUnreadable,
   });
