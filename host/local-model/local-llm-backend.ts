@@ -139,12 +139,7 @@ class LoadedLlama implements LoadedModel {
   }
 
   tokenizePrompt(system: string | undefined, messages: readonly NeutralMessage[]): readonly number[] {
-    this.template ??= this.engine.library.resolveChatWrapper(this.model, {
-      warningLogs: false,
-      fallbackToOtherWrappersOnJinjaError: true,
-      // A model that can think aloud would spend its answer on it.
-      customWrapperSettings: { qwen: { thoughts: "discourage" } },
-    });
+    this.template ??= this.resolveTemplate();
     const { contextText } = this.template.generateContextState({ chatHistory: toChatHistory(system, messages) });
     return contextText.tokenize(this.model.tokenizer, "trimLeadingSpace");
   }
@@ -158,6 +153,19 @@ class LoadedLlama implements LoadedModel {
   async dispose(): Promise<void> {
     await disposeQuietly(this.context);
     await disposeQuietly(this.model);
+  }
+
+  private resolveTemplate(): ChatWrapper {
+    // A model that may think aloud would spend its answer on it. One that never does would only wonder.
+    const mayThink = this.model.fileInfo.metadata.tokenizer?.chat_template?.includes("enable_thinking");
+    return this.engine.library.resolveChatWrapper(this.model, {
+      warningLogs: false,
+      fallbackToOtherWrappersOnJinjaError: true,
+      customWrapperSettings: {
+        jinjaTemplate: { reasoning: false },
+        ...(mayThink && { qwen: { thoughts: "discourage" } }),
+      },
+    });
   }
 
   private async obtainSequence(previousLeft: Promise<void> | undefined): Promise<LlamaContextSequence> {
