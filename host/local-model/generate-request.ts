@@ -1,3 +1,4 @@
+import { MODEL_ID } from "../../shared/ai/local/manifest";
 import {
   type Constraint,
   type GenerateRequest,
@@ -7,7 +8,6 @@ import {
 } from "../../shared/ai/local/ports";
 import { isPlainObject } from "../../shared/json/values";
 
-export const MODEL_ID = /^[a-z0-9][a-z0-9._-]{0,63}$/;
 export const MAX_MESSAGES = 200;
 export const MAX_TOTAL_CHARS = 1_000_000;
 export const MAX_SCHEMA_CHARS = 65_536;

@@ -4,12 +4,12 @@ import {
   residentFactorFor,
   selectEffectiveContext,
 } from "../../shared/ai/local/device-fit";
-import type { ManifestModel, ModelManifest } from "../../shared/ai/local/manifest";
+import { type ManifestModel, MODEL_ID, type ModelManifest } from "../../shared/ai/local/manifest";
 import type { LocalLlmCapabilities, LocalLlmErrorCode } from "../../shared/ai/local/ports";
 import type { HostPort } from "../platform/ports";
 import { EngineConnection, EngineRequestError } from "./engine-connection";
 import type { EngineProcess, ToEngine } from "./engine-protocol";
-import { MAX_TOTAL_CHARS, MODEL_ID, validateGenerateRequest } from "./generate-request";
+import { MAX_TOTAL_CHARS, validateGenerateRequest } from "./generate-request";
 import type { InstalledModelFiles, PreparedModel } from "./installed-files";
 import { ENGINE_NAME, ENGINE_VERSION } from "./local-llm-backend";
 

@@ -1,3 +1,4 @@
+import { MODEL_ID } from "../../shared/ai/local/manifest";
 import type { LocalModelManagerPort } from "../../shared/ai/local/ports";
 import { LOCAL_MODELS_IPC } from "../../shared/bridge/channels";
 import { isPlainObject } from "../../shared/json/values";
@@ -11,8 +12,6 @@ export interface LocalModelsIpcOptions {
   readonly window: WindowContents;
   readonly isTrustedSender: (event: ChannelEvent) => boolean;
 }
-
-const MODEL_ID = /^[a-z0-9][a-z0-9._-]{0,63}$/;
 
 /** Lets a window manage models. It learns codes of failures, and nothing that could name the user's folders. */
 export function registerLocalModelsIpc(options: LocalModelsIpcOptions): { dispose(): void } {

@@ -1,6 +1,7 @@
 import { isPlainObject, type PlainObject } from "../../json/values";
 
 export const MANIFEST_SCHEMA_VERSION = 1;
+export const MODEL_ID = /^[a-z0-9][a-z0-9._-]{0,63}$/;
 export const MODEL_TIERS = Object.freeze(["compact", "standard"] as const);
 /** Whether what a model remembers of a conversation grows with it. */
 export const KV_LAYOUTS = Object.freeze(["linear", "flat"] as const);
@@ -90,7 +91,7 @@ export function assertValidManifest(manifest: unknown): ModelManifest {
 type Rule = readonly [name: string, isValid: (value: unknown, object: PlainObject) => boolean, message: string];
 
 const MODEL_RULES: readonly Rule[] = [
-  ["id", matches(/^[a-z0-9][a-z0-9._-]{0,63}$/), "must be a lowercase slug"],
+  ["id", matches(MODEL_ID), "must be a lowercase slug"],
   ["family", isText, "required"],
   ["label", isText, "required"],
   ["tier", isOneOf(MODEL_TIERS), `must be one of ${MODEL_TIERS.join(", ")}`],
