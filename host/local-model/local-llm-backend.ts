@@ -208,8 +208,7 @@ class LlamaSequence implements LlmSequence {
     const { model, engine } = this;
     const sequence = await this.obtained;
     const grammar = constraint && (await grammarFor(engine.llama, constraint));
-    const grammarEvaluationState =
-      grammar && new engine.library.LlamaGrammarEvaluationState({ model: this.model, grammar });
+    const grammarEvaluationState = grammar && new engine.library.LlamaGrammarEvaluationState({ model, grammar });
     const kept: Token[] = [];
     let text = "";
     let passedOn = 0;
