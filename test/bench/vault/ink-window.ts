@@ -21,6 +21,8 @@ export interface InkFeel {
 
 const STROKES_DRAWN = 30;
 const SAMPLES = 24;
+/** Four make a word. */
+const STROKE_PIXELS = 27;
 /** A pen tells its place so often. */
 const SAMPLE_MS = 5;
 const SCROLLED = 60;
@@ -43,17 +45,19 @@ export async function feelInkPage(bench: Bench, strokeCount: number): Promise<In
       await sleep(1000);
     });
     const { x, y, width, height } = await window.run(placeOf, ".ink-input");
+    await scroll(window, { x: x + width / 2, y: y + height / 2 }, 1e6);
+    await sleep(1000);
+    // Below the last words, from where the writing goes on.
     const newPen = await window.tasksDuring(() => drawStroke(window, { x: x + 60, y: y + height / 2 }));
     const drawing = await window.tasksDuring(async () => {
-      for (let stroke = 0; stroke < STROKES_DRAWN; stroke++) {
-        await drawStroke(window, { x: x + 60 + ((stroke * 40) % (width - 200)), y: y + height / 2 });
+      for (let stroke = 1; stroke <= STROKES_DRAWN; stroke++) {
+        await drawStroke(window, { x: x + 60 + stroke * STROKE_PIXELS, y: y + height / 2 });
       }
     });
     const saving = await window.tasksDuring(() => window.run(waitFor, '.ink-surface-status[data-state="saved"]'));
     const scrolling = await window.tasksDuring(async () => {
-      const wheel = { type: "mouseWheel", x: x + width / 2, y: y + height / 2, deltaX: 0, deltaY: 100 };
       for (let step = 0; step < SCROLLED; step++) {
-        await window.send("Input.dispatchMouseEvent", wheel);
+        await scroll(window, { x: x + width / 2, y: y + height / 2 }, -100);
         await sleep(FRAME_MS);
       }
     });
@@ -68,6 +72,14 @@ export async function feelInkPage(bench: Bench, strokeCount: number): Promise<In
   } finally {
     await window.close();
   }
+}
+
+async function scroll(
+  window: TracedWindow,
+  at: { readonly x: number; readonly y: number },
+  deltaY: number,
+): Promise<void> {
+  await window.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...at, deltaX: 0, deltaY });
 }
 
 async function drawStroke(window: TracedWindow, from: { readonly x: number; readonly y: number }): Promise<void> {

@@ -12,6 +12,9 @@ interface Origin {
   /** Held weakly: a sheet keeps no older version alive. */
   readonly from: WeakRef<InkSheet>;
   readonly touched: InkTouchedRecords;
+  /** That of the older version, which may be gone by the time when somebody asks for those before it. */
+  readonly before: Origin | null;
+  readonly depth: number;
 }
 
 const origins = new WeakMap<InkSheet, Origin>();
@@ -21,7 +24,10 @@ const MAX_STEPS = 512;
 
 /** Remembers what a new sheet was made from, and which records may differ. */
 export function recordInkOrigin(sheet: InkSheet, from: InkSheet, touched: InkTouchedRecords): void {
-  if (sheet !== from) origins.set(sheet, { from: new WeakRef(from), touched });
+  if (sheet === from) return;
+  const known = origins.get(from);
+  const before = known && known.depth < MAX_STEPS ? known : null;
+  origins.set(sheet, { from: new WeakRef(from), touched, before, depth: before ? before.depth + 1 : 0 });
 }
 
 /** The sheet that this one was made from, if it still exists. */
@@ -39,17 +45,18 @@ export function findInkAncestor(
   sheet: InkSheet,
   accepts: (ancestor: InkSheet) => boolean,
 ): { readonly from: InkSheet; readonly touched: InkTouchedRecords } | null {
-  let origin = inkOriginOf(sheet);
-  if (!origin || accepts(origin.from)) return origin;
+  const first = origins.get(sheet);
+  const nearest = first?.from.deref();
+  if (nearest && accepts(nearest)) return { from: nearest, touched: first!.touched };
   const touched = new Map<InkTableName | "page", Set<string>>();
-  for (let steps = 0; origin && steps < MAX_STEPS; steps++) {
+  for (let origin = first ?? null; origin; origin = origin.before) {
     for (const [table, ids] of origin.touched) {
       const known = touched.get(table);
       if (!known) touched.set(table, new Set(ids));
       else for (const id of ids) known.add(id);
     }
-    if (accepts(origin.from)) return { from: origin.from, touched };
-    origin = inkOriginOf(origin.from);
+    const from = origin.from.deref();
+    if (from && accepts(from)) return { from, touched };
   }
   return null;
 }

@@ -37,7 +37,7 @@ interface EncodedChange {
  * a page of thousands of strokes costs no more than its newest one.
  */
 export class InkCheckpointEncoder {
-  private base: { readonly given: Uint8Array; readonly bytes: Uint8Array; readonly sheet: InkSheet } | null = null;
+  private base: { readonly bytes: Uint8Array; readonly sheet: InkSheet } | null = null;
   private known: EncodedChange[] = [];
 
   encode(input: InkCheckpointInput): InkCheckpointParts {
@@ -76,12 +76,12 @@ export class InkCheckpointEncoder {
   }
 
   private baseOf({ sheetId, baseBytes, base }: InkCheckpointInput) {
-    if (this.base?.given === baseBytes && this.base.sheet.id === sheetId) return this.base;
+    if (this.base?.bytes === baseBytes && this.base.sheet.id === sheetId) return this.base;
     const sheet = base
       ? validateInkSheet(base, { expectedId: sheetId })
       : parseInkDocument(baseBytes, { expectedId: sheetId });
     this.known = [];
-    this.base = { given: baseBytes, bytes: baseBytes.slice(), sheet };
+    this.base = { bytes: baseBytes, sheet };
     return this.base;
   }
 }

@@ -82,13 +82,13 @@ class LocalWriter implements SourceLocalWriter {
     this.authority.assertCurrent();
     const computed = await request.computeBytes();
     this.authority.assertCurrent();
-    const bytes = computed ? computed.slice() : null;
+    const bytes = computed ?? null;
     this.writes += 1;
     const record: SourceLocalWriteRecord = {
       id: `root-local-${this.writes}`,
       path,
       bytes,
-      contentHash: bytes && (await hashOf(bytes)),
+      contentHash: bytes && (request.contentHash?.() ?? (await hashOf(bytes))),
       source: "local",
       expiresAt: 0,
       ignored: computed === undefined,

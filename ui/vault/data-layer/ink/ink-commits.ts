@@ -97,6 +97,7 @@ class Commit {
         next = { ...current, sheet, bytes, revision };
         return bytes;
       },
+      contentHash: () => next!.revision.slice("sha256:".length),
       writeToDisk: async ({ bytes }) => {
         // Another window's move may have come in between.
         const current = await this.readFresh();
