@@ -61,7 +61,7 @@ it("edits a text in the row's own place, and hands it over whatever ends the edi
   const second = openControl({}, "two", { host });
   press(first.query(".prop-field"), "Enter");
   write("[[Plan]]");
-  press(second.query(".prop-field"), "Enter");
+  press(second.query(".prop-field"), "a");
   expect(first.onChange).toHaveBeenCalledExactlyOnceWith("p", "[[Plan]]");
   expect(first.query(".md-wikilink").textContent).toBe("Plan");
   const onLink = vi.fn();

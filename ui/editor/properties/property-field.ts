@@ -39,6 +39,10 @@ export interface PropertyField {
   destroy(): void;
 }
 
+function isLetterKey({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent): boolean {
+  return key.length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey && !isComposing;
+}
+
 /** A text that shows as Markdown and is edited where it stands. */
 export function createPropertyField(options: PropertyFieldOptions): PropertyField {
   const { host, ytext, singleLine = false, sourceNoteId = "", readOnly = false } = options;
@@ -79,7 +83,10 @@ export function createPropertyField(options: PropertyFieldOptions): PropertyFiel
       "aria-label": options.ariaLabel,
       "aria-readonly": readOnly ? "true" : undefined,
       onKeydown: (event) => {
-        if (event.target !== el || (event.key !== "Enter" && event.key !== " ")) return;
+        if (event.target !== el) return;
+        // Whoever just types means the value. The editor has the focus by the time the letter arrives.
+        if (isLetterKey(event)) startEditing({});
+        if (event.key !== "Enter" && event.key !== " ") return;
         event.preventDefault();
         if (!isFollowKey(event)) startEditing({});
         else if (!followFirstLink(display) && address) void openExternalLink(address);
