@@ -92,6 +92,9 @@ it.skipIf(!isInstalled)(
 
     const stopped = await ask({ maxOutputTokens: 1500 }, 2);
     expect(stopped.last).toMatchObject({ type: "error", code: "cancelled" });
+    host.modelRemoved(model.id);
+    const installedAgain = await ask({ maxOutputTokens: 1 });
+    expect(installedAgain.types).toEqual(["queued", "loading", "delta", "done"]);
     // This model reads letter by letter, and a space before the first word.
     expect(await host.countTokens(model.id, ["tea garden", ""])).toEqual([11, 0]);
   },

@@ -58,6 +58,8 @@ export function serveLocalLlm(parent: EngineParent, backend: LlmBackend): void {
       case "model-removed":
         files.delete(message.modelId);
         removed.add(message.modelId);
+        // Its file may have been damaged, and takes its place on the disk for as long as it is loaded.
+        if (runtime.inspect().residentModelId === message.modelId) runtime.onMemoryPressure();
         break;
       case "memory-pressure":
         runtime.onMemoryPressure();
