@@ -82,7 +82,8 @@ class LocalWriter implements SourceLocalWriter {
     this.authority.assertCurrent();
     const computed = await request.computeBytes();
     this.authority.assertCurrent();
-    const bytes = computed ?? null;
+    // Storages may take the memory of what they write away from whoever computed it.
+    const bytes = computed ? computed.slice() : null;
     this.writes += 1;
     const record: SourceLocalWriteRecord = {
       id: `root-local-${this.writes}`,

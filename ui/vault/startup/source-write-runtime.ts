@@ -2,7 +2,7 @@ import type { VaultWriterAuthority } from "../../../shared/fs/writer-authority-t
 
 /** A write of one file of the vault, run while no other write touches that path. */
 export interface SourceLocalWriteRequest {
-  /** The new bytes, which never change from then on, null to delete the file, undefined when there is nothing to write. */
+  /** The new bytes, null to delete the file, undefined when there is nothing to write. */
   computeBytes(): Promise<Uint8Array | null | undefined>;
   /** Of the computed bytes, by whoever knows it: a large file takes long. */
   contentHash?(): string;
