@@ -1,5 +1,6 @@
+import { compareText } from "../../../../shared/json/values";
 import { type BlockPickerItem, normalizeSearchText } from "../block-links/block-picker-items";
-import { type InkSheet, openLinkVault } from "../block-links/link-vault";
+import { openLinkVault, type ReadInkBookmarks } from "../block-links/link-vault";
 import type { LinkCandidate } from "../contracts/link-policy";
 
 /** The name of a note with the beginning of a heading or a block of it. */
@@ -56,10 +57,10 @@ export async function inkBookmarkItems(
   { readInk = openLinkVault()?.readInk?.bind(openLinkVault()) }: { readonly readInk?: ReadInk | undefined } = {},
 ): Promise<InkBookmarkItem[]> {
   const noteId = note.id;
-  const sheet = noteId ? await readInk?.(noteId) : null;
-  if (!noteId || sheet?.status !== "ready") return [];
-  const bookmarks = [...(sheet.document?.bookmarks ?? [])];
-  bookmarks.sort((a, b) => (a.orderKey < b.orderKey ? -1 : Number(a.orderKey > b.orderKey)));
+  const ink = noteId ? await readInk?.(noteId) : null;
+  if (!noteId || ink?.status !== "ready") return [];
+  const bookmarks = Object.values(ink.sheet?.bookmarks ?? {});
+  bookmarks.sort((a, b) => compareText(a.orderKey, b.orderKey) || compareText(a.id, b.id));
   return bookmarks.map(({ id, name }) => ({
     noteId,
     label: name,
@@ -69,4 +70,4 @@ export async function inkBookmarkItems(
   }));
 }
 
-type ReadInk = (noteId: string) => Promise<InkSheet>;
+type ReadInk = (noteId: string) => Promise<ReadInkBookmarks>;

@@ -1,3 +1,4 @@
+import type { InkSheet } from "../../../ink/records/types";
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { BlockLocation } from "../../../note/structure/ensure-block-anchor";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
@@ -31,15 +32,13 @@ export interface LinkVault {
   ensureBlockAnchor?(noteId: string, block: BlockLocation): Promise<string>;
   /** Lets a link of this text lead to the note, whatever others are called. */
   setLinkBindingNoteTarget?(sourceNoteId: string, target: WikilinkTarget, noteId: string): Promise<unknown> | unknown;
-  readInk?(noteId: string): Promise<InkSheet>;
+  readInk?(noteId: string): Promise<ReadInkBookmarks>;
 }
 
 /** The handwriting of a note, as far as its bookmarks go. */
-export interface InkSheet {
+export interface ReadInkBookmarks {
   readonly status: string;
-  readonly document?: {
-    readonly bookmarks?: readonly { readonly id: string; readonly name: string; readonly orderKey: string }[];
-  };
+  readonly sheet?: Pick<InkSheet, "bookmarks">;
 }
 
 export function openLinkVault(): LinkVault | null {

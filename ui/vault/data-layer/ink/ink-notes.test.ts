@@ -81,6 +81,19 @@ async function openWritten() {
   return { vault, first, commit };
 }
 
+it("lets a link lead to a bookmark in handwriting", async () => {
+  const vault = await openInkVault();
+  const { initialSheet } = inkRequest();
+  const writing = planInkStroke({
+    ...{ sheet: initialSheet, channels: "xypt", styleId: "pen", intent: "write", sessionId: "s", gestureId: "g" },
+    ...{ ordinal: 0, state: null, samples: [{ x: 1, y: 1, pressure: 0.5, timeMs: 0 }] },
+  });
+  const mark = { id: "mark", name: "Ending", orderKey: "V", strokeIds: Object.keys(writing.sheet.strokes) };
+  await vault.data.createInk(inkRequest({ initialSheet: { ...writing.sheet, bookmarks: { mark } } }));
+  const found = await vault.data.resolveWikilinkTarget({ target: "Ink", block: "mark" });
+  expect(found).toEqual({ kind: "inkBookmark", noteId: ID, bookmarkId: "mark", name: "Ending" });
+});
+
 it("writes an edit only over the handwriting that it began with, and keeps what it replaces", async () => {
   const { vault, first, commit } = await openWritten();
   expect(await commit(first.sheet.page.lineHeight)).toMatchObject({ status: "unchanged" });

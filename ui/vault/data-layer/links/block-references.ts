@@ -30,6 +30,11 @@ export function blockReferencePort(data: DataLayerInternals): BlockAnchorPort & 
       if (!(await editLiveBody(data, noteId, insert, BLOCK_ANCHOR_ORIGIN))) throw new Error("The note is not open.");
     },
     writeClosedBody: (noteId, change) => reviseBody(data, noteId, change, BLOCK_ANCHOR_ORIGIN),
+    async readInkBookmarks(noteId) {
+      if (data.getDerivedReadableMetaById(noteId)?.type !== "ink") return null;
+      const ink = await data.readInk(noteId).catch(() => null);
+      return ink?.status === "ready" ? Object.values(ink.sheet.bookmarks ?? {}) : null;
+    },
     resolveNoteIdByTitle: (target) => data.resolveTitle(target),
     isNoteTitle: (title) => data.isNoteTitle(title),
     resolveNoteIdForWikilink: (target, options) => data._resolveWikilinkNoteId(target, options),
