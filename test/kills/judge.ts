@@ -97,7 +97,7 @@ export function strokeWord(pressure: number): string {
 }
 
 /** All that people write: notes, and pages of handwriting as words. */
-function writingIn(files: ReadonlyMap<string, string>): [path: string, text: string][] {
+export function writingIn(files: ReadonlyMap<string, string>): [path: string, text: string][] {
   const pages = [...files].filter(([path, text]) => path.endsWith(".ink.json") && isKept(path) && isJson(text));
   return [...notesIn(files), ...pages.map(([path, text]): [string, string] => [path, strokesIn(text)])];
 }
@@ -113,9 +113,9 @@ function strokesIn(page: string): string {
 /** Tasks that are done or not, and where the cards of canvases lie. */
 function settingsIn(files: ReadonlyMap<string, string>): Map<string, string> {
   const settings = new Map<string, string>();
-  for (const [path, text] of notesIn(files)) {
+  for (const [, text] of notesIn(files)) {
     const [, id, status] = /^---\nid: (.*)\n(?:.*\n)*?status: (.*)\n/.exec(text) ?? [];
-    if (id && status && !path.startsWith(".")) settings.set(`the status of ${id}`, status);
+    if (id && status) settings.set(`the status of ${id}`, status);
   }
   for (const [path, text] of files) {
     if (!path.endsWith(".canvas.json") || !isKept(path) || !isJson(text)) continue;

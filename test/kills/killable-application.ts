@@ -42,19 +42,15 @@ export class KillableApplication extends DrivenApplication {
     this.host?.send({ kill: step }, () => {});
   }
 
-  /**
-   * Has the host wait before each step on the disk until `mayGoOn` has looked at what is there. What the host says then
-   * counts: without a yes it ends before that step.
-   */
-  watchSteps(mayGoOn: (step: string) => boolean): void {
-    const { host } = this;
-    const pipe = host?.stdio[4] as Socket;
+  /** Has the host wait before each step on the disk while `look` sees what is there. */
+  watchSteps(look: (step: string) => void): void {
+    const pipe = this.host?.stdio[4] as Socket;
     pipe.on("data", (steps: Buffer) => {
-      if (mayGoOn(steps.toString().trim())) pipe.write(".");
-      else host?.kill("SIGKILL");
+      look(steps.toString().trim());
+      pipe.write(".");
     });
     pipe.on("error", () => {});
-    host?.send({ watch: true }, () => {});
+    this.host?.send({ watch: true }, () => {});
   }
 
   /** Has the disk refuse what is written from now on, or no longer. */

@@ -1,38 +1,67 @@
+import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import type { Hands } from "./hands";
-import { judge } from "./judge";
+import { judge, type Memory, writingIn } from "./judge";
 import type { KillableApplication } from "./killable-application";
-import { readVault } from "./read-vault";
+import { readVaultAtOnce } from "./read-vault";
 
-/** A suspicion is followed up so often; after that the day may go on past it. */
-const KILLS_PER_SUSPICION = 2;
+/** Of the moments at which nothing seems to be missing, so many are tried too: a start may make things worse. */
+const TRIED = 0.2;
+/** What a start leaves to do afterwards is done by then. */
+const PATIENCE_MS = 10_000;
 
 /**
- * Looks at the disk before each step that the host takes on it, as a start would find it. Where something seems to be
- * missing, the host ends: only the next start shows whether it is.
+ * What a kill would have cost at each step that the host takes on the disk. The files as they are then are started anew in
+ * memory, beside the application, which takes a hundredth of the time that a real start takes. It knows nothing of what
+ * is kept outside the vault.
  */
 export class Moments {
-  /** How many were looked at. */
+  /** How many were started. */
   count = 0;
-  private readonly suspicions = new Map<string, number>();
+  private trying: Promise<void> | null = null;
 
-  watch(application: KillableApplication, hands: Hands): void {
+  constructor(private readonly random: () => number) {}
+
+  /** `report` hears of whatever such a start has lost. */
+  watch(application: KillableApplication, hands: Hands, report: (problems: readonly string[]) => void): void {
     application.watchSteps((step) => {
-      this.count += 1;
-      const [problem] = judge(readVault(application.vault), hands.memory, Date.now());
-      if (!problem) return true;
-      const doing = hands.log.at(-1) ?? "";
-      const suspicion = `${kindOf(problem)} / ${kindOf(doing)} / ${step}`;
-      const times = (this.suspicions.get(suspicion) ?? 0) + 1;
-      this.suspicions.set(suspicion, times);
-      if (times > KILLS_PER_SUSPICION) return true;
-      hands.log.push(`killed before ${step}: ${problem}`);
-      return false;
+      if (this.trying) return;
+      const files = readVaultAtOnce(application.vault);
+      const memory = copyOf(hands.memory, files);
+      const now = Date.now();
+      if (judge(files, memory, now).length === 0 && this.random() > TRIED) return;
+      const doing = hands.log.length;
+      this.trying = restart(files, memory, now).then((problems) => {
+        this.trying = null;
+        this.count += 1;
+        if (problems.length > 0) report([`before ${step}, after ${hands.log[doing - 1] ?? "the start"}:`, ...problems]);
+      });
     });
+  }
+
+  async settled(): Promise<void> {
+    await this.trying;
   }
 }
 
-/** Without names, numbers and places. */
-function kindOf(line: string): string {
-  const [first = "", second = ""] = line.split(/[: ]+/);
-  return `${first} ${/\d/.test(second) ? "word" : second}`;
+async function restart(files: ReadonlyMap<string, string>, memory: Memory, killedAt: number): Promise<string[]> {
+  const texts = Object.fromEntries([...files].filter(([path]) => !path.includes(".sqlite")));
+  const { fs, data } = await openTestVault(texts, { now: Date.now });
+  const latest = Date.now() + PATIENCE_MS;
+  for (;;) {
+    const problems = judge(new Map(Object.entries(fs.texts())), memory, killedAt);
+    if (problems.length === 0 || Date.now() > latest) {
+      await data.shutdown();
+      return problems;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}
+
+/** Handwriting that only the device has yet isn't in the vault. */
+function copyOf({ noteIds, words, settings, count }: Memory, files: ReadonlyMap<string, string>): Memory {
+  const written = writingIn(files);
+  const known = [...words].filter(
+    ([word, { mayBeLostMs }]) => mayBeLostMs === undefined || written.some(([, text]) => text.includes(word)),
+  );
+  return { noteIds, words: new Map(known), settings: new Map(settings), count };
 }

@@ -29,6 +29,15 @@ export function readVault(root: string, { hidden = true } = {}): Map<string, str
   return texts;
 }
 
+/** As `readVault`, while others may be at work: what moves meanwhile would be found at both places, or at none. */
+export function readVaultAtOnce(root: string): Map<string, string> {
+  for (let before = readVault(root); ; ) {
+    const now = readVault(root);
+    if (now.size === before.size && [...now].every(([path, text]) => before.get(path) === text)) return now;
+    before = now;
+  }
+}
+
 function readFile(file: string): string {
   const { ino, size, mtimeNs, ctimeNs } = fs.lstatSync(file, { bigint: true });
   const version = `${ino} ${size} ${mtimeNs} ${ctimeNs}`;

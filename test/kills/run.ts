@@ -24,13 +24,13 @@ export async function main(args: readonly string[]): Promise<number> {
   });
   const kills = Number(positionals[0] ?? 50);
   let problems = 0;
-  const moments = new Moments();
+  const moments = new Moments(createRandom(Number(values.seed)));
   for (let done = 0, seed = Number(values.seed); done < kills; done += KILLS_PER_VAULT, seed += 1) {
     const found = await tryVault(seed, Math.min(KILLS_PER_VAULT, kills - done), moments);
     if (found.length > 1) problems += 1;
     console.log(`vault ${seed}: ${found.join("\n  ")}`);
   }
-  console.log(`${kills} kills, ${moments.count} moments looked at, ${problems} vaults that lost something`);
+  console.log(`${kills} kills and ${moments.count} moments, ${problems} vaults that lost something`);
   return problems > 0 ? 1 : 0;
 }
 
@@ -43,7 +43,8 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
     await start(application);
     for (let kill = 1; kill <= kills; kill += 1) {
       const day = new Day(application, memory, random, path.join(repository, `test-results/kills-${seed}.png`));
-      moments.watch(application, day.hands);
+      const atMoments: string[] = [];
+      moments.watch(application, day.hands, (problems) => atMoments.push(...problems));
       const beforeStep = random() < 0.5 ? 1 + Math.floor(random() * 40) : null;
       const after = Math.floor(random() * 2000);
       const withBrowser = random() < 0.5;
@@ -65,7 +66,12 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
       }
       await start(application);
       if (process.env["QUIMBEL_KILLS_LOG"]) console.log(`  ${day.log.join("\n  ")}\n  killed`);
-      const problems = [...day.problems, ...(await judged(new Hands(application, memory, random), killedAt))];
+      await moments.settled();
+      const problems = [
+        ...day.problems,
+        ...atMoments,
+        ...(await judged(new Hands(application, memory, random), killedAt)),
+      ];
       if (problems.length > 0) {
         const how = beforeStep ? `before step ${beforeStep}` : `after ${after} ms`;
         return [`kill ${kill}, ${how}`, ...problems, ...day.log];
