@@ -1,8 +1,9 @@
+import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import type { Hands } from "./hands";
 import { judge, type Memory, writingIn } from "./judge";
 import type { KillableApplication } from "./killable-application";
-import { readVaultAtOnce } from "./read-vault";
+import { modifiedAt, readVaultAtOnce } from "./read-vault";
 
 /** Of the moments at which nothing seems to be missing, so many are tried too: a start may make things worse. */
 const TRIED = 0.2;
@@ -30,7 +31,7 @@ export class Moments {
       const now = Date.now();
       if (judge(files, memory, now).length === 0 && this.random() > TRIED) return;
       const doing = hands.log.length;
-      this.trying = restart(files, memory, now).then((problems) => {
+      this.trying = restart(inMemory(application.vault, files), memory, now).then((problems) => {
         this.trying = null;
         this.count += 1;
         if (problems.length > 0) report([`before ${step}, after ${hands.log[doing - 1] ?? "the start"}:`, ...problems]);
@@ -43,9 +44,19 @@ export class Moments {
   }
 }
 
-async function restart(files: ReadonlyMap<string, string>, memory: Memory, killedAt: number): Promise<string[]> {
-  const texts = Object.fromEntries([...files].filter(([path]) => !path.includes(".sqlite")));
-  const { fs, data } = await openTestVault(texts, { now: Date.now });
+/** With the time of each file, by which a start knows what is still as it was. */
+function inMemory(vault: string, files: ReadonlyMap<string, string>): MemoryVaultFs {
+  let time = 0;
+  const fs = new MemoryVaultFs({}, { now: () => time });
+  for (const [path, text] of files) {
+    time = modifiedAt(vault, path);
+    if (!path.includes(".sqlite")) fs.put(path, text);
+  }
+  return fs.restart({ now: Date.now });
+}
+
+async function restart(fs: MemoryVaultFs, memory: Memory, killedAt: number): Promise<string[]> {
+  const { data } = await openTestVault(fs, { now: Date.now });
   const latest = Date.now() + PATIENCE_MS;
   for (;;) {
     const problems = judge(new Map(Object.entries(fs.texts())), memory, killedAt);

@@ -3,6 +3,7 @@ import path from "node:path";
 
 interface KnownFile {
   readonly version: string;
+  readonly modifiedAt: number;
   readonly text: string;
 }
 
@@ -38,13 +39,18 @@ export function readVaultAtOnce(root: string): Map<string, string> {
   }
 }
 
+/** When a file was changed that was read last. */
+export function modifiedAt(root: string, name: string): number {
+  return known.get(path.join(root, name))?.modifiedAt ?? 0;
+}
+
 function readFile(file: string): string {
-  const { ino, size, mtimeNs, ctimeNs } = fs.lstatSync(file, { bigint: true });
-  const version = `${ino} ${size} ${mtimeNs} ${ctimeNs}`;
+  const { ino, size, mtimeMs: modifiedAt, ctimeMs } = fs.lstatSync(file);
+  const version = `${ino} ${size} ${modifiedAt} ${ctimeMs}`;
   const before = known.get(file);
   if (before?.version === version) return before.text;
   const text = fs.readFileSync(file, "utf8");
-  known.set(file, { version, text });
+  known.set(file, { version, modifiedAt, text });
   return text;
 }
 
