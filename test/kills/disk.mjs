@@ -38,7 +38,7 @@ function watchSteps(fs, steps, state, refusals) {
   /** What the disk says to one step; null when it does it. */
   const answer = (name, worksWhenFull) => {
     if (state[2] === 1) {
-      writeSync(WATCHER, `${name}\n`);
+      writeSync(WATCHER, `${name} ${performance.timeOrigin + performance.now()}\n`);
       readSync(WATCHER, new Uint8Array(1));
     }
     if (Atomics.sub(state, 0, 1) <= 1) process.kill(process.pid, "SIGKILL");

@@ -93,11 +93,11 @@ export class Hands {
   }
 
   remember(text: string, where: string, more: Partial<Word> = {}): void {
-    this.memory.words.set(text, { text, where, at: Date.now(), ...more });
+    this.memory.words.set(text, { text, where, at: this.application.now, ...more });
   }
 
   set(what: string, value: string): void {
-    this.memory.settings.set(what, [...(this.memory.settings.get(what) ?? []), { value, at: Date.now() }]);
+    this.memory.settings.set(what, [...(this.memory.settings.get(what) ?? []), { value, at: this.application.now }]);
   }
 
   /** No word is part of another one. */

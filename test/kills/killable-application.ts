@@ -12,6 +12,7 @@ export type Refusal = "ENOSPC" | "EROFS";
 export class KillableApplication extends DrivenApplication {
   /** When the host was gone; settles for each start. */
   private death: Promise<number> = Promise.resolve(0);
+  private heldMs = 0;
 
   static async prepare(files: Readonly<Record<string, string | Uint8Array>>): Promise<KillableApplication> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kills-"));
@@ -27,13 +28,18 @@ export class KillableApplication extends DrivenApplication {
     return application;
   }
 
+  /** The time without that in which the host was held, as only the rest was there to save anything. */
+  get now(): number {
+    return Date.now() - this.heldMs;
+  }
+
   get isAlive(): boolean {
     return this.host !== null && this.host.exitCode === null && this.host.signalCode === null;
   }
 
   override async open(): Promise<void> {
     const opened = super.open();
-    this.death = once(this.host!, "exit").then(() => Date.now());
+    this.death = once(this.host!, "exit").then(() => this.now);
     await opened;
   }
 
@@ -46,7 +52,9 @@ export class KillableApplication extends DrivenApplication {
   watchSteps(look: (step: string) => void): void {
     const pipe = this.host?.stdio[4] as Socket;
     pipe.on("data", (steps: Buffer) => {
-      look(steps.toString().trim());
+      const [step = "", since] = steps.toString().split(" ");
+      look(step);
+      this.heldMs += Date.now() - Number(since);
       pipe.write(".");
     });
     pipe.on("error", () => {});

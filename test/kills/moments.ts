@@ -28,7 +28,7 @@ export class Moments {
       if (this.trying) return;
       const files = readVaultAtOnce(application.vault);
       const memory = copyOf(hands.memory, files);
-      const now = Date.now();
+      const { now } = application;
       if (judge(files, memory, now).length === 0 && this.random() > TRIED) return;
       const doing = hands.log.length;
       this.trying = restart(inMemory(application.vault, files), memory, now).then((problems) => {

@@ -1,8 +1,11 @@
 /** A save comes this long after the last key. */
-export const PERSISTENCE_DEBOUNCE_MS = 1000;
+export const PERSISTENCE_DEBOUNCE_MS = 800;
 
-/** Somebody who types without a pause has a save at least this often: no word is older than two seconds when all ends. */
-export const PERSISTENCE_MAX_WAIT_MS = 1500;
+/**
+ * Somebody who types without a pause has a save at least this often. No word may be older than two seconds when all ends,
+ * so a slow disk has nearly one of them.
+ */
+export const PERSISTENCE_MAX_WAIT_MS = 1100;
 
 /** A text that couldn't be saved when its note was closed is tried again this often. */
 export const UNSAVED_RETRY_MS = 15_000;
