@@ -89,7 +89,11 @@ export class Hands {
   }
 
   async titleIs(name: string): Promise<void> {
-    await this.page.waitForFunction((start) => document.title.startsWith(start), name);
+    await this.page
+      .waitForFunction((start) => document.title.startsWith(start), name)
+      .catch(async () => {
+        throw new Error(`${name} was to open, and the window's title is ${await this.page.title()}.`);
+      });
   }
 
   remember(text: string, where: string, more: Partial<Word> = {}): void {

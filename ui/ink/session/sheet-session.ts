@@ -126,7 +126,7 @@ export class SheetSession {
 
   /** After every local edit. */
   edited(): void {
-    this.oldestEdit ??= Date.now();
+    this.oldestEdit ??= performance.now();
     this.scheduleSave();
     this.publish();
   }
@@ -371,7 +371,7 @@ export class SheetSession {
     if (merged !== content.sheet) content.run = null;
     content.rebase(snapshot, merged);
     content.savedEdits = edits;
-    this.oldestEdit = content.isSaved ? null : Date.now();
+    this.oldestEdit = content.isSaved ? null : performance.now();
     this.error = null;
     if (content.isSaved) await this.checkpoints.clear().catch((error) => this.fail(error));
     else this.scheduleSave();
@@ -439,7 +439,8 @@ export class SheetSession {
         },
       );
     }, CHECKPOINT_DELAY_MS);
-    const waited = Date.now() - (this.oldestEdit ?? Date.now());
+    const now = performance.now();
+    const waited = now - (this.oldestEdit ?? now);
     const delay = COMMIT_DELAY_MS + (this.content.disk.bytes.length / 1_000_000) * COMMIT_DELAY_MS_PER_MB;
     this.scheduleCommit(Math.max(0, Math.min(delay, COMMIT_MAX_WAIT_MS - waited)));
   }

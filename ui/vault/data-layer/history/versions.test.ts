@@ -43,6 +43,16 @@ it("keeps what an editor replaces once, and always what others wrote", async () 
   expect((await data.getDrawing(id)).elements).toEqual(["outside"]);
 });
 
+it("goes on keeping what an editor replaces after the clock was set back", async () => {
+  let time = Date.parse("2030-01-01T10:00:00Z");
+  const { data, versions } = await openTestVault({}, { now: () => (time += 1000) });
+  const id = await data.createDrawing({ title: "Sketch", subdir: "" });
+  for (const n of [1, 2]) await data.saveDrawingScene(id, { elements: [n] });
+  time = Date.parse("2026-01-01T10:00:00Z");
+  await data.saveDrawingScene(id, { elements: [3] });
+  expect((await versions(id)).map((text) => JSON.parse(text).elements)).toContainEqual([2]);
+});
+
 it.each(["../../../Plan.md", "Plan.md", "2026-05-01T10-00-00.000Z__ink-1.md"])(
   "takes %s for no version",
   async (filename) => {

@@ -201,7 +201,7 @@ export class InkVersions {
       mode === "session" &&
       last?.revision === current.revision &&
       last.lifecycleRevision === current.lifecycleRevision &&
-      now() - last.keptAt < HISTORY_DEDUP_INTERVAL_MS;
+      Math.abs(now() - last.keptAt) < HISTORY_DEDUP_INTERVAL_MS;
     if (isOwn) return;
     const keptAt = now();
     const { bytes, revision, lifecycleRevision } = current;

@@ -35,7 +35,7 @@ export class WritingRuns {
       source !== "restore" &&
       run.size === before?.size &&
       run.modifiedAt === before.modifiedAt &&
-      now() - run.keptAt < HISTORY_DEDUP_INTERVAL_MS;
+      Math.abs(now() - run.keptAt) < HISTORY_DEDUP_INTERVAL_MS;
     if (before && !goesOn) await keep();
     const keptAt = goesOn ? run.keptAt : before ? now() : Number.NEGATIVE_INFINITY;
     await this.data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes, condition));
