@@ -52,10 +52,13 @@ export class KillableApplication extends DrivenApplication {
   watchSteps(look: (step: string) => void): void {
     const pipe = this.host?.stdio[4] as Socket;
     pipe.on("data", (steps: Buffer) => {
-      const [step = "", since] = steps.toString().split(" ");
-      look(step);
-      this.heldMs += Date.now() - Number(since);
-      pipe.write(".");
+      // Threads of the host may wait at once.
+      for (const line of steps.toString().trim().split("\n")) {
+        const [step = "", since] = line.split(" ");
+        look(step);
+        this.heldMs += Date.now() - Number(since);
+        pipe.write(".");
+      }
     });
     pipe.on("error", () => {});
     this.host?.send({ watch: true }, () => {});
