@@ -108,6 +108,9 @@ export interface InkEditController {
   /** Tells whether the command ran. */
   run(name: InkEditCommandName): boolean;
 
+  /** Selects just these, as a command does. */
+  selectStrokes(strokeIds: readonly string[]): void;
+
   setTool(tool: InkToolName): void;
   setPen(change: Partial<InkPenSettings>): void;
   setCloseGap(on: boolean): void;

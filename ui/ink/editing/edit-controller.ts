@@ -176,6 +176,10 @@ class EditController implements InkEditController {
     }
   }
 
+  selectStrokes(strokeIds: readonly string[]): void {
+    if (this.options.canEdit()) this.select(strokeIds, true);
+  }
+
   setTool(tool: InkToolName): void {
     if (tool === this.tool) return;
     this.settle("tool");

@@ -158,6 +158,9 @@ export class SurfaceLinks {
     event.preventDefault();
     event.stopPropagation();
     const { left, bottom } = this.placeOf(link);
+    // What changes a link works on the selected writing.
+    const { strokeIds = [] } = this.ports.getSheet()?.links?.[link.id] ?? {};
+    if (this.ports.isEditing()) this.ports.controller()?.selectStrokes(strokeIds);
     openMenu({ anchor: { x: left, y: bottom }, label: "Link", entries: this.menuEntries(link) });
   }
 
@@ -173,7 +176,6 @@ export class SurfaceLinks {
     if (target.kind === "url") {
       entries.push({ label: "Copy address", icon: "copy", onSelect: () => void this.copy(target.url) });
     }
-    // What changes a link works on the selected writing.
     const controller = this.ports.isEditing() ? this.ports.controller() : null;
     if (controller?.available("remove-link")) {
       const change = title === null ? "Relink…" : target.kind === "url" ? "Edit link…" : "Change link…";

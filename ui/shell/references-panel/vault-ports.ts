@@ -15,5 +15,9 @@ export function createVaultReferencePorts(data: VaultDataLayer): ReferencesPanel
     getFileReferenceRepair: () => data.getFileReferenceRepair(),
     retryFileReferenceRepair: () => data.retryFileReferenceRepair(),
     dismissFileReferenceRepair: (id) => data.dismissFileReferenceRepair(id),
+    async mountInkPreview(element, link) {
+      const { mountInkLinkPreview } = await import("../../ink/embeds/ink-link-preview");
+      return mountInkLinkPreview(element, link);
+    },
   };
 }
