@@ -126,86 +126,89 @@ function writeStroke({ points, ...rest }: InkStroke): string {
   return `${canonicalJson(rest).slice(0, -1)},"points":${JSON.stringify(points)}}`;
 }
 
-/** Sizes of records and lists, each measured once: an edited sheet shares all but a few of them. */
+/** Sizes of sheets, tables and records, each measured once: an edited sheet shares all but a few of them. */
 const knownSizes = new WeakMap<object, number>();
 
 /** How many bytes `encodeInkDocument` gives. Throws for a sheet that no file may hold. */
 export function inkEncodedSize(sheet: InkSheet): number {
   validateInkSheet(sheet);
-  if (!knownSizes.has(sheet)) {
-    for (const table of INK_TABLES) measureEditedTable(sheet, table);
+  let size = knownSizes.get(sheet);
+  if (size === undefined) {
+    size = membersSize(sheet, (name) => {
+      return isTableName(name) ? tableSize(sheet, name) : sizeOf(sheet[name as keyof InkSheet]);
+    });
+    if (size > INK_LIMITS.bytes) throw new InkFormatError("too-large", "Encoded ink byte limit exceeded");
+    knownSizes.set(sheet, size);
   }
-  return sizeOf(sheet);
+  return size;
 }
 
 /** Measures a sheet that was just read, so that its first edit takes no longer than any other. */
 function* measureRecords({ strokes, placements }: InkSheet): Generator<void> {
   for (const id of inkTableIds(strokes)) {
-    sizeOf(strokes[id]);
-    sizeOf(placements[id]);
+    recordSize(strokes[id]!);
+    recordSize(placements[id]!);
     yield;
   }
 }
 
-/** Measures a table by what an edit added to it and took away. */
-function measureEditedTable(sheet: InkSheet, name: InkTableName): void {
-  const table: InkTable<object> | undefined = sheet[name];
-  if (!table || knownSizes.has(table)) return;
-  const ancestor = findInkAncestor(sheet, ({ [name]: earlier }) => earlier !== undefined && knownSizes.has(earlier));
-  const before: InkTable<object> | undefined = ancestor?.from[name];
-  if (!ancestor || !before) return;
+/** Where an earlier version was measured, only what an edit added to a table and took away is looked at. */
+function tableSize(sheet: InkSheet, name: InkTableName): number {
+  const table: InkTable<object> = sheet[name]!;
+  let size = knownSizes.get(table);
+  if (size === undefined) {
+    const ancestor = findInkAncestor(sheet, ({ [name]: earlier }) => earlier !== undefined && knownSizes.has(earlier));
+    size = ancestor
+      ? editedSize(table, ancestor.from[name]!, ancestor.touched.get(name) ?? [])
+      : membersSize(table, (id) => recordSize(table[id]!));
+    knownSizes.set(table, size);
+  }
+  return size;
+}
+
+function editedSize(table: InkTable<object>, before: InkTable<object>, touched: Iterable<string>): number {
   const entrySize = (records: InkTable<object>, id: string) => {
     const record = inkRecord(records, id);
-    return record ? textSize(id) + 1 + sizeOf(record) : 0;
+    return record ? textSize(id) + 1 + recordSize(record) : 0;
   };
   const commas = (records: InkTable<object>) => Math.max(0, inkTableIds(records).length - 1);
   let size = knownSizes.get(before)! + commas(table) - commas(before);
-  for (const id of ancestor.touched.get(name) ?? []) size += entrySize(table, id) - entrySize(before, id);
-  knownSizes.set(table, size);
+  for (const id of touched) size += entrySize(table, id) - entrySize(before, id);
+  return size;
+}
+
+function recordSize(record: object): number {
+  let size = knownSizes.get(record);
+  if (size === undefined) {
+    size = sizeOf(record);
+    knownSizes.set(record, size);
+  }
+  return size;
 }
 
 function sizeOf(value: unknown): number {
   if (typeof value === "string") return textSize(value);
+  if (typeof value === "number") return numberSize(value);
   if (typeof value !== "object" || value === null) return JSON.stringify(value).length;
-  const known = knownSizes.get(value);
-  if (known !== undefined) return known;
-  // The points of a stroke, which are within their limits.
-  const numbers = Array.isArray(value) ? wholeNumbersSize(value) : null;
-  if (numbers !== null) {
-    knownSizes.set(value, numbers);
-    return numbers;
-  }
-  let size = 2;
-  const add = (bytes: number, index: number) => {
-    size += bytes + (index > 0 ? 1 : 0);
-    if (size > INK_LIMITS.bytes) throw new InkFormatError("too-large", "Encoded ink byte limit exceeded");
-  };
-  if (Array.isArray(value)) {
-    value.forEach((item, index) => {
-      add(sizeOf(item), index);
-    });
-  } else {
-    Object.entries(value).forEach(([key, member], index) => {
-      add(textSize(key) + 1 + sizeOf(member), index);
-    });
-  }
-  knownSizes.set(value, size);
+  if (!Array.isArray(value))
+    return membersSize(value, (name) => sizeOf((value as Readonly<Record<string, unknown>>)[name]));
+  let size = 2 + Math.max(0, value.length - 1);
+  for (const member of value) size += sizeOf(member);
   return size;
 }
 
-/** How long a list of whole numbers is when it is written, or null for one that holds anything else. */
-function wholeNumbersSize(list: readonly unknown[]): number | null {
-  let size = 2 + Math.max(0, list.length - 1);
-  for (const number of list) {
-    if (!Number.isSafeInteger(number)) return null;
-    let rest = number as number;
-    if (rest < 0) {
-      size += 1;
-      rest = -rest;
-    }
-    size += 1;
-    for (let limit = 10; rest >= limit; limit *= 10) size += 1;
-  }
+function membersSize(record: object, sizeOfMember: (name: string) => number): number {
+  const names = Object.keys(record);
+  let size = 2 + Math.max(0, names.length - 1);
+  for (const name of names) size += textSize(name) + 1 + sizeOfMember(name);
+  return size;
+}
+
+/** Nearly all numbers of a sheet are short whole ones, and to write each would take far longer. */
+function numberSize(value: number): number {
+  if (!Number.isSafeInteger(value)) return String(value).length;
+  let size = value < 0 ? 2 : 1;
+  for (let rest = Math.abs(value); rest >= 10; rest = Math.floor(rest / 10)) size += 1;
   return size;
 }
 

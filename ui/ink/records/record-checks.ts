@@ -16,14 +16,17 @@ type Check = (value: unknown, isParsed: boolean) => boolean;
  */
 function recordOf(required: Readonly<Record<string, Check>>, optional: Readonly<Record<string, Check>> = {}): Check {
   const checks = new Map(Object.entries({ ...required, ...optional }));
-  const needed = Object.keys(required);
+  const needed = Object.keys(required).length;
   return (value, isParsed) => {
     const names = inkRecordKeys(value, isParsed);
-    const record = value as Fields;
-    const isWhole = needed.every((name) => Object.hasOwn(record, name)) && names.every((name) => checks.has(name));
-    if (!isWhole) throw new InkFormatError("invalid-model", "Unexpected or missing ink fields");
-    for (const name of names)
-      if (!checks.get(name)!(record[name], isParsed)) throw invalid(`Invalid ink field "${name}"`);
+    let found = 0;
+    for (const name of names) {
+      const check = checks.get(name);
+      if (!check) throw incomplete();
+      if (!check((value as Fields)[name], isParsed)) throw invalid(`Invalid ink field "${name}"`);
+      if (!Object.hasOwn(optional, name)) found += 1;
+    }
+    if (found !== needed) throw incomplete();
     return true;
   };
 }
@@ -206,6 +209,10 @@ export function checkInkPage(value: unknown): void {
   isPage(value, false);
   const { marginLeft, marginRight, width } = value as Readonly<Record<string, number>>;
   if (marginLeft! + marginRight! >= width!) throw invalid("The margins of the ink page leave no room");
+}
+
+function incomplete(): InkFormatError {
+  return invalid("Unexpected or missing ink fields");
 }
 
 function invalid(message: string): InkFormatError {
