@@ -30,6 +30,8 @@ interface Memory {
   readonly styles: InkSheet["styles"];
   readonly owners: Readonly<Record<InkTool, SharedMap<OwnerInk>>>;
   readonly ownerBounds: SharedMap<InkBounds>;
+  /** Of all ink together. */
+  readonly inkBounds: InkBounds | null;
   /** Numbers from here on belong to no mask yet. */
   readonly nextGroup: number;
 }
@@ -63,11 +65,17 @@ export function buildInkRenderIndex(
   const entries: InkRenderEntry[] = [];
   // Whoever stays keeps its number: writing between other words leaves those alone.
   let group = known?.nextGroup ?? 0;
-  for (const tool of ["highlighter", "pen"] as const) {
+  let inkBounds: InkBounds | null = null;
+  // Most pages have no highlights. Then there is one kind of ink, and no list needs to be parted.
+  const isHighlight = (styleId: string) => sheet.styles[styleId]!.brush.base === "highlighter";
+  const hasHighlights = (known?.owners.highlighter.size ?? 0) > 0 || Array.from(order.styleIds).some(isHighlight);
+  const inkOf = (id: string, tool: InkTool) =>
+    hasHighlights ? placementsOf(order.placements(id), tool) : order.placements(id);
+  for (const tool of hasHighlights ? (["highlighter", "pen"] as const) : (["pen"] as const)) {
     const changes = new Map<string, OwnerInk | undefined>();
     let found = 0;
     for (const id of ownerIds) {
-      const placements = placementsOf(order.placements(id), tool);
+      const placements = inkOf(id, tool);
       if (placements.length === 0) continue;
       const origin = origins.get(id);
       if (!origin) throw new InkFormatError("invalid-geometry", "Missing layout owner origin");
@@ -81,6 +89,7 @@ export function buildInkRenderIndex(
       const last = entries.at(-1) ?? null;
       const ink = isSame ? before : placeOwner(sheet, placements, origin, { group, last, before });
       found += 1;
+      inkBounds = uniteBounds(inkBounds, ink.bounds);
       for (const entry of ink.entries) {
         entries.push(entry);
         if (entry.maskGroup >= group) group = entry.maskGroup + 1;
@@ -92,7 +101,7 @@ export function buildInkRenderIndex(
       // Some words have no ink of this tool any more.
       const present = new Set(ownerIds);
       for (const id of merged.keys()) {
-        if (!present.has(id) || placementsOf(order.placements(id), tool).length === 0) changes.set(id, undefined);
+        if (!present.has(id) || inkOf(id, tool).length === 0) changes.set(id, undefined);
       }
     }
     owners[tool] = owners[tool].with(changes);
@@ -105,7 +114,7 @@ export function buildInkRenderIndex(
   }
   const index = Object.freeze({ entries });
   const bounds = (known?.ownerBounds ?? SharedMap.of<InkBounds>(new Map())).with(ownerBounds);
-  memories.set(index, { styles: sheet.styles, owners, ownerBounds: bounds, nextGroup: group });
+  memories.set(index, { styles: sheet.styles, owners, ownerBounds: bounds, inkBounds, nextGroup: group });
   return index;
 }
 
@@ -151,9 +160,12 @@ function placeOwner(
   return { placements, origin, entries, bounds };
 }
 
-/** What the ink of each word and drawing covers. */
-export function inkOwnerBounds(index: InkRenderIndex): ReadonlyMap<string, InkBounds> {
-  return memories.get(index)!.ownerBounds;
+/** What the ink of each word and drawing covers, and all of it together. */
+export function inkIndexBounds(index: InkRenderIndex): {
+  readonly ownerBounds: ReadonlyMap<string, InkBounds>;
+  readonly inkBounds: InkBounds | null;
+} {
+  return memories.get(index)!;
 }
 
 /** What the writing of a word or drawing covers, without highlights. Null when there is none. */

@@ -1,7 +1,7 @@
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkItemLayout, InkLayout, InkParagraphLayout, InkSheetRow } from "../contracts/layout";
 import { uniteBounds } from "../geometry/bounds";
-import { buildInkRenderIndex, inkOwnerBounds } from "../geometry/render-index";
+import { buildInkRenderIndex, inkIndexBounds } from "../geometry/render-index";
 import { INK_LIMITS } from "../records/constants";
 import { InkFormatError } from "../records/errors";
 import { SharedMap } from "../records/shared-map";
@@ -50,9 +50,7 @@ export function buildInkLayout(sheet: InkSheet, wrapWidth: number, previous?: In
   const drawings = order.figures.map((figure) => [figure.id, figureOrigin(figure, flow.origins)] as const);
   const origins = flow.origins.with(new Map(drawings));
   const renderIndex = buildInkRenderIndex(sheet, origins, previous?.renderIndex);
-  const ownerBounds = inkOwnerBounds(renderIndex);
-  let inkBounds: InkBounds | null = null;
-  for (const bounds of ownerBounds.values()) inkBounds = uniteBounds(inkBounds, bounds);
+  const { ownerBounds, inkBounds } = inkIndexBounds(renderIndex);
 
   const height = flow.rowCount * page.lineHeight;
   const flowBounds = uniteBounds(flow.bounds, { minX: 0, minY: 0, maxX: wrapWidth, maxY: height });

@@ -35,7 +35,9 @@ function* readSheet(bytes: Uint8Array, options?: ParseOptions): Generator<void, 
 function* readOwnFile(bytes: Uint8Array, options?: ParseOptions): Generator<void, InkSheet | null> {
   if (!(bytes instanceof Uint8Array) || bytes.length > INK_LIMITS.bytes) return null;
   try {
-    const parsed: unknown = JSON.parse(new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes));
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+    yield;
+    const parsed: unknown = JSON.parse(text);
     yield;
     const sheet = yield* validateInkSheetInSteps(parsed, { ...options, isParsed: true });
     yield* measureRecords(sheet);

@@ -64,7 +64,8 @@ class SheetOrder implements InkSheetOrder {
     this.figures = sortRecords(figures, known?.figures, from?.figures, touched("figures"));
     this.allItems = sortRecords(items, known?.allItems, from?.items, touched("items"));
     this.allPlacements = sortRecords(placements, known?.allPlacements, from?.placements, touched("placements"));
-    this.allStrokes = followPlacements(this.allPlacements, strokes, known ?? null, touched("strokes"));
+    const isStrokeChanged = Array.from(touched("strokes") ?? []).some((id) => from!.strokes[id] && strokes[id]);
+    this.allStrokes = followPlacements(this.allPlacements, strokes, isStrokeChanged ? null : (known ?? null));
     this.itemGroups = group(this.allItems, paragraphOf, known?.itemGroups, from?.items, items, touched("items"));
     this.placementGroups = group(
       this.allPlacements,
@@ -230,25 +231,18 @@ function followPlacements(
   placements: readonly InkPlacement[],
   strokes: InkTable<InkStroke>,
   known: SheetOrder | null,
-  touched: ReadonlySet<string> | null,
 ): readonly InkStroke[] {
-  if (known && touched) {
-    if (touched.size === 0 && placements === known.allPlacements) return known.allStrokes;
-    // Most placements stand where they stood, from the start and from the end.
-    const { allPlacements: old, allStrokes } = known;
-    const limit = Math.min(old.length, placements.length);
-    let start = 0;
-    while (start < limit && old[start]!.id === placements[start]!.id && !touched.has(old[start]!.id)) start += 1;
-    let end = 0;
-    while (end < limit - start) {
-      const id = placements[placements.length - 1 - end]!.id;
-      if (old[old.length - 1 - end]!.id !== id || touched.has(id)) break;
-      end += 1;
-    }
-    const middle = placements.slice(start, placements.length - end).map(({ id }) => strokes[id]!);
-    const followed = allStrokes.slice();
-    followed.splice(start, allStrokes.length - end - start, ...middle);
-    return followed;
-  }
-  return placements.map(({ id }) => strokes[id]!);
+  const { allPlacements: old = EMPTY, allStrokes = EMPTY } = known ?? {};
+  if (placements === old) return allStrokes;
+  // Most placements stand where they stood, from the start and from the end.
+  const limit = Math.min(old.length, placements.length);
+  let start = 0;
+  while (start < limit && old[start] === placements[start]) start += 1;
+  let end = 0;
+  while (end < limit - start && old[old.length - 1 - end] === placements[placements.length - 1 - end]) end += 1;
+  const middle = placements.slice(start, placements.length - end).map(({ id }) => strokes[id]!);
+  if (start + end === 0) return middle;
+  const followed = allStrokes.slice();
+  followed.splice(start, allStrokes.length - end - start, ...middle);
+  return followed;
 }
