@@ -103,13 +103,18 @@ export class VaultFiles {
   /** What the index makes of each file, as the JSON text of a list. `null` when they have to be read instead. */
   async summarizeMany(files: unknown): Promise<VaultBytes | null> {
     const paths = batchOf(files).map(pathOrRoot);
-    if (paths.length < MIN_PATHS_FOR_THREAD) return null;
+    if (paths.length < MIN_PATHS_FOR_THREAD && !(await this.isAnyLong(paths))) return null;
     const summaries = (await this.ahead?.take(paths)) ?? paths.map(() => null);
     const missing = paths.filter((_, at) => !summaries[at]);
     const others = missing.length > 0 ? await this.fs.summarizeManyAsJson(missing) : [];
     if (!others) return null;
     let next = 0;
     return listOf(summaries.map((text) => text ?? others[next++] ?? null));
+  }
+
+  private async isAnyLong(paths: readonly string[]): Promise<boolean> {
+    const stats = await this.fs.statMany(paths.filter((path) => path !== ""));
+    return [...stats.values()].some(({ size }) => size > MAX_READ_MANY_FILE_BYTES);
   }
 
   /** The window is about to ask for every note, unless the vault has an index. */

@@ -104,6 +104,8 @@ export type VaultBytes = Uint8Array<ArrayBuffer>;
 export const MAX_READ_MANY_PATHS = 256;
 /** Larger files are read alone, so that what is read in one go never takes much memory. */
 export const MAX_READ_MANY_FILE_BYTES = 256 * 1024;
+/** What is made of a file is much smaller, and a long one would hold up the window. */
+export const MAX_SUMMARIZED_FILE_BYTES = 32 * 1024 * 1024;
 
 /** A file that was read together with others. */
 export interface FileReading {

@@ -26,7 +26,7 @@ import type {
   VaultWriteOptions,
   VaultWriterGrant,
 } from "../types";
-import { MAX_READ_MANY_FILE_BYTES } from "../types";
+import { MAX_READ_MANY_FILE_BYTES, MAX_SUMMARIZED_FILE_BYTES } from "../types";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
 import { readInThread, summarizeInThread } from "./read-threads";
@@ -126,7 +126,7 @@ export class HostVaultFs implements IVaultFs {
   async summarizeManyAsJson(paths: readonly string[]): Promise<(VaultBytes | null)[] | null> {
     if (this.noteSummaries === undefined) return null;
     const places = this.placesOf(paths);
-    return summarizeInThread({ places, paths, module: this.noteSummaries }, MAX_READ_MANY_FILE_BYTES);
+    return summarizeInThread({ places, paths, module: this.noteSummaries }, MAX_SUMMARIZED_FILE_BYTES);
   }
 
   private placesOf(paths: readonly string[]): string[] {

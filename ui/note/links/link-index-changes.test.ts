@@ -70,6 +70,37 @@ it("knows after any changes what it would know from reading all notes anew", () 
   );
 });
 
+it("knows as much after changes in the middle of a note with very many links", () => {
+  const titles = Array.from({ length: 1_200 }, (_, number) => `T${number}`);
+  const notes = new Map(titles.map((title) => [title, { id: title, title, subdir: "" }]));
+  notes.set("all", { id: "all", title: "All", subdir: "" });
+  const openIndex = () =>
+    createLinkIndex({
+      getNoteMeta: (id) => notes.get(id) ?? null,
+      resolveWikilink: (_, { target }) => [...notes.values()].find(({ title }) => title === target)?.id ?? null,
+    });
+  const body = titles.map((title) => `[[${title}]]`).join("\n");
+  const first = openIndex();
+  first.indexNoteLinks("all", body);
+  const [[, references]] = [...first.compactFileReferenceSpecs()] as [[string, unknown]];
+  /** Early and late links change their notes after so many steps. */
+  const changedAfter = (steps: number) => {
+    for (const title of titles) notes.set(title, { id: title, title, subdir: "" });
+    const index = openIndex();
+    index.keepStoredLinks("all", { references });
+    const reading = index.readStoredLinks()[Symbol.iterator]();
+    for (let step = 0; step < steps; step += 1) reading.next();
+    for (const id of ["T0", "T1199"]) {
+      notes.set(id, { id, title: "Other", subdir: "" });
+      index.refreshLinksForTitle(id, id, "Other");
+    }
+    while (!reading.next().done);
+    return titles.map((id) => [...index.getBacklinkSources(id)]);
+  };
+  const expected = titles.map((id) => (id === "T0" || id === "T1199" ? [] : ["all"]));
+  for (let steps = 0; steps < 10; steps += 1) expect(changedAfter(steps)).toEqual(expected);
+});
+
 function knowledgeOf(index: LinkIndex) {
   const counts = (entries: ReturnType<LinkIndex["listBacklinks"]>) =>
     entries.map(({ source, count }) => `${source.id} ${count}`).sort();

@@ -125,6 +125,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     const changed = new Set<string>();
     this.resolveSource(noteId, links, usesOf(noteId, old), changed);
     const before = new Map(old.map((link) => [formKey(link), link]));
+    const sameLocations = comparesLocations();
     for (const link of links) {
       const { targetId } = link;
       if (targetId === null || targetId === noteId) continue;
@@ -228,14 +229,28 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     const { wikilinks, markdownLinks, references } = read;
     if (references) this.fileReferences.set(noteId, references);
     const links = joined(wikilinks, this.propertyLinksOf(noteId), markdownLinks);
-    this.replaceLinks(noteId, links);
-    if (this.putOff(noteId)) return;
+    if (links.length <= LINKS_AT_ONCE) {
+      this.replaceLinks(noteId, links);
+      if (!this.putOff(noteId)) this.resolveSource(noteId, links, NO_USES, this.changedByStored);
+      return;
+    }
+    this.sources.set(noteId, links);
+    let isAhead = false;
     for (let from = 0; from < links.length; from += LINKS_AT_ONCE) {
-      if (from > 0) yield;
       if (this.sources.get(noteId) !== links) return;
-      const part = links.slice(from, from + LINKS_AT_ONCE).filter(({ targetId }) => targetId === null);
-      for (const link of part) this.resolveLink(noteId, link);
-      this.enterUses(noteId, part, this.changedByStored);
+      const part = links.slice(from, from + LINKS_AT_ONCE);
+      visitNames(part, (name, isFile) => (isFile ? this.byFileName : this.byTitle).add(name, noteId));
+      const unknown = part.filter(({ targetId }) => targetId === null);
+      // Somebody had them looked up before their names were known here, so later changes may have passed them by.
+      isAhead ||= unknown.length < part.length;
+      if (!this.putOff(noteId)) {
+        for (const link of unknown) this.resolveLink(noteId, link);
+        for (const link of unknown) this.enterUse(noteId, link, this.changedByStored, false);
+      }
+      yield;
+    }
+    if (isAhead && this.sources.get(noteId) === links) {
+      this.resolveSource(noteId, links, usesOf(noteId, links), this.changedByStored);
     }
   }
 
@@ -494,12 +509,16 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   /** For a note that led nowhere so far, as every note does when a vault is opened: there is nothing to compare. */
   private enterUses(sourceId: string, links: Links, changed: Set<string>): void {
-    for (const { targetId, kind, ref } of links) {
-      if (targetId === null || targetId === sourceId) continue;
-      this.backlinks.append(targetId, sourceId);
-      if (kind !== "note") this.fragmentSources.add(fragmentKey(targetId, kind, ref), sourceId);
-      changed.add(targetId);
-    }
+    for (const link of links) this.enterUse(sourceId, link, changed, true);
+  }
+
+  private enterUse(sourceId: string, link: IndexedLink, changed: Set<string>, isFirst: boolean): void {
+    const { targetId, kind, ref } = link;
+    if (targetId === null || targetId === sourceId) return;
+    if (isFirst) this.backlinks.append(targetId, sourceId);
+    else this.backlinks.add(targetId, sourceId);
+    if (kind !== "note") this.fragmentSources.add(fragmentKey(targetId, kind, ref), sourceId);
+    changed.add(targetId);
   }
 
   private linksTo(sourceId: string, targetId: string): OutgoingLink[] {
@@ -627,12 +646,22 @@ function visitNames(links: Links, visit: (name: string, isFile: boolean) => void
   }
 }
 
-function sameLocations(old: OutgoingLink | undefined, link: OutgoingLink): boolean {
-  const [before, after] = [old?.locations, link.locations];
-  return (
-    before?.length === after.length &&
-    before.every(({ line, lineText }, index) => line === after[index]!.line && lineText === after[index]!.lineText)
-  );
+/** Many links may stand in one long line, whose text is then compared once. */
+function comparesLocations(): (old: OutgoingLink | undefined, link: OutgoingLink) => boolean {
+  let known: readonly [before: string, after: string, isSame: boolean] = ["", "", true];
+  const isSameText = (before: string, after: string) => {
+    if (!Object.is(known[0], before) || !Object.is(known[1], after)) known = [before, after, before === after];
+    return known[2];
+  };
+  return (old, link) => {
+    const [before, after] = [old?.locations, link.locations];
+    return (
+      before?.length === after.length &&
+      before.every(
+        ({ line, lineText }, index) => line === after[index]!.line && isSameText(lineText, after[index]!.lineText),
+      )
+    );
+  };
 }
 
 function addTo<Key, Value>(index: Map<Key, Set<Value>>, key: Key, value: Value): void {

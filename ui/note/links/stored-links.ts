@@ -53,8 +53,9 @@ export interface ReadLinks {
 
 /** Takes the stored links of a note apart, some at each step. A note without links of its own has those of its references. */
 export function* readNoteLinks(stored: StoredNoteLinks, addresses: LinkAddresses): Generator<void, ReadLinks, void> {
-  const references = parseFileReferenceSpecs(referencesOf(stored));
+  const references = yield* readReferences(referencesOf(stored));
   const links: IndexedLink[] = [];
+  if (references && references.links.length > LINKS_AT_ONCE) yield;
   if (Array.isArray(stored.links)) {
     for (const [at, link] of (stored.links as unknown[]).entries()) {
       if (at % LINKS_AT_ONCE === LINKS_AT_ONCE - 1) yield;
@@ -73,6 +74,7 @@ export function* readNoteLinks(stored: StoredNoteLinks, addresses: LinkAddresses
   // Of those with the same text, the last counts.
   const wikilinks = links.length > 1 ? [...new Map(links.map((link) => [link.raw, link])).values()] : links;
   if (!references) return { wikilinks, markdownLinks: [], references };
+  if (links.length > LINKS_AT_ONCE) yield;
   const kept = keepReferences(references, wikilinks);
   return { wikilinks, markdownLinks: markdownLinksOf(kept, addresses), references: kept };
 }
@@ -117,11 +119,12 @@ function compactReferences({ links, unsupported }: FileReferenceSpecs): CompactR
 const DESTINATION_KINDS = new Set<unknown>(["markdown-link", "markdown-image", "wikilink", "wiki-image"]);
 
 /** Reads a note's stored references. One that isn't right makes all of them doubtful: null. */
-function parseFileReferenceSpecs(stored: unknown): FileReferenceSpecs | null {
+function* readReferences(stored: unknown): Generator<void, FileReferenceSpecs | null, void> {
   if (!isPlainObject(stored) || typeof stored["unsupported"] !== "boolean" || !Array.isArray(stored["links"]))
     return null;
   const links: FileReferenceSpec[] = [];
-  for (const link of stored["links"] as unknown[]) {
+  for (const [at, link] of (stored["links"] as unknown[]).entries()) {
+    if (at % LINKS_AT_ONCE === LINKS_AT_ONCE - 1) yield;
     if (typeof link === "string") {
       links.push({ kind: "wikilink", destination: link, bindingSpec: link, count: 1 });
       continue;

@@ -4,6 +4,7 @@ import {
   type IVaultFs,
   MAX_READ_MANY_FILE_BYTES,
   MAX_READ_MANY_PATHS,
+  MAX_SUMMARIZED_FILE_BYTES,
   type VaultFsEntry,
 } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
@@ -72,10 +73,9 @@ export async function scanVault(
 
 /** What the storage makes of the notes that can be read together. The others are read when their turn comes, and fail then. */
 async function summarizeAhead(fs: IVaultFs, files: readonly FoundFile[]): Promise<Map<FoundFile, NoteSummary>> {
-  const notes = files.filter(isReadAhead);
-  const paths = notes.map(({ path }) => path);
+  let notes = files.filter(isReadAhead);
   const found = new Map<FoundFile, NoteSummary>();
-  const summaries = await fs.summarizeMany?.(paths).catch(() => null);
+  const summaries = await fs.summarizeMany?.(notes.map(({ path }) => path)).catch(() => null);
   if (summaries) {
     // The storage has them made by `summarizeNote`, maybe some time ago.
     for (const [at, summary] of (summaries as readonly (NoteSummary | null)[]).entries()) {
@@ -85,6 +85,8 @@ async function summarizeAhead(fs: IVaultFs, files: readonly FoundFile[]): Promis
     }
     return found;
   }
+  notes = notes.filter(({ entry }) => entry.size <= MAX_READ_MANY_FILE_BYTES);
+  const paths = notes.map(({ path }) => path);
   const slices = new Slices();
   const readings = await (fs.readMany?.(paths).catch(() => []) ??
     Promise.all(
@@ -112,7 +114,7 @@ async function readAlone(fs: IVaultFs, { path, entry }: FoundFile): Promise<Note
 }
 
 function isReadAhead({ path, entry }: FoundFile): boolean {
-  return isNotePath(path) && entry.size <= MAX_READ_MANY_FILE_BYTES;
+  return isNotePath(path) && entry.size <= MAX_SUMMARIZED_FILE_BYTES;
 }
 
 /** The vault's files, in groups. The old index goes once the vault turns out to be within reach. */
