@@ -264,6 +264,8 @@ export class ModelRun {
     this.log.push(`delete ${at(meta)}`);
     await this.vault.data.delete_(meta.id);
     this.forget(meta.id);
+    // A copy of its file is the note now.
+    await this.learnNote(meta.id);
   }
 
   private async restoreFromTrash(isAlone: boolean): Promise<void> {

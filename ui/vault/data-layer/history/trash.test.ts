@@ -30,6 +30,21 @@ describe("names in the trash", () => {
   ])("reads %s", (name, expected) => expect(parseNoteTrashName(name)).toEqual(expected));
 });
 
+it("shows the copy that a sync program has put beside a note, once the note is deleted", async () => {
+  const note = "---\nid: a\ntitle: Plan\n---\nHere";
+  const { data, paths } = await openTestVault({
+    "Plan.md": note,
+    "Plan.sync-conflict-1.md": note.replace("Here", "Elsewhere"),
+  });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  expect(data.listAllMeta().map(({ filename }) => filename)).toEqual(["Plan.md"]);
+  await data.delete_("a");
+  expect(data.listAllMeta().map(({ filename }) => filename)).toEqual(["Plan.sync-conflict-1.md"]);
+  expect((await data.get("a"))?.content).toBe("Elsewhere");
+  expect(await paths()).toContain("Plan.sync-conflict-1.md");
+  await data.shutdown();
+});
+
 it("brings a note back with its blocks, to where it was", async () => {
   const files = {
     "Projects/Plan.md": PLAN,

@@ -33,7 +33,24 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
     recordNoteDeleted(batch, meta, { origin });
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     data.deps.onNoteDeleted?.(noteId);
+    if (data.index.isDuplicateNoteId(noteId)) await showCopy(data, noteId, notePath(meta));
   });
+}
+
+/** Another file that claims the id of a deleted note was kept out of sight by it, and is the note now. */
+async function showCopy({ index, fs }: DataLayerInternals, noteId: string, deleted: string): Promise<void> {
+  const copies = index.listDuplicateNoteIds().find(({ id }) => id === noteId)?.candidates ?? [];
+  const batch = createIndexChangeBatch();
+  try {
+    await index.reindexVaultPath(fs, deleted, "deleted", batch);
+    for (const { path } of copies) {
+      if (path !== deleted) await index.reindexVaultPath(fs, path, "modified", batch, { authoritative: true });
+    }
+  } catch (error) {
+    // The note is deleted. The next start finds its copy.
+    console.warn("The copy of a deleted note could not be read", noteId, error);
+  }
+  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
 }
 
 /** The trash gets the note as it stands in its editor. */
