@@ -51,12 +51,16 @@ export function mountInkNotesPanel(container: HTMLElement, options: InkNotesPane
   const widget = mountBacklinksWidget(data, {
     el: backlinks,
     noteId,
-    onOpen: ({ id, lineNumber, highlightLine }) =>
-      ctx.navigate("notes", {
-        noteId: id,
-        ...(lineNumber !== undefined && { lineNumber }),
-        ...(highlightLine && { highlightLine }),
-      }),
+    onOpen({ id, lineNumber, highlightLine, linkId }) {
+      if (linkId) ctx.navigate("ink", { inkId: id, linkId });
+      else {
+        ctx.navigate("notes", {
+          noteId: id,
+          ...(lineNumber !== undefined && { lineNumber }),
+          ...(highlightLine && { highlightLine }),
+        });
+      }
+    },
   });
   widget.setActive(true);
 

@@ -87,8 +87,9 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     journalFooter: createJournalFooterSource(data),
     createJournalNavigation: (container, date) => createJournalDays(data, container, date, whileOpen(openNoteId)),
     ...(isAssistantThere() && { onAskAi: (question) => askAboutNote(noteId, question) }),
-    onNavigate: whileOpen(({ id, type, lineNumber, highlightLine }) => {
+    onNavigate: whileOpen(({ id, type, lineNumber, highlightLine, linkId }) => {
       if (type === "drawing") ctx.navigate("drawing", { drawingId: id });
+      else if (linkId) ctx.navigate("ink", { inkId: id, linkId });
       else {
         ctx.navigate("notes", {
           noteId: id,

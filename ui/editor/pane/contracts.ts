@@ -45,6 +45,8 @@ export interface NavigationTarget {
   /** Counted from 0. */
   readonly lineNumber?: number;
   readonly highlightLine?: boolean;
+  /** The handwritten link that leads here. */
+  readonly linkId?: string;
 }
 
 /** A panel that shows what refers to the note. */

@@ -13,6 +13,8 @@ export interface BacklinksWidgetOptions {
     readonly type: string;
     readonly lineNumber?: number;
     readonly highlightLine?: boolean;
+    /** Of the handwriting that refers to the note. */
+    readonly linkId?: string;
   }) => void;
 }
 
@@ -38,7 +40,7 @@ export function mountBacklinksWidget(
       // It may have been deleted while the list was shown.
       if (!meta) return;
       const place = line === undefined ? {} : { lineNumber: Math.max(0, line - 1), highlightLine: true };
-      onOpen({ id, type: meta.type, ...place });
+      onOpen({ id, type: meta.type, ...place, ...(row.kind === "ink-link" && { linkId: row.locator }) });
     },
   });
   el.replaceChildren(panel.el);
