@@ -6,6 +6,7 @@ import {
   getAiDefaultMode,
   onApiKeysChange,
   onModelSelectionChange,
+  type ResolvedModel,
   readModelSelection,
   rememberAiWebOnly,
   resolveSelectedModel,
@@ -31,7 +32,7 @@ import { type ContextView, contextWarning, describeContext, tabTitle } from "./c
 import { openContextPicker } from "./context/context-picker";
 import { resolveAssistantContext } from "./context/resolve-context";
 import { createVaultAssistantData } from "./context/vault-data";
-import { type Conversation, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
+import { type Conversation, changeMode, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
 import { exportAssistantConversationMarkdown } from "./conversation/markdown";
 import { ConversationStore, readScope } from "./conversation/store";
 import { modelLabel } from "./model-picker";
@@ -76,12 +77,13 @@ export class AssistantPage {
   readonly transcript: Transcript;
   readonly rendering: AnswerRendering;
   conversation: Conversation;
-  selection: ModelSelection = readModelSelection();
   isDestroyed = false;
   readonly elements: PageElements;
   private readonly conversations: ConversationStore;
   private readonly turns: TurnRunner;
-  private lastCloudSelection = this.selection;
+  /** The provider's model that answers wherever the conversation isn't held with one on this device. */
+  private cloudSelection = readModelSelection();
+  private savedSelection = this.cloudSelection;
   private approvalMode: ApprovalMode = "every-time";
   private picker: PopoverHandle | null = null;
   private contextLoads = 0;
@@ -159,9 +161,15 @@ export class AssistantPage {
     return this.turns.isRunning;
   }
 
+  /** The model that was chosen. One on this device may have been deleted since. */
+  get selection(): ModelSelection {
+    const { onDeviceModel } = this.conversation;
+    return onDeviceModel === null ? this.cloudSelection : { provider: LOCAL_PROVIDER_ID, model: onDeviceModel };
+  }
+
   /** The on-device model answers, without tools. */
   get isChatOnly(): boolean {
-    return this.selection.provider === LOCAL_PROVIDER_ID;
+    return this.conversation.onDeviceModel !== null;
   }
 
   getApprovalMode(): ApprovalMode {
@@ -187,8 +195,7 @@ export class AssistantPage {
 
   /** Keeps the conversation on this device. */
   store(): boolean {
-    const { id, history, scope, webOnly, inactiveHistory } = this.conversation;
-    return this.conversations.save(id, history, scope, webOnly, inactiveHistory);
+    return this.conversations.save(this.conversation.id, this.conversation);
   }
 
   /** The same, and tells the person, once, when it no longer fits. */
@@ -209,6 +216,7 @@ export class AssistantPage {
     const view: ContextView = { scope, context, webOnly, chatOnly: this.isChatOnly };
     this.ctx.setTitle(tabTitle(view));
     this.ctx.setContext({ docId: null });
+    const answering = resolveSelectedModel({ selection: this.selection });
     elements.show({
       context: describeContext(view),
       warning: webOnly ? "" : contextWarning(context),
@@ -218,25 +226,24 @@ export class AssistantPage {
       chatOnly: this.isChatOnly,
       webOnly,
       isRunning,
-      hasKey: resolveSelectedModel({ selection: this.selection }).apiKey !== null || this.isChatOnly,
+      canAnswer: answering.apiKey !== null || answering.provider === LOCAL_PROVIDER_ID,
+      isModelGone: this.isChatOnly && answering.model === "",
       isEmpty: this.transcript.isEmpty,
       hasHistory: conversation.history.length > 0,
     });
   }
 
-  /** The model that answers next. A choice that can't be used gives way. */
-  resolveModel(persist: boolean) {
+  /** The model that answers next. A provider's that can't be used gives way to another. */
+  resolveModel(): ResolvedModel {
     const resolved = resolveSelectedModel({ selection: this.selection });
     const { provider, model, apiKey } = resolved;
-    if (apiKey && (provider !== this.selection.provider || model !== this.selection.model)) {
-      this.selection = { provider, model };
+    if (apiKey) {
+      this.cloudSelection = { provider, model };
+      if (!jsonEqual(this.cloudSelection, this.savedSelection)) {
+        this.savedSelection = this.cloudSelection;
+        saveModelSelection(this.cloudSelection);
+      }
       this.refresh();
-    }
-    const last = this.lastCloudSelection;
-    const { selection } = this;
-    if (persist && apiKey && (selection.provider !== last.provider || selection.model !== last.model)) {
-      this.lastCloudSelection = selection;
-      saveModelSelection(selection);
     }
     return resolved;
   }
@@ -271,8 +278,7 @@ export class AssistantPage {
     const modeChanged = webOnly !== conversation.webOnly;
     Object.assign(conversation, { webOnly, scope });
     if (modeChanged) {
-      const { history, inactiveHistory } = conversation;
-      Object.assign(conversation, { history: inactiveHistory, inactiveHistory: history, isPartial: false });
+      changeMode(conversation);
       this.approvals.clear();
       this.showHistory();
       this.elements.setSaved(false);
@@ -302,9 +308,12 @@ export class AssistantPage {
   }
 
   private chooseModel(selection: ModelSelection): void {
-    this.selection = selection;
-    if (selection.provider !== LOCAL_PROVIDER_ID) this.lastCloudSelection = selection;
+    const { provider, model } = selection;
+    const isOnDevice = provider === LOCAL_PROVIDER_ID;
+    this.conversation.onDeviceModel = isOnDevice ? model : null;
+    if (!isOnDevice) this.cloudSelection = this.savedSelection = selection;
     saveModelSelection(selection);
+    this.keep();
     this.transcript.addNote(`Model changed to ${modelLabel(selection)}.`);
     this.refresh();
   }
@@ -335,12 +344,14 @@ export class AssistantPage {
     this.transcript.addNote(`Context changed to file: ${context.title || "Untitled"}.`);
   }
 
-  private openConversation(params: PageParams): Conversation {
+  private openConversation(params: PageParams, before?: Conversation): Conversation {
     const scope = readScope(params.scope);
     const known = wantedConversation(params, this.conversations);
     const id = known !== null && !shown.has(known) ? known : null;
     const stored = id === null ? null : this.conversations.read(id);
     const conversation = newConversation(scope, getAiDefaultMode() === "web-only", id ?? undefined);
+    // What a tab is asked next goes to the model that it shows.
+    conversation.onDeviceModel = before?.onDeviceModel ?? null;
     shown.add(conversation.id);
     this.conversations.setCurrent(scope, conversation.id);
     if (!stored) return conversation;
@@ -366,7 +377,7 @@ export class AssistantPage {
     if (isOther) {
       shown.delete(this.conversation.id);
       this.approvals.clear();
-      this.conversation = this.openConversation(params);
+      this.conversation = this.openConversation(params, this.conversation);
       this.showConversation();
     }
     if (question) this.ask(params);
@@ -401,7 +412,8 @@ export class AssistantPage {
     const modeChanged = webOnly !== before.webOnly;
     this.conversations.remove(before.id);
     shown.delete(before.id);
-    this.conversation = { ...newConversation(before.scope, webOnly), context: before.context };
+    const { scope, context, onDeviceModel } = before;
+    this.conversation = { ...newConversation(scope, webOnly), context, onDeviceModel };
     this.startWith(this.conversation);
     if (modeChanged) void this.loadContext();
     const hadWords = before.history.length > 0 || before.inactiveHistory.length > 0;

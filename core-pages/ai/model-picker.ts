@@ -22,9 +22,11 @@ export class ModelPicker {
           models.map((model) => buildElement("option", { value: `${id}:${model.id}`, text: model.label })),
         ),
       );
-    this.element.replaceChildren(...groups);
-    this.element.value = `${selection.provider}:${selection.model}`;
-    this.element.title = modelLabel(selection);
+    const isThere = getAiModel(selection.provider, selection.model) !== null;
+    const none = buildElement("option", { value: "", text: "No model", disabled: true });
+    this.element.replaceChildren(...(isThere ? [] : [none]), ...groups);
+    this.element.value = isThere ? `${selection.provider}:${selection.model}` : "";
+    this.element.title = isThere ? modelLabel(selection) : "Choose a model";
   }
 }
 

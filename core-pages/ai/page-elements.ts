@@ -27,7 +27,9 @@ export interface ShownState {
   readonly chatOnly: boolean;
   readonly webOnly: boolean;
   readonly isRunning: boolean;
-  readonly hasKey: boolean;
+  readonly canAnswer: boolean;
+  /** The model on this device that was chosen has been deleted or turned off. */
+  readonly isModelGone: boolean;
   readonly isEmpty: boolean;
   readonly hasHistory: boolean;
 }
@@ -99,7 +101,7 @@ export function createPageElements(gestures: PageGestures): PageElements {
     input.style.height = `${input.scrollHeight}px`;
   };
   const models = new ModelPicker(gestures.chooseModel);
-  const deviceNote = buildElement("span", { class: "ai-device-note", text: "Runs on this device" });
+  const deviceNote = buildElement("span", { class: "ai-device-note", role: "status" });
   const approval = buildElement(
     "select",
     {
@@ -136,7 +138,7 @@ export function createPageElements(gestures: PageGestures): PageElements {
   let welcomeKind: keyof typeof WELCOMES | null = null;
   const showWelcome = (state: ShownState) => {
     welcome.hidden = !state.isEmpty;
-    const kind = state.hasKey ? (state.webOnly ? "web" : "vault") : "no-key";
+    const kind = state.canAnswer ? (state.webOnly ? "web" : "vault") : "no-key";
     if (kind === welcomeKind) return;
     welcomeKind = kind;
     welcome.replaceChildren(
@@ -169,6 +171,7 @@ export function createPageElements(gestures: PageGestures): PageElements {
       models.show(state.selection);
       models.element.disabled = isRunning;
       deviceNote.hidden = !state.chatOnly;
+      deviceNote.textContent = state.isModelGone ? "Its on-device model is gone. Choose one." : "Runs on this device";
       approval.hidden = !state.asksForChanges;
       approval.disabled = !state.asksForChanges;
       approval.value = state.approvalMode;

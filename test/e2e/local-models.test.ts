@@ -68,9 +68,10 @@ it("downloads a model across a restart, and deletes it again", async () => {
   expect(await readdir(place)).toEqual([]);
 });
 
-it("answers with a model on the device, and sends nothing anywhere", async () => {
+it("answers with a model on the device, and sends nothing anywhere until another is chosen", async () => {
   const { app, web } = await startDownload(writeTestModel, 10_000_000);
   const { page } = app;
+  await page.getByLabel("Anthropic").fill("any");
   await page.getByRole("button", { name: `Verify ${label}` }).waitFor();
   const sent = web.requests.length;
   await page.getByRole("treeitem", { name: "Garden" }).click();
@@ -85,4 +86,24 @@ it("answers with a model on the device, and sends nothing anywhere", async () =>
     .getByText(/(\w+ ){20}/)
     .waitFor();
   expect(web.requests).toHaveLength(sent);
+
+  await app.restart();
+  const again = app.page;
+  const model = again.getByRole("combobox", { name: "Model" });
+  const chosen = () => model.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.text);
+  await expect.poll(chosen).toBe(`${label} (on-device)`);
+  await openAiSettings(app);
+  await again.getByRole("button", { name: `Delete ${label}` }).click();
+  await again.getByRole("button", { name: "Delete model" }).click();
+  await again.getByRole("tab", { name: "Garden" }).click();
+  await again.keyboard.press("Control+Shift+L");
+  await expect.poll(chosen).toBe("No model");
+  await again.getByRole("textbox", { name: "Message" }).fill("And coffee?");
+  await again.keyboard.press("Enter");
+  await again.getByText("Nothing was sent").waitFor();
+  expect(web.requests).toHaveLength(sent);
+
+  await model.selectOption({ label: "Claude Haiku 4.5" });
+  await again.getByRole("textbox", { name: "Message" }).press("Enter");
+  await expect.poll(() => web.requests.at(-1)?.body).toContain("Is there tea in the garden?");
 });

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
-import { proposedTitle, userMessage } from "./conversation";
+import { changeMode, newConversation, proposedTitle, userMessage } from "./conversation";
 import { exportAssistantConversationMarkdown } from "./markdown";
 import { ConversationStore } from "./store";
 
@@ -18,10 +18,31 @@ const none = { type: "none" } as const;
 
 it("keeps the last state of a conversation that fits the device, and says when one doesn't", () => {
   const store = openStore();
-  const short = [userMessage("Hello")];
-  expect(store.save("c", short, none, false, [])).toBe(true);
-  expect(store.save("c", [...short, userMessage("x".repeat(1_000_000))], none, false, [])).toBe(false);
-  expect(store.read("c")).toEqual({ history: short, scope: none, webOnly: false, inactiveHistory: [] });
+  const history = [userMessage("Hello")];
+  const short = { ...newConversation(none, false), history, onDeviceModel: "small" };
+  expect(store.save("c", short)).toBe(true);
+  expect(store.save("c", { ...short, history: [...history, userMessage("x".repeat(1_000_000))] })).toBe(false);
+  expect(store.read("c")).toEqual({
+    history,
+    scope: none,
+    webOnly: false,
+    inactiveHistory: [],
+    onDeviceModel: "small",
+    inactiveOnDeviceModel: null,
+  });
+});
+
+it("keeps the words of each mode with the model that they were said to", () => {
+  const conversation = newConversation(none, false);
+  Object.assign(conversation, { history: [userMessage("A secret")], onDeviceModel: "small" });
+  changeMode(conversation);
+  expect(conversation).toMatchObject({ history: [], onDeviceModel: "small" });
+  // A provider's model is chosen for what is asked of the web.
+  Object.assign(conversation, { history: [userMessage("The weather?")], onDeviceModel: null });
+  changeMode(conversation);
+  expect(conversation).toMatchObject({ history: [userMessage("A secret")], onDeviceModel: "small" });
+  changeMode(conversation);
+  expect(conversation.onDeviceModel).toBeNull();
 });
 
 it("asks the question of a tab once", () => {

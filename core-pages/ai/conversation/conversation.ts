@@ -11,6 +11,10 @@ export interface Conversation {
   history: readonly ChatMessage[];
   /** Of the other mode. */
   inactiveHistory: readonly ChatMessage[];
+  /** The model on this device that answers, and to which alone these words may go. Null: a provider's model. */
+  onDeviceModel: string | null;
+  /** Of the other mode. */
+  inactiveOnDeviceModel: string | null;
   /** The last message is an answer that broke off. */
   isPartial: boolean;
   /** What the model last read of each note. */
@@ -31,9 +35,23 @@ export function newConversation(
     context: NO_CONTEXT,
     history: [],
     inactiveHistory: [],
+    onDeviceModel: null,
+    inactiveOnDeviceModel: null,
     isPartial: false,
     lastRead: { bodies: new Map(), canvases: new Map() },
   };
+}
+
+/** Goes on with the conversation of the other mode, and with its model. One without words has the present model. */
+export function changeMode(conversation: Conversation): void {
+  const { history, inactiveHistory, onDeviceModel, inactiveOnDeviceModel } = conversation;
+  Object.assign(conversation, {
+    history: inactiveHistory,
+    inactiveHistory: history,
+    onDeviceModel: inactiveHistory.length === 0 ? onDeviceModel : inactiveOnDeviceModel,
+    inactiveOnDeviceModel: onDeviceModel,
+    isPartial: false,
+  } satisfies Partial<Conversation>);
 }
 
 export function userMessage(text: string): ChatMessage {

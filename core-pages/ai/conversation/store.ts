@@ -2,6 +2,7 @@ import { isPlainObject } from "../../../shared/json/values";
 import type { ContextScope } from "../../../ui/ai/assistant/contracts";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../../ui/vault/startup/device-keys";
+import type { Conversation } from "./conversation";
 
 const PREFIX = "quimbel-ai-conversation:";
 /** The conversation that each vault shows next, by what it is about. */
@@ -12,12 +13,10 @@ const MAX_LENGTH = 1_000_000;
 const MAX_ASKED = 200;
 const VERSION = 2;
 
-export interface StoredConversation {
-  readonly scope: ContextScope;
-  readonly history: readonly ChatMessage[];
-  readonly webOnly: boolean;
-  readonly inactiveHistory: readonly ChatMessage[];
-}
+/** What is kept of a conversation. */
+export type StoredConversation = Readonly<
+  Pick<Conversation, "scope" | "history" | "webOnly" | "inactiveHistory" | "onDeviceModel" | "inactiveOnDeviceModel">
+>;
 
 /** Keeps conversations on this device. */
 export class ConversationStore {
@@ -27,17 +26,13 @@ export class ConversationStore {
   ) {}
 
   /** False when the conversation has grown too long for the device, which then keeps the last one that fitted. */
-  save(
-    id: string,
-    history: readonly ChatMessage[],
-    scope: ContextScope,
-    webOnly: boolean,
-    inactiveHistory: readonly ChatMessage[],
-  ): boolean {
+  save(id: string, conversation: StoredConversation): boolean {
     if (id === "") return true;
+    const { scope, history, webOnly, inactiveHistory, onDeviceModel, inactiveOnDeviceModel } = conversation;
+    const models = { onDeviceModel, inactiveOnDeviceModel };
     try {
       const updatedAt = new Date().toISOString();
-      const text = JSON.stringify({ version: VERSION, updatedAt, scope, history, webOnly, inactiveHistory });
+      const text = JSON.stringify({ version: VERSION, updatedAt, scope, history, webOnly, inactiveHistory, ...models });
       if (text.length > MAX_LENGTH) return false;
       this.store.setItem(PREFIX + id, text);
       return true;
@@ -56,6 +51,8 @@ export class ConversationStore {
         history: readHistory(history),
         webOnly: webOnly === true,
         inactiveHistory: readHistory(inactiveHistory),
+        onDeviceModel: readModel(value["onDeviceModel"]),
+        inactiveOnDeviceModel: readModel(value["inactiveOnDeviceModel"]),
       };
     } catch {
       return null;
@@ -111,6 +108,10 @@ export function readScope(value: unknown): ContextScope {
 
 function scopeKey(scope: ContextScope): string {
   return scope.type === "file" ? `file:${scope.fileId}` : "none";
+}
+
+function readModel(value: unknown): string | null {
+  return typeof value === "string" && value !== "" ? value : null;
 }
 
 function readHistory(value: unknown): readonly ChatMessage[] {

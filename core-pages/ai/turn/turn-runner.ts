@@ -4,9 +4,12 @@ import type { ChatMessage, EngineStatus } from "../../../ui/ai/records/chat";
 import { LOCAL_PROVIDER_ID } from "../../../ui/ai/records/providers";
 import {
   AiProviderError,
+  blocksText,
+  contentBlocks,
   getAiProvider,
   isAbortError,
   onDevicePreferences,
+  type ResolvedModel,
   sendModelRequest,
 } from "../../../ui/ai/selected-model";
 import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
@@ -34,7 +37,7 @@ export interface TurnPage {
   readonly typing: TypingPause;
   readonly isDestroyed: boolean;
   getApprovalMode(): ApprovalMode;
-  resolveModel(persist: boolean): { readonly provider: string; readonly model: string; readonly apiKey: string | null };
+  resolveModel(): ResolvedModel;
   loadContext(): Promise<void>;
   showHistory(): void;
   showAiSettings(): void;
@@ -64,33 +67,50 @@ export class TurnRunner {
     const { transcript, elements, conversation } = page;
     const text = elements.input.value.trim();
     if (this.running || page.isDestroyed || text === "") return;
-    const { webOnly } = conversation;
-    const { provider, model, apiKey } = page.resolveModel(true);
-    const isLocal = provider === LOCAL_PROVIDER_ID && model !== "";
-    if (isLocal && webOnly) {
-      transcript.addError("Web only mode needs a cloud model with web research. Choose one to continue.");
-      return page.refresh();
-    }
-    if (!isLocal && !apiKey) {
-      this.tellOfMissingKey(provider);
-      return page.refresh();
-    }
-    const plan: TurnWebResearchPlan = isLocal
-      ? { provider, model, intent: { enabled: false, reason: "none" }, webResearch: { enabled: false } }
-      : planTurnWebResearch({ provider, model }, text, { webOnly });
-    if (webOnly && !plan.webResearch.enabled) {
-      transcript.addError(
-        "Web research is unavailable for this provider. Choose a web-capable model to continue in Web only mode.",
-      );
-      return page.refresh();
-    }
+    const planned = this.planTurn(text);
+    if (!planned) return page.refresh();
+    const { plan, apiKey } = planned;
     elements.setInput("");
     const message = userMessage(text);
     this.setHistory([...conversation.history, message]);
     page.keep();
     transcript.add(message, page.answerRendering);
     if (plan.statusMessage) transcript.addNote(plan.statusMessage);
-    await this.runPlanned(plan, isLocal ? null : apiKey);
+    await this.runPlanned(plan, apiKey);
+  }
+
+  /** Who answers, and with which key: none on this device. Null when nobody can, which the person is told. */
+  private planTurn(text: string): { readonly plan: TurnWebResearchPlan; readonly apiKey: string | null } | null {
+    const { transcript, conversation } = this.page;
+    const { webOnly } = conversation;
+    const { provider, model, apiKey } = this.page.resolveModel();
+    const refuse = (message: string) => {
+      transcript.addError(message);
+      return null;
+    };
+    if (provider === LOCAL_PROVIDER_ID) {
+      if (webOnly) return refuse("Web only mode needs a cloud model with web research. Choose one to continue.");
+      if (model === "") {
+        return refuse(
+          "Nothing was sent: the on-device model of this conversation is no longer here. Choose the model that may read the conversation and go on with it.",
+        );
+      }
+      // Without any key the device answers, and it goes on answering when a key is added.
+      conversation.onDeviceModel = model;
+      return {
+        plan: { provider, model, intent: { enabled: false, reason: "none" }, webResearch: { enabled: false } },
+        apiKey: null,
+      };
+    }
+    if (!apiKey) {
+      this.tellOfMissingKey(provider);
+      return null;
+    }
+    const plan = planTurnWebResearch({ provider, model }, text, { webOnly });
+    if (!webOnly || plan.webResearch.enabled) return { plan, apiKey };
+    return refuse(
+      "Web research is unavailable for this provider. Choose a web-capable model to continue in Web only mode.",
+    );
   }
 
   private tellOfMissingKey(provider: string): void {
@@ -210,37 +230,42 @@ export class TurnRunner {
     }
     if (!(error instanceof AiProviderError)) {
       console.error("[ai] agent loop failed:", error);
-      transcript.addError(`Unexpected error: ${messageOf(error)}`, this.retryButton(request));
+      transcript.addError(`Unexpected error: ${messageOf(error)}`, this.retryButton());
       return;
     }
     const { message, canRetry, isMissingKey } = describeProviderFailure(error);
     const settings = createButton({ label: "Check the key", small: true, onClick: () => this.page.showAiSettings() });
-    transcript.addError(message, isMissingKey ? settings : canRetry && this.retryButton(request));
+    transcript.addError(message, isMissingKey ? settings : canRetry && this.retryButton());
     this.offerOnDeviceModel(request);
   }
 
-  /** Asks the last question once more, so that nobody has to type it again. */
-  private retryButton(request: AssistantTurnRequest): HTMLElement {
+  /** Asks the last question once more, so that nobody has to type it again. The model of that moment answers. */
+  private retryButton(): HTMLElement {
+    const { history } = this.page.conversation;
     const button = createButton({
       label: "Try again",
       small: true,
       onClick: () => {
+        const { conversation } = this.page;
         if (this.running) return;
         button.closest(".ai-line")?.remove();
-        this.answerAgain(request);
+        // The conversation has gone on without that answer.
+        if (conversation.history !== history) return;
+        const planned = this.planTurn(lastQuestion(history));
+        if (!planned) return;
+        this.dropPartialAnswer();
+        void this.runPlanned(planned.plan, planned.apiKey);
       },
     });
     return button;
   }
 
-  private answerAgain(request: AssistantTurnRequest): void {
+  /** The answer that broke off makes room for the whole one. */
+  private dropPartialAnswer(): void {
     const { conversation } = this.page;
-    // The answer that broke off makes room for the whole one.
-    if (conversation.isPartial) {
-      this.setHistory(conversation.history.slice(0, -1));
-      this.page.showHistory();
-    }
-    void this.run(request);
+    if (!conversation.isPartial) return;
+    this.setHistory(conversation.history.slice(0, -1));
+    this.page.showHistory();
   }
 
   private offerOnDeviceModel({ kind, webOnly, provider }: AssistantTurnRequest): void {
@@ -258,11 +283,18 @@ export class TurnRunner {
         onClick: () => {
           if (this.running || page.isDestroyed) return;
           line.remove();
-          this.answerAgain(buildOnDeviceTurnRequest(offered.id, page.conversation.context, page.data));
+          this.dropPartialAnswer();
+          void this.run(buildOnDeviceTurnRequest(offered.id, page.conversation.context, page.data));
         },
       }),
       createButton({ label: "Not now", kind: "quiet", small: true, onClick: () => line.remove() }),
     );
     line.setAttribute("role", "group");
   }
+}
+
+/** What the person asked last. Between it and the end there may be calls of tools. */
+function lastQuestion(history: readonly ChatMessage[]): string {
+  const said = history.map((message) => (message.role === "user" ? blocksText(contentBlocks(message)) : ""));
+  return said.findLast((text) => text !== "") ?? "";
 }

@@ -81,6 +81,13 @@ describe("the selected model", () => {
     expect([provider, resolved, apiKey]).toEqual(expected);
   });
 
+  it("never gives way to a provider's where it is one of this device", () => {
+    const resolve = (model: string) =>
+      choice.resolveSelectedModel({ selection: { provider: "local", model }, providers: [A, LOCAL], ...keys("a") });
+    expect(resolve("small")).toEqual({ provider: "local", model: "small", apiKey: null });
+    expect(resolve("deleted")).toEqual({ provider: "local", model: "", apiKey: null });
+  });
+
   it("is saved when it is known, and apart from the one on the device", () => {
     const heard = vi.fn();
     onModelSelectionChange(heard);

@@ -128,7 +128,10 @@ export interface ResolvedModel extends ModelSelection {
   readonly apiKey: string | null;
 }
 
-/** Provider, model and key of the next request. A choice that can't be used gives way to the next best. */
+/**
+ * Provider, model and key of the next request. A choice that can't be used gives way to the next best, but for a model
+ * on this device: what was meant to stay here is sent nowhere else, and the model is "" when it is gone.
+ */
 export function resolveSelectedModel(
   options: {
     readonly selection?: ModelSelection;
@@ -137,6 +140,11 @@ export function resolveSelectedModel(
   } = {},
 ): ResolvedModel {
   const { selection = readModelSelection(), ...sources } = options;
+  if (selection.provider === LOCAL_PROVIDER_ID) {
+    const { providers = listAiProviders() } = sources;
+    const isThere = providers.some(({ isLocal, models }) => isLocal && models.some(({ id }) => id === selection.model));
+    return { provider: LOCAL_PROVIDER_ID, model: isThere ? selection.model : "", apiKey: null };
+  }
   const { provider, apiKey } = chooseProviderModel({ ...sources, preferredProviderId: selection.provider });
   if (!provider) return { provider: "", model: "", apiKey: null };
   const isValid = provider.id === selection.provider && provider.models.some(({ id }) => id === selection.model);

@@ -77,6 +77,8 @@ async function sendOpenAiResponses(request: ClientRequest): Promise<AssistantMes
     // Without "strict", a schema that isn't written for it is taken as it is.
     tools: [{ type: "web_search" }, ...tools.map((tool) => ({ type: "function", ...functionOf(tool), strict: false }))],
     store: false,
+    // What isn't stored there can only be handed back by its content.
+    include: ["reasoning.encrypted_content"],
   });
   const body = await readWholeAnswer(response, { provider: PROVIDER, maker: "OpenAI", signal });
   const output = Array.isArray(body["output"]) ? body["output"] : [];
