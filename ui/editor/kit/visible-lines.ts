@@ -1,13 +1,18 @@
-import type { Text } from "@codemirror/state";
-import type { EditorView } from "@codemirror/view";
+import type { EditorState, Text } from "@codemirror/state";
 import type { TextRange } from "./contracts/view-modes";
 import type { LineRecord } from "./structure/fenced-lines";
+
+/** What is drawn of an editor's text: all that it shows, or a part of it. */
+export interface TextInView {
+  readonly state: EditorState;
+  readonly visibleRanges: readonly TextRange[];
+}
 
 /** Everything that draws lines asks for the same ones, at each key. */
 const known = new WeakMap<readonly TextRange[], { readonly doc: Text; readonly lines: readonly LineRecord[] }>();
 
 /** The lines in view, each once, top to bottom. */
-export function visibleLines({ state, visibleRanges }: EditorView): readonly LineRecord[] {
+export function visibleLines({ state, visibleRanges }: TextInView): readonly LineRecord[] {
   let found = known.get(visibleRanges);
   if (found?.doc !== state.doc) {
     found = { doc: state.doc, lines: readLines(state.doc, visibleRanges) };

@@ -40,14 +40,18 @@ interface Value<Entry> {
 
 /** Keeps drawings in place of blocks of text. Blocks decide how high a text is, so they can't wait for the view. */
 export function blockReplacements<Entry extends Replacement>(options: ReplacementOptions<Entry>) {
-  const revealedKey = (state: EditorState, entries: readonly Entry[]) =>
-    entries
-      .flatMap((entry, index) => {
-        if (options.isRevealed(state, entry)) return [`${index}`];
+  const revealedKey = (state: EditorState, entries: readonly Entry[]) => {
+    let key = "";
+    for (let index = 0; index < entries.length; index += 1) {
+      const entry = entries[index]!;
+      if (options.isRevealed(state, entry)) key += `${index},`;
+      else {
         const edge = caretEdge(state, entry);
-        return edge ? [`${index} ${edge}`] : [];
-      })
-      .join();
+        if (edge) key += `${index} ${edge},`;
+      }
+    }
+    return key;
+  };
 
   const build = (state: EditorState, entries: readonly Entry[]): Value<Entry> => {
     const isAllowed = blockRangeFilter(state);

@@ -4,7 +4,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { caretPosition } from "../kit/caret";
 import { calloutIconSvg, calloutLabel } from "../kit/markdown/callouts";
 import { foldedRangeStartsAt } from "../kit/structure/list-lines";
-import { visibleLines } from "../kit/visible-lines";
+import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { calloutFoldRange, createCalloutTracker, lineText } from "./callout-lines";
 import { openCalloutTypePicker } from "./callout-type-picker";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
@@ -75,7 +75,7 @@ class CalloutIcon extends WidgetType {
 }
 
 /** Draws quotes and callouts in the lines in view. */
-export function buildCalloutDecorations(view: EditorView): DecorationSet {
+export function buildCalloutDecorations(view: TextInView): DecorationSet {
   const { state } = view;
   const list = new DecorationList();
   const tracker = createCalloutTracker(state);

@@ -1,10 +1,10 @@
 import { syntaxTree } from "@codemirror/language";
-import { Decoration, type DecorationSet, type EditorView, type Rect, WidgetType } from "@codemirror/view";
+import { Decoration, type DecorationSet, type Rect, WidgetType } from "@codemirror/view";
 import { closesFence, openFence } from "../../note/text/fences";
 import { buildElement } from "../../shell/kit/build-element";
 import { caretPosition } from "../kit/caret";
 import { copyTextToClipboard } from "../kit/copy-text";
-import { visibleLines } from "../kit/visible-lines";
+import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
 
 const COPIED_MS = 1500;
@@ -74,7 +74,7 @@ interface LineSpan {
 }
 
 /** Makes a block of the lines of code in view, with a button that copies it. */
-export function buildCodeBlockDecorations(view: EditorView): DecorationSet {
+export function buildCodeBlockDecorations(view: TextInView): DecorationSet {
   const { state } = view;
   const { doc } = state;
   const lines = visibleLines(view);
@@ -128,7 +128,7 @@ export function buildCodeBlockDecorations(view: EditorView): DecorationSet {
 }
 
 /** The code alone, without the signs of the quote or the indentation of the list that it stands in. */
-function codeOf({ state: { doc } }: EditorView, { startLine, endLine }: LineSpan): string {
+function codeOf({ state: { doc } }: TextInView, { startLine, endLine }: LineSpan): string {
   const opening = doc.line(startLine).text;
   const before = opening.slice(0, Math.max(0, opening.search(/`{3}|~{3}/)));
   const quotes = before.split(">").length - 1;

@@ -1,7 +1,7 @@
-import { Decoration, type DecorationSet, type EditorView } from "@codemirror/view";
+import { Decoration, type DecorationSet } from "@codemirror/view";
 import { parseBulletedHeading } from "../../note/text/headings";
 import { getStructureIndex } from "../kit/structure/structure-index";
-import { visibleLines } from "../kit/visible-lines";
+import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { DecorationList, lineClass } from "./decoration-list";
 
 const headingText = [1, 2, 3, 4, 5, 6].map((level) =>
@@ -9,7 +9,7 @@ const headingText = [1, 2, 3, 4, 5, 6].map((level) =>
 );
 
 /** Gives headings their room, and list items that are headings their looks. */
-export function buildHeadingLineDecorations(view: EditorView): DecorationSet {
+export function buildHeadingLineDecorations(view: TextInView): DecorationSet {
   const list = new DecorationList();
   const { levelByLineNumber, fenced } = getStructureIndex(view.state);
   for (const line of visibleLines(view)) {

@@ -13,6 +13,8 @@ import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/hig
 import { linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
+import type { TextInView } from "../kit/visible-lines";
+import { DrawnLines } from "./drawn-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "./footnotes";
 import {
   markdownLinkTarget,
@@ -57,28 +59,31 @@ const webAddress = Decoration.mark({ class: "cm-url-link" });
 /** Draws links, tags, highlights and formatting in the lines in view. */
 export const inlineDecorations = ViewPlugin.fromClass(
   class {
-    decorations: DecorationSet;
+    readonly lines: DrawnLines;
     private readonly stopWatching: () => void;
 
     constructor(view: EditorView) {
-      this.decorations = buildInlineDecorations(view);
+      this.lines = new DrawnLines(view, buildInlineDecorations, isHighlight);
       this.stopWatching = whenVaultChanges(() => view.dispatch({ effects: refreshDecorations.of(null) }));
     }
 
     update(update: ViewUpdate): void {
-      if (changesPreview(update) || update.transactions.some(isDecorationRefresh)) {
-        this.decorations = buildInlineDecorations(update.view);
-      }
+      this.lines.update(update, changesPreview(update) || update.transactions.some(isDecorationRefresh));
     }
 
     destroy(): void {
       this.stopWatching();
     }
   },
-  { decorations: (plugin) => plugin.decorations },
+  { decorations: ({ lines }) => lines.decorations },
 );
 
-function buildInlineDecorations({ state, visibleRanges }: EditorView): DecorationSet {
+/** Highlights tell those who change their colour where they stand. */
+function isHighlight({ spec }: Decoration): boolean {
+  return spec.attributes?.["data-highlight-from"] !== undefined;
+}
+
+function buildInlineDecorations({ state, visibleRanges }: TextInView): DecorationSet {
   const ranges: Range<Decoration>[] = [];
   let drawnTo = -1;
   for (const visible of visibleRanges) {

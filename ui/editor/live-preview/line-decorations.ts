@@ -1,19 +1,19 @@
 import { type Extension, RangeSet } from "@codemirror/state";
-import type { Decoration, DecorationSet, EditorView } from "@codemirror/view";
+import { type DecorationSet, ViewPlugin } from "@codemirror/view";
 import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import { caretPosition } from "../kit/caret";
-import { createDecorationPlugin } from "../kit/hidden-ranges";
 import { getStructureIndex } from "../kit/structure/structure-index";
-import { visibleLines } from "../kit/visible-lines";
+import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { buildCalloutDecorations } from "./callouts";
 import { buildCodeBlockDecorations } from "./code-blocks";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
+import { DrawnLines } from "./drawn-lines";
 import { buildHeadingLineDecorations } from "./heading-lines";
 import { buildListDecorations } from "./list-lines";
 import { changesPreview } from "./preview-changes";
 
 /** Draws the lines that divide a text. */
-function buildRuleDecorations(view: EditorView): DecorationSet {
+function buildRuleDecorations(view: TextInView): DecorationSet {
   const list = new DecorationList();
   const { fenced } = getStructureIndex(view.state);
   const caret = caretPosition(view.state);
@@ -30,7 +30,7 @@ function buildRuleDecorations(view: EditorView): DecorationSet {
 const CALENDAR_MARKERS: readonly string[] = [CALENDAR_MANAGED_START_MARKER, CALENDAR_MANAGED_END_MARKER];
 
 /** Leaves the lines empty between which a calendar writes about an event. */
-function buildCalendarMarkerDecorations(view: EditorView): DecorationSet {
+function buildCalendarMarkerDecorations(view: TextInView): DecorationSet {
   const list = new DecorationList();
   const caret = caretPosition(view.state);
   for (const { from, to, text } of visibleLines(view)) {
@@ -49,7 +49,10 @@ const builders = [
 ];
 
 /** Draws the lines in view as headings, quotes, callouts, tasks, items, code and rules. */
-export const lineDecorations: Extension = createDecorationPlugin(
-  (view) => RangeSet.join(builders.map((build) => build(view))) as RangeSet<Decoration>,
-  changesPreview,
+export const lineDecorations: Extension = ViewPlugin.define(
+  (view) => {
+    const lines = new DrawnLines(view, (text) => RangeSet.join(builders.map((build) => build(text))) as DecorationSet);
+    return { lines, update: (update) => lines.update(update, changesPreview(update)) };
+  },
+  { decorations: ({ lines }) => lines.decorations },
 );

@@ -4,7 +4,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { caretPosition } from "../kit/caret";
 import type { LineRecord } from "../kit/structure/fenced-lines";
 import { foldedRangeStartsAt, hasDeeperLines } from "../kit/structure/list-lines";
-import { visibleLines } from "../kit/visible-lines";
+import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { createCalloutTracker, lineText } from "./callout-lines";
 import { DecorationList } from "./decoration-list";
 import { listLineIndent } from "./list-indent";
@@ -34,7 +34,7 @@ interface MarkedLine {
 }
 
 /** Draws the markers of the tasks, bullets and numbers in view, also behind the signs of a callout. */
-export function buildListDecorations(view: EditorView): DecorationSet {
+export function buildListDecorations(view: TextInView): DecorationSet {
   const { state } = view;
   const list = new DecorationList();
   const tracker = createCalloutTracker(state);

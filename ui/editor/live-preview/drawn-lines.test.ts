@@ -1,0 +1,84 @@
+// @vitest-environment happy-dom
+import { EditorState } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import fc from "fast-check";
+import { expect, it } from "vitest";
+import { noteMarkdown } from "../kit/markdown/language";
+import { structureIndexField } from "../kit/structure/structure-index";
+import { inlineDecorations } from "./inline-decorations";
+import { lineDecorations } from "./line-decorations";
+
+const TEXT = `# Aims and **more**
+Some words with a [[Plan]] and #tag
+that go on, with a [link
+over](https://x.org) two lines
+- one **bold**
+    - [ ] deeper [[Road|road]]
+    - [x] done
+1. first
+
+> [!tip] Title
+> said _so_ and
+> on
+
+\`\`\`js
+let a = 1
+\`\`\`
+A ==highlight== here[^1]
+a | b
+last *line* with \`code\`
+`;
+
+function open(doc: string, anchor: number): EditorView {
+  const extensions = [noteMarkdown, structureIndexField, inlineDecorations, lineDecorations];
+  return new EditorView({ state: EditorState.create({ doc, selection: { anchor }, extensions }) });
+}
+
+const edit = fc.record({
+  at: fc.nat(TEXT.length),
+  removed: fc.nat(3),
+  inserted: fc.constantFrom(
+    "a",
+    " ",
+    "b c",
+    "*",
+    "**",
+    "`",
+    "[",
+    "]",
+    "[[",
+    "#",
+    ">",
+    "- ",
+    "=",
+    "==",
+    "|",
+    "\n",
+    "1. ",
+    "$",
+    "-",
+  ),
+  // Most people go on where they are.
+  stays: fc.integer({ min: 0, max: 3 }),
+});
+
+it("looks after any typing as a text that is opened anew", () => {
+  fc.assert(
+    fc.property(fc.array(edit, { minLength: 1, maxLength: 12 }), (edits) => {
+      const view = open(TEXT, 0);
+      for (const { at, removed, inserted, stays } of edits) {
+        const { doc, selection } = view.state;
+        const from = stays > 0 ? selection.main.head : Math.min(at, doc.length);
+        if (stays === 0) view.dispatch({ selection: { anchor: from } });
+        const to = Math.min(doc.length, from + (stays === 1 ? removed : 0));
+        view.dispatch({ changes: { from, to, insert: inserted }, selection: { anchor: from + inserted.length } });
+        const fresh = open(view.state.doc.toString(), view.state.selection.main.head);
+        const [drawn, wanted] = [view.contentDOM.innerHTML, fresh.contentDOM.innerHTML];
+        fresh.destroy();
+        if (drawn !== wanted) expect(drawn).toBe(wanted);
+      }
+      view.destroy();
+    }),
+    { numRuns: 25, endOnFailure: true },
+  );
+});

@@ -1,0 +1,162 @@
+import { syntaxTree } from "@codemirror/language";
+import type { ChangeDesc, EditorState, Line, Range } from "@codemirror/state";
+import type { Decoration, DecorationSet, ViewUpdate } from "@codemirror/view";
+import type { Tree } from "@lezer/common";
+import { readLineStart } from "../../note/text/line-start";
+import { caretPosition } from "../kit/caret";
+import type { TextRange } from "../kit/contracts/view-modes";
+import { changesViewMode } from "../kit/hidden-ranges";
+import { getStructureIndex } from "../kit/structure/structure-index";
+import type { TextInView } from "../kit/visible-lines";
+
+/** Longer lines are drawn in parts. */
+const MAX_LINE_LENGTH = 2000;
+
+/** What a line must begin with so that no further letter makes it part of a block with others. */
+const BEGINS_WORDS = /^(?:[\p{L}\p{N}*_"'(]|\[(?!!))/u;
+
+/**
+ * The decorations of the text in view. Typing in a line redraws that line alone, and only moves the rest: a screen
+ * full of links and lists takes longer to draw than everything else that a key does.
+ */
+export class DrawnLines {
+  decorations: DecorationSet;
+  private drawn: readonly TextRange[];
+  private isMovable: boolean;
+
+  constructor(
+    view: TextInView,
+    private readonly build: (text: TextInView) => DecorationSet,
+    /** Such a decoration tells its own place in the text, so it can't just be moved. */
+    private readonly knowsPlace: (decoration: Decoration) => boolean = () => false,
+  ) {
+    this.decorations = build(view);
+    this.drawn = view.visibleRanges;
+    this.isMovable = this.canMove(this.decorations);
+  }
+
+  /** `isOther` tells whether the update may have changed how anything in view looks. */
+  update(update: ViewUpdate, isOther: boolean): void {
+    if (!isOther || this.redrawLine(update)) return;
+    this.decorations = this.build(update.view);
+    this.drawn = update.view.visibleRanges;
+    this.isMovable = this.canMove(this.decorations);
+  }
+
+  private redrawLine(update: ViewUpdate): boolean {
+    const line = this.isMovable ? typedLine(update) : null;
+    if (!line) return false;
+    const { changes, state, view } = update;
+    const drawn = this.drawn.map(({ from, to }) => ({ from: changes.mapPos(from, -1), to: changes.mapPos(to, 1) }));
+    const isDrawn = ({ from, to }: TextRange) => drawn.some((range) => range.from <= from && range.to >= to);
+    if (!isDrawn(line) || !view.visibleRanges.every(isDrawn)) return false;
+    const moved = this.decorations.map(changes);
+    const redrawn = this.build({ state, visibleRanges: [line] });
+    // What reaches into other lines is theirs, too.
+    if (!this.canMove(redrawn) || reachesOut(moved, line) || reachesOut(redrawn, line)) return false;
+    const add: Range<Decoration>[] = [];
+    for (const cursor = redrawn.iter(); cursor.value; cursor.next())
+      add.push(cursor.value.range(cursor.from, cursor.to));
+    this.decorations = moved.update({ filterFrom: line.from, filterTo: line.to, filter: () => false, add });
+    this.drawn = drawn;
+    return true;
+  }
+
+  private canMove(decorations: DecorationSet): boolean {
+    for (const cursor = decorations.iter(); cursor.value; cursor.next())
+      if (this.knowsPlace(cursor.value)) return false;
+    return true;
+  }
+}
+
+function reachesOut(decorations: DecorationSet, line: TextRange): boolean {
+  let found = false;
+  decorations.between(line.from, line.to, (from, to) => {
+    if (from >= line.from && to <= line.to) return;
+    found = true;
+    return false;
+  });
+  return found;
+}
+
+/** Everything that draws asks about the same update. */
+const known = new WeakMap<ViewUpdate, Line | null>();
+
+/** The line that somebody typed into, where nothing else can look different for it; null after all other updates. */
+function typedLine(update: ViewUpdate): Line | null {
+  let line = known.get(update);
+  if (line === undefined) {
+    line = findTypedLine(update);
+    known.set(update, line);
+  }
+  return line;
+}
+
+function findTypedLine(update: ViewUpdate): Line | null {
+  const { changes, startState, state, view } = update;
+  if (!update.docChanged || startState.readOnly !== state.readOnly || changesViewMode(update)) return null;
+  if (update.transactions.some(({ effects }) => effects.length > 0)) return null;
+  const edits: { fromA: number; toA: number; fromB: number; toB: number }[] = [];
+  changes.iterChangedRanges((fromA, toA, fromB, toB) => edits.push({ fromA, toA, fromB, toB }));
+  const [edit] = edits;
+  if (!edit || edits.length > 1) return null;
+  const before = startState.doc.lineAt(edit.fromA);
+  const line = state.doc.lineAt(edit.fromB);
+  if (edit.toA > before.to || edit.toB > line.to || Math.max(before.length, line.length) > MAX_LINE_LENGTH) return null;
+  if (!keepsStart(before, line, edit.fromA - before.from)) return null;
+  const { fenced } = getStructureIndex(state);
+  if (fenced[line.number - 1] || getStructureIndex(startState).fenced[before.number - 1]) return null;
+  if (!isWithin(before, caretsOf(startState)) || !isWithin(line, caretsOf(state))) return null;
+  return view.visibleRanges.every((range) => isSameAround(update, before, line, range)) ? line : null;
+}
+
+/** Whether the signs before the words are the same, and the line has words behind them. */
+function keepsStart(before: Line, after: Line, column: number): boolean {
+  const start = readLineStart(before.text);
+  const { textFrom } = readLineStart(after.text);
+  return (
+    column >= textFrom &&
+    start.textFrom === textFrom &&
+    BEGINS_WORDS.test(before.text.slice(textFrom, textFrom + 2)) &&
+    BEGINS_WORDS.test(after.text.slice(textFrom, textFrom + 2))
+  );
+}
+
+/** Where raw Markdown shows. */
+function caretsOf(state: EditorState): number[] {
+  const caret = caretPosition(state);
+  return caret < 0 ? [] : [caret, ...state.selection.ranges.flatMap(({ from, to }) => [from, to])];
+}
+
+function isWithin({ from, to }: TextRange, positions: readonly number[]): boolean {
+  return positions.every((position) => position >= from && position <= to);
+}
+
+/** Whether the parser reads the lines around the changed one as it did before. */
+function isSameAround({ changes, startState, state }: ViewUpdate, before: Line, line: Line, range: TextRange): boolean {
+  const [oldTree, tree] = [syntaxTree(startState), syntaxTree(state)];
+  const grown = line.length - before.length;
+  const isAbove = range.from >= line.from || isSameTree(oldTree, tree, changes, range.from, line.from - 1, 0);
+  return isAbove && (range.to <= line.to || isSameTree(oldTree, tree, changes, line.to + 1, range.to, grown));
+}
+
+function isSameTree(before: Tree, after: Tree, changes: ChangeDesc, from: number, to: number, by: number): boolean {
+  const nodes: number[] = [];
+  before.iterate({
+    from: from - by,
+    to: to - by,
+    enter: (node) => void nodes.push(node.type.id, changes.mapPos(node.from, -1), changes.mapPos(node.to, 1)),
+  });
+  let at = 0;
+  let isSame = true;
+  after.iterate({
+    from,
+    to,
+    enter(node) {
+      isSame &&= nodes[at] === node.type.id && nodes[at + 1] === node.from && nodes[at + 2] === node.to;
+      at += 3;
+      return isSame;
+    },
+  });
+  return isSame && at === nodes.length;
+}
