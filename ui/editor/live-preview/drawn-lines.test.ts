@@ -34,6 +34,11 @@ function open(doc: string, anchor: number): EditorView {
   return new EditorView({ state: EditorState.create({ doc, selection: { anchor }, extensions }) });
 }
 
+/** Several things give a line its classes, in any order. */
+function markupOf({ contentDOM }: EditorView): string {
+  return contentDOM.innerHTML.replace(/class="([^"]*)"/g, (_, classes: string) => classes.split(" ").sort().join(" "));
+}
+
 const edit = fc.record({
   at: fc.nat(TEXT.length),
   removed: fc.nat(3),
@@ -73,7 +78,7 @@ it("looks after any typing as a text that is opened anew", () => {
         const to = Math.min(doc.length, from + (stays === 1 ? removed : 0));
         view.dispatch({ changes: { from, to, insert: inserted }, selection: { anchor: from + inserted.length } });
         const fresh = open(view.state.doc.toString(), view.state.selection.main.head);
-        const [drawn, wanted] = [view.contentDOM.innerHTML, fresh.contentDOM.innerHTML];
+        const [drawn, wanted] = [markupOf(view), markupOf(fresh)];
         fresh.destroy();
         if (drawn !== wanted) expect(drawn).toBe(wanted);
       }
