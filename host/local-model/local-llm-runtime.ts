@@ -2,9 +2,7 @@ import {
   type GenerateEvent,
   type GenerateRequest,
   type GenerationHandle,
-  type LocalLlmCapabilities,
   type LocalLlmErrorCode,
-  type LocalLlmPort,
   messageText,
 } from "../../shared/ai/local/ports";
 import { clamp } from "../../shared/clamp";
@@ -326,19 +324,6 @@ export class LocalLlmRuntime {
     if (this.idleTimer !== null) this.clearTimer(this.idleTimer);
     this.idleTimer = null;
   }
-}
-
-/** The engine for a host that runs it in its own process. */
-export function toLocalLlmPort(
-  runtime: Pick<LocalLlmRuntime, "generate" | "countTokens" | "unload">,
-  getCapabilities: () => Promise<LocalLlmCapabilities>,
-): LocalLlmPort {
-  return {
-    getCapabilities,
-    generate: (request, onEvent) => runtime.generate(request, onEvent),
-    countTokens: (modelId, texts) => runtime.countTokens(modelId, texts),
-    unload: () => runtime.unload(),
-  };
 }
 
 /** The largest chunk that takes no longer than `targetMs`. Only doublings of the smallest are quick on every device. */

@@ -29,6 +29,9 @@ export interface PinnedResponse {
 export type ResolveHost = (hostname: string) => Promise<readonly ResolvedAddress[]>;
 export type PinnedRequest = (url: URL, options: PinnedRequestOptions) => Promise<PinnedResponse>;
 
+/** How long a connection may be silent before the system asks whether it still stands. */
+const KEEP_ALIVE_MS = 30_000;
+
 /** All addresses of a name, as the system orders them. */
 export const defaultResolveHost: ResolveHost = async (hostname) => {
   const found = await lookup(hostname, { all: true, verbatim: true });
@@ -56,6 +59,8 @@ export const defaultRequest: PinnedRequest = (url, { address: pinned, accept, us
       },
       ...(signal && { signal }),
     });
+    // Who only receives never notices that the other side is gone, as after a night's sleep.
+    outgoing.on("socket", (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS));
     outgoing.on("error", reject);
     outgoing.on("response", (response) => {
       resolve({

@@ -29,6 +29,8 @@ async function start(files: Readonly<Record<string, string>>) {
   await page.getByLabel("Anthropic").fill("any");
   await page.getByRole("tab", { name: "AI — Garden" }).click();
   const ask = async (question: string) => {
+    // It is there once the answer before has ended.
+    await page.getByRole("button", { name: "Send" }).waitFor();
     await page.getByRole("textbox", { name: "Message" }).fill(question);
     await page.keyboard.press("Enter");
   };

@@ -50,6 +50,8 @@ export interface TurnPage {
 /** Asks the model, one question at a time. */
 export class TurnRunner {
   private running: AbortController | null = null;
+  /** Offers to ask the last question once more. */
+  private retry: HTMLElement | null = null;
 
   constructor(private readonly page: TurnPage) {}
 
@@ -154,6 +156,9 @@ export class TurnRunner {
   private start(): AbortController {
     const turn = new AbortController();
     this.running = turn;
+    // The conversation goes on.
+    this.retry?.remove();
+    this.retry = null;
     this.page.refresh();
     return turn;
   }
@@ -249,7 +254,7 @@ export class TurnRunner {
         const { conversation } = this.page;
         if (this.running) return;
         button.closest(".ai-line")?.remove();
-        // The conversation has gone on without that answer.
+        // Another conversation is shown by now.
         if (conversation.history !== history) return;
         const planned = this.planTurn(lastQuestion(history));
         if (!planned) return;
@@ -257,6 +262,7 @@ export class TurnRunner {
         void this.runPlanned(planned.plan, planned.apiKey);
       },
     });
+    this.retry = button;
     return button;
   }
 

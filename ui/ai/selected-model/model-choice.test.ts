@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { AiProvider, OnDeviceModelEntry } from "../records/providers";
 
 const stored = new Map<string, string>();
@@ -12,6 +12,9 @@ vi.mock("../../vault/settings/settings", () => ({
   getSettings: () => ({ general: settings }),
   updateSettings: ({ general }: { general: object }) => Object.assign(settings, general),
 }));
+// Other test files may have loaded these modules with the real settings, and later ones want them so.
+vi.resetModules();
+afterAll(() => void vi.resetModules());
 const choice = await import("./model-choice");
 const { getAiDefaultMode, rememberAiWebOnly, setAiDefaultMode } = await import("./default-mode");
 const { onDevicePreferences } = await import("./on-device/preferences");

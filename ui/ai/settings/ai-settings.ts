@@ -28,6 +28,7 @@ import { readModelSelection, saveModelSelection } from "../selected-model/model-
 import { onDevicePreferences } from "../selected-model/on-device/preferences";
 import { onDeviceState } from "../selected-model/on-device/state";
 import { listAiProviders } from "../selected-model/provider-registry";
+import { onModelSelectionChange } from "../selected-model/selection-changes";
 import { ON_DEVICE_SERVICE } from "../translation/translation-service";
 import { LocalModelSection } from "./local-models/local-model-section";
 import {
@@ -58,7 +59,7 @@ class AiSettings {
   private readonly assistantSelect = buildElement("select", { class: "settings-select kit-input" });
   private readonly explainSelect = buildElement("select", { class: "settings-select kit-input" });
   private readonly localModels = createLocalModelSection();
-  private readonly stopListening: () => void;
+  private readonly stopListening: readonly (() => void)[];
 
   constructor() {
     this.assistantSelect.addEventListener("change", () => {
@@ -99,7 +100,7 @@ class AiSettings {
       this.localModels?.element,
       createSettingsSection("Translation", ...translationFields()),
     );
-    this.stopListening = onApiKeysChange(() => this.refresh());
+    this.stopListening = [onApiKeysChange(() => this.refresh()), onModelSelectionChange(() => this.showModels())];
     this.refresh();
     startApiKeys().catch((error: unknown) => {
       this.keyStatus.textContent = `The stored keys could not be read: ${messageOf(error)}`;
@@ -107,7 +108,7 @@ class AiSettings {
   }
 
   destroy(): void {
-    this.stopListening();
+    for (const stop of this.stopListening) stop();
     this.localModels?.destroy();
     for (const input of this.keyInputs.values()) input.value = "";
   }
@@ -118,6 +119,11 @@ class AiSettings {
       if (document.activeElement !== input) input.value = readApiKey(name) ?? "";
     }
     this.showKeyStorageStatus();
+    this.showModels();
+  }
+
+  /** Models of this device come and go while this is open. */
+  private showModels(): void {
     fillSelect(this.assistantSelect, providerGroups(remoteProviders()), encodeModelChoice(readModelSelection()));
     const choice = readExplainModelChoice();
     fillSelect(this.explainSelect, buildModelOptionGroups({ choice }), encodeModelChoice(choice));
