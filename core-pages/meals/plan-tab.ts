@@ -10,6 +10,7 @@ import { confirmFileDeletion } from "../../ui/note-actions/file-delete-confirmat
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { type DateKey, isDateKey, weekOfDateKey } from "../../ui/routines/records/date-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { claimFocus } from "../../ui/shell/kit/focus";
 import { showToast } from "../../ui/shell/kit/toast";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { createMealGrid } from "./meal-grid";
@@ -155,12 +156,13 @@ export class PlanTab implements TabView {
     const { services, data } = this;
     const chosen = await askForMeal(data, { date, slot, slots: readPlannerSettings().slots });
     if (!chosen || services.isDestroyed) return;
+    const mayFocus = claimFocus();
     const planned = await services.attempt("The meal could not be planned.", () =>
       data.planMeal(mealInputOf(chosen), "meal-plan"),
     );
     if (!planned || services.isDestroyed) return;
     this.refresh();
-    this.grid.focusMeal(planned.value);
+    if (mayFocus()) this.grid.focusMeal(planned.value);
   }
 
   private async changeServings({ id, servings }: MealCard, step: number): Promise<void> {

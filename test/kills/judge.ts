@@ -42,35 +42,38 @@ export function judge(files: ReadonlyMap<string, string>, memory: Memory, killed
 
   for (const { text, at, where, mayBeLostMs = MAY_BE_LOST_MS } of memory.words.values()) {
     const age = `${((killedAt - at) / 1000).toFixed(1)} s before the kill, ${where}`;
-    const places = kept.filter(([, content]) => content.includes(text));
-    const count = places.reduce((sum, [, content]) => sum + content.split(text).length - 1, 0);
-    if (count > 1) problems.push(`doubled: ${text}, ${age}: ${places.map(([path]) => path).join(", ")}`);
+    const found = kept.filter(([, content]) => content.includes(text));
+    const count = found.reduce((sum, [, content]) => sum + content.split(text).length - 1, 0);
+    if (count > 1) problems.push(`doubled: ${text}, ${age}: ${found.map(([path]) => path).join(", ")}`);
     if (count > 0 || killedAt - at < mayBeLostMs) continue;
     const inHistory = [...files].find(([, content]) => content.includes(text));
     problems.push(inHistory ? `only in ${inHistory[0]}: ${text}, ${age}` : `lost: ${text}, ${age}`);
   }
 
-  const found = settingsIn(files);
+  const settings = settingsIn(files);
   for (const [what, values] of memory.settings) {
     const oldest = values.findLastIndex(({ at }) => killedAt - at >= MAY_BE_LOST_MS);
     const possible = values.slice(Math.max(0, oldest)).map(({ value }) => value);
-    const value = found.get(what);
+    const value = settings.get(what);
     if (!possible.includes(value ?? ""))
       problems.push(`lost: ${what} is ${value}, and was ${possible.join(", then ")}`);
   }
 
-  const byId = new Map<string, string[]>(memory.noteIds.map((id) => [id, []]));
+  const places = new Map<string, string[]>(memory.noteIds.map((id) => [`the note ${id}`, []]));
+  const isAt = (what: string, path: string) => places.set(what, [...(places.get(what) ?? []), path]);
   for (const [path, content] of notesIn(files)) {
-    const id = /^---\n(?:.*\n)*?id: (.*)\n(?:.*\n)*?---\n/.exec(content)?.[1];
-    if (id) byId.set(id, [...(byId.get(id) ?? []), path]);
+    const [header = ""] = /^---\n(?:.*\n)*?---\n/.exec(content) ?? [];
+    const id = /\nid: (.*)\n/.exec(header)?.[1];
+    if (id) isAt(`the note ${id}`, path);
     else problems.push(`torn: ${path} has no header: ${JSON.stringify(content.slice(0, 80))}`);
+    if (header.includes("\ntype: journal\n")) isAt(`the journal of ${/\ndate: (.*)\n/.exec(header)?.[1]}`, path);
     if (id && memory.noteIds.includes(id) && !(content.includes(`${id} begins.`) && content.includes(`${id} ends.`))) {
       problems.push(`torn: ${path}: ${JSON.stringify(content)}`);
     }
   }
-  for (const [id, paths] of byId) {
-    if (paths.length === 0) problems.push(`lost: the note ${id}`);
-    if (paths.length > 1) problems.push(`doubled: the note ${id}: ${paths.join(", ")}`);
+  for (const [what, paths] of places) {
+    if (paths.length === 0) problems.push(`lost: ${what}`);
+    if (paths.length > 1) problems.push(`doubled: ${what}: ${paths.join(", ")}`);
   }
   for (const [path, content] of files) if (/\.json$/.test(path) && !isJson(content)) problems.push(`torn: ${path}`);
   return problems;

@@ -60,7 +60,7 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
       // A start may be killed as well.
       if (random() < 0.2) {
         const starting = start(application, 1 + Math.floor(random() * 15)).catch(() => {});
-        await Promise.race([starting, new Promise((resolve) => setTimeout(resolve, 5000))]);
+        await Promise.race([starting, new Promise((resolve) => setTimeout(resolve, Math.floor(random() * 4000)))]);
         await application.die();
         await starting;
       }

@@ -494,6 +494,7 @@ export class CanvasEditor implements CanvasEditorCore {
       this.saveViewState({ viewport: this.view.get().viewport });
     }
     for (const end of this.endings) end();
+    this.saves.dispose();
     this.bringToRest().then(this.stopFollowing, () => {});
   }
 }

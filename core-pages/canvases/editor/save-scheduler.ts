@@ -1,6 +1,8 @@
 import type { CanvasSaveOptions } from "../contracts/editor";
 
 const SAVE_DELAY_MS = 400;
+/** A full disk may have room again by then. */
+const RETRY_MS = 15_000;
 /** Who holds a card for longer than this gets it saved where it is. */
 const MAX_POSTPONED_MS = 10_000;
 
@@ -14,12 +16,14 @@ export interface SaveSchedulerPorts {
 
 /**
  * Saves a moment after the last change, one save at a time. Changes that come during a save make one more after it. A
- * save that failed is owed until the next change, or the next flush.
+ * save that failed is tried again, until the board goes.
  */
 export class SaveScheduler {
   private owed: Required<CanvasSaveOptions> | null = null;
   private running: Promise<void> | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
+
+  private isDisposed = false;
 
   constructor(private readonly ports: SaveSchedulerPorts) {}
 
@@ -41,6 +45,12 @@ export class SaveScheduler {
     }, SAVE_DELAY_MS);
   }
 
+  /** The board goes: whoever flushes after that is the last to try. */
+  dispose(): void {
+    clearTimeout(this.timer);
+    this.isDisposed = true;
+  }
+
   /** Waits until nothing is left to save. Rejects when a save fails. */
   async flush(): Promise<void> {
     clearTimeout(this.timer);
@@ -57,6 +67,8 @@ export class SaveScheduler {
       if (options) await this.ports.save(options);
     } catch (error) {
       if (options) this.owe(options);
+      clearTimeout(this.timer);
+      if (!this.isDisposed) this.timer = setTimeout(() => void this.flush().catch(() => {}), RETRY_MS);
       this.ports.onFailure(error);
       throw error;
     } finally {

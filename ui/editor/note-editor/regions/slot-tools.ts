@@ -1,5 +1,6 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
+import { claimFocus } from "../../../shell/kit/focus";
 import { createIcon } from "../../../shell/kit/icons";
 import { showToast } from "../../../shell/kit/toast";
 import { copyTextToClipboard } from "../../kit/copy-text";
@@ -81,7 +82,9 @@ function createGrip({ region, slot }: RegionSlotContext, index: number): HTMLEle
 }
 
 async function moveSlot(region: ShownRegion, id: string, targetId: string, placement: SlotPlacement): Promise<void> {
+  const mayFocus = claimFocus();
   await region.saveRegionRecord((stored) => moveRegionSlot(stored, id, targetId, placement));
+  if (!mayFocus()) return;
   region.section.querySelector<HTMLElement>(`[data-slot-id="${CSS.escape(id)}"] .cm-quimbel-region-slot-drag`)?.focus();
 }
 

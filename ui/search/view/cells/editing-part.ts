@@ -3,6 +3,7 @@ import { jsonEqual } from "../../../../shared/json/values";
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { createPropertyEditorHost } from "../../../editor/properties/property-editor-host";
 import { showRecurrenceDialog } from "../../../editor/properties/repeat-dialog";
+import { claimFocus } from "../../../shell/kit/focus";
 import { patchRowFromMeta } from "../../live/row-changes";
 import { isChecked } from "../../relations/aggregate";
 import { TOAST_FAILURE_MS } from "../constants";
@@ -313,6 +314,7 @@ class Editing implements EditingPart {
     const { id } = row;
     const edit = this.active;
     cell.classList.add("quimbel-search-cell-editing");
+    let mayFocus = claimFocus();
     try {
       const note = await view.data.get(id);
       if (!note) throw new NoteGoneError();
@@ -324,6 +326,7 @@ class Editing implements EditingPart {
         history,
       });
       if (rule === undefined) return;
+      mayFocus = claimFocus();
       this.patchLocalRow(id, key, rule);
       if (this.active === edit) this.active = null;
       this.drawCell(id, key);
@@ -336,7 +339,7 @@ class Editing implements EditingPart {
     } finally {
       cell.classList.remove("quimbel-search-cell-editing");
       if (this.active === edit) this.active = null;
-      if (cell.isConnected) cell.focus({ preventScroll: true });
+      if (cell.isConnected && mayFocus()) cell.focus({ preventScroll: true });
       if (!view.isDestroyed) view.updateRows();
     }
   }

@@ -1,0 +1,24 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { SaveScheduler } from "./save-scheduler";
+
+afterEach(() => vi.useRealTimers());
+
+it("tries a save again that the disk refused, until the board goes", async () => {
+  vi.useFakeTimers();
+  const onFailure = vi.fn();
+  const save = vi.fn().mockRejectedValue(new Error("The disk is full."));
+  const saves = new SaveScheduler({ save, onFailure, isBusy: () => false });
+  saves.schedule();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([save.mock.calls.length, onFailure.mock.calls.length, saves.isDirty]).toEqual([2, 2, true]);
+  save.mockResolvedValue(undefined);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([save.mock.calls.length, saves.isDirty]).toEqual([3, false]);
+
+  save.mockRejectedValue(new Error("The disk is full."));
+  saves.schedule();
+  saves.dispose();
+  await saves.flush().catch(() => {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(save).toHaveBeenCalledTimes(4);
+});
