@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { VaultWatchEvent } from "../../shared/fs/types";
-import { type NoticeListener, RecursiveWatcher } from "./recursive-watcher";
+import { defaultWatchFactory, type NoticeListener, RecursiveWatcher, type WatchFactory } from "./recursive-watcher";
 
 let base: string;
 let root: string;
@@ -71,6 +71,22 @@ it("hears of every change of a file, also after it was replaced and in folders t
   expect(await next(2)).toEqual(["created d2/sub/new.md", "modified d20/c.md"]);
   replace("d2/sub/new.md", "in the folder of the same name");
   expect(await next(1)).toEqual(["modified d2/sub/new.md"]);
+});
+
+it("spends no watch on what is left out, and tells nothing of it", async () => {
+  put("old/1/a.md");
+  const watched: string[] = [];
+  const watchFactory: WatchFactory = (folder, ...heard) => {
+    watched.push(path.relative(root, folder));
+    return defaultWatchFactory(folder, ...heard);
+  };
+  const leavesOut = (name: string) => name.startsWith("old");
+  stop = await new RecursiveWatcher({ settleMs: 30, watchFactory, leavesOut }).subscribe(root, listener);
+  put("old/1/a.md", "changed");
+  put("old/2/b.md");
+  put("new/c.md");
+  expect(await next(1)).toEqual(["created new/c.md"]);
+  expect(watched.filter((folder) => folder.startsWith("old"))).toEqual([]);
 });
 
 it("reports the files of a folder that moves in, within or out, and goes on hearing of them", async () => {

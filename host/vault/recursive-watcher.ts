@@ -19,6 +19,8 @@ export interface RecursiveWatcherOptions {
   readonly watchesTrees?: boolean;
   readonly settleMs?: number;
   readonly rootCheckMs?: number;
+  /** Whether nobody wants to hear of a path, nor of what is below it. No watch is spent on it. */
+  readonly leavesOut?: (name: string) => boolean;
 }
 
 /** How long until a tree is compared again of which some folder couldn't be watched. */
@@ -130,6 +132,7 @@ class TreeWatch {
   private readonly watchesTrees: boolean;
   private readonly settleMs: number;
   private readonly rootCheckMs: number;
+  private readonly leavesOut: (name: string) => boolean;
 
   constructor(
     private readonly root: string,
@@ -140,6 +143,7 @@ class TreeWatch {
     this.watchesTrees = options.watchesTrees ?? WATCHES_TREES;
     this.settleMs = options.settleMs ?? DEFAULT_WRITE_STABILITY_THRESHOLD_MS;
     this.rootCheckMs = options.rootCheckMs ?? ROOT_CHECK_MS;
+    this.leavesOut = options.leavesOut ?? (() => false);
   }
 
   async start(): Promise<void> {
@@ -261,6 +265,7 @@ class TreeWatch {
       const below: [name: string, stats: fs.Stats][] = [];
       for (const [index, entry] of found.entries()) {
         const name = joinPath(folder, names[index] as string);
+        if (this.leavesOut(name)) continue;
         if (entry instanceof Error) findings.unreadable.push(name);
         else if (entry?.isDirectory()) below.push([name, entry]);
         else if (entry?.isFile()) findings.files.set(name, recordOf(entry));
@@ -289,6 +294,7 @@ class TreeWatch {
       if (this.ended) return;
       if (name === null) return this.touch(folder);
       const changed = joinPath(folder, name.split(path.sep).join("/"));
+      if (this.leavesOut(changed)) return;
       this.touch(changed);
       if (!mayBeFolder) return;
       this.discover(changed);

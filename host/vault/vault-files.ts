@@ -3,7 +3,7 @@ import { PROGRAM_START_BYTES, startsLikeProgram } from "../../shared/asset-viewe
 import { PathIdentityError } from "../../shared/fs/errors";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
 import { VaultPathIdentityError } from "../../shared/fs/node/vault-tree";
-import { joinPath } from "../../shared/fs/paths";
+import { isInFolder, joinPath } from "../../shared/fs/paths";
 import type {
   FileReading,
   VaultBytes,
@@ -30,6 +30,8 @@ const BATCHED_READS_AT_ONCE = 128;
 
 /** Where the window keeps its index. */
 const INDEX_FILE = ".quimbel/index.json";
+/** A folder of old texts for each note. Only the application writes there, and nobody waits to hear of it. */
+const HISTORY_FOLDER = ".quimbel/versions";
 
 /** Watches one folder tree for one subscriber. */
 export interface TreeWatcher {
@@ -187,8 +189,9 @@ export class VaultFiles {
     const path = normalizeVaultPath(folder, true);
     const realPath = await this.fs.realPath(path);
     if ((await this.fs.stat(path))?.kind !== "dir") throw new TypeError("Watch root must be a directory.");
-    const watcher = this.ports.watcherFactory?.() ?? new RecursiveWatcher();
     const inVault = (file: string) => joinPath(path, file.normalize("NFC"));
+    const leavesOut = (name: string) => isInFolder(inVault(name), HISTORY_FOLDER);
+    const watcher = this.ports.watcherFactory?.() ?? new RecursiveWatcher({ leavesOut });
     const stop = await watcher.subscribe(realPath, (event) =>
       listener(
         event.type === "renamed"
