@@ -163,6 +163,8 @@ export async function doUpdate(
     const frontmatter = overlay(file.frontmatter, change.fields ?? {}, meta, new Date(data.now()).toISOString());
     const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
     const bytes = encodeText(patchNoteFile(file.rawText, frontmatter, body));
+    // Whoever types in a long note must not wait for all of this at a time.
+    await nextTurnIfLong(body);
     const condition = await ifStill(file.rawText);
     const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
     const written = await writeNote(data, noteId, path, bytes, options, condition);
@@ -190,6 +192,7 @@ export async function doUpdate(
       data._afterLockedWrite(noteId, () => data._followHeadingRenames(noteId, oldBody, body, origin));
     }
   }
+  if (bodyChanged) await nextTurnIfLong(body);
   await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields }));
   const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
   data.deps.onNoteChanged?.(noteId, newTitle, body);
