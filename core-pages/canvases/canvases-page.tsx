@@ -150,7 +150,7 @@ function ShownCanvas({ editor, request }: ShownCanvasProps) {
 function FailedCanvas({ editor, problem }: Pick<ShownCanvasProps, "editor"> & { readonly problem: string }) {
   const offerRetry = (host: HTMLElement | null) => {
     const versions = createButton({
-      label: "Earlier versions…",
+      label: "History…",
       onClick: () => void openEarlierVersions(editor, versions),
     });
     const retry = createButton({ label: "Try again", onClick: () => void editor.loadCanvasIntoEditor() });
@@ -158,7 +158,7 @@ function FailedCanvas({ editor, problem }: Pick<ShownCanvasProps, "editor"> & { 
   };
   return (
     <div className="canvas-route-empty" role="alert">
-      <p>This canvas can’t be shown: {problem}</p>
+      <p>This canvas can't be shown: {problem}</p>
       <span ref={offerRetry} className="canvas-route-actions" />
     </div>
   );

@@ -108,7 +108,7 @@ function CardButton({ label, className = "", buttonRef, children, onPress }: Car
     <button
       ref={buttonRef}
       type="button"
-      className={`drawing-item-card__action ${className}`.trim()}
+      className={`kit-icon-button kit-icon-button--small drawing-item-card__action ${className}`.trim()}
       title={label}
       aria-label={label}
       onPointerDown={stop}

@@ -118,7 +118,7 @@ export class DrawingPage implements Required<PageInstance> {
       actions: [create],
     });
     empty.classList.add("drawing-empty__inner");
-    this.root.replaceChildren(buildElement("div", { class: "drawing-empty" }, empty, list));
+    this.root.replaceChildren(buildElement("div", { class: "kit-start drawing-empty" }, empty, list));
   }
 
   /** Drawings of other programs have no note yet. It comes when they are opened. */

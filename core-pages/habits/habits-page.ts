@@ -290,7 +290,7 @@ export class HabitsPage {
       this.empty.replaceChildren(
         createEmptyState({
           icon: "habits",
-          title: isNew ? "No habits yet" : isArchive ? "Nothing archived" : "No habit matches",
+          title: isNew ? "No habits yet" : isArchive ? "Nothing archived" : "No matching habits",
           text: isNew
             ? "Begin with one small thing that you want to do every day."
             : isArchive

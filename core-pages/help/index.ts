@@ -150,7 +150,7 @@ function shortcutGroups(registry: ShortcutRegistry | undefined): readonly Shortc
   const editor = Object.values(EDITOR_KEYS).map(({ key, label }) => [editorKeys(key), label] as const);
   return [
     { title: "Everywhere", shortcuts: window },
-    { title: "In a note’s text", shortcuts: editor },
+    { title: "In a note's text", shortcuts: editor },
   ];
 }
 
@@ -167,7 +167,7 @@ function renderShortcutGuide(container: HTMLElement, groups: readonly ShortcutGr
   container.append(
     buildElement("p", {
       class: "kit-notice",
-      text: "The keys of a note’s text work while the caret is in it. All others can be changed under Settings, Keyboard.",
+      text: "The keys of a note's text work while the caret is in it. All others can be changed under Settings, Keyboard.",
     }),
     ...groups.flatMap(({ title, shortcuts }, group) => [
       buildElement("h4", { text: title }),

@@ -6,7 +6,7 @@ import { mountSearchView } from "../../ui/search/view/mount";
 import { pageViewOptions } from "../../ui/search/view/page-host";
 import { shellCommands } from "../../ui/shell/commands";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
+import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
@@ -84,12 +84,7 @@ class InboxPage {
 
   private showState(heading: string, text: string): void {
     this.root.replaceChildren(
-      buildElement(
-        "section",
-        { class: "inbox-state", role: "status" },
-        buildElement("h2", { text: heading }),
-        buildElement("p", { text }),
-      ),
+      buildElement("section", { role: "status" }, createEmptyState({ icon: "inbox", title: heading, text })),
     );
   }
 

@@ -162,8 +162,8 @@ export class InkPage implements Required<PageInstance> {
     );
     ctx.setTitle("Ink");
     ctx.setContext({ docId: null });
-    const list = buildElement("div", { class: "ink-page-list kit-list" }, rows);
-    this.root.replaceChildren(buildElement("div", { class: "ink-page-empty" }, empty, list));
+    const list = buildElement("div", { class: "kit-list" }, rows);
+    this.root.replaceChildren(buildElement("div", { class: "kit-start" }, empty, list));
   }
 
   /** Shows itself once there is something to recover. */

@@ -254,7 +254,7 @@ export class PlanTab implements TabView {
   }
 
   private askAssistant(): void {
-    if (!shellActions.openAiForQuestion) showToast({ message: "The assistant isn’t available." });
+    if (!shellActions.openAiForQuestion) showToast({ message: "The assistant isn't available." });
     shellActions.openAiForQuestion?.({
       question: buildWeekPlanPrompt(this.window, this.meals.length, readPlannerSettings().slots),
     });

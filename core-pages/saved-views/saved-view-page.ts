@@ -6,7 +6,7 @@ import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { mountSearchView } from "../../ui/search/view/mount";
 import { pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
+import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
@@ -168,9 +168,7 @@ export class SavedViewPage {
       buildElement(
         "section",
         { class: "saved-view-state", role: "status" },
-        buildElement("h2", { text: heading }),
-        buildElement("p", { text }),
-        actions.length > 0 && buildElement("div", { class: "saved-view-controls" }, actions),
+        createEmptyState({ icon: "search", title: heading, text, ...(actions.length > 0 && { actions }) }),
       ),
     );
   }

@@ -118,7 +118,7 @@ function linksSection(): HTMLElement {
     ),
     toggle(
       "Write block IDs as comments",
-      "Anchors like ^id become comments as notes are saved, which other programs don’t show.",
+      "Block IDs like ^id become comments as notes are saved, which other programs don't show.",
       "wikilinks.normalizeBlockIds",
       { keywords: "obsidian block reference anchor normalize" },
     ),
@@ -142,7 +142,7 @@ function listsSection(): HTMLElement {
     }),
     createSettingsRow(
       "Postpone reminders",
-      "What one press on a reminder’s button does.",
+      "What one press on a reminder's button does.",
       createSettingsSelect(
         POSTPONE_OPTIONS,
         resolvePostponePreset(readSetting("general.reminderPostpone")).id,

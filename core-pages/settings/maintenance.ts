@@ -69,7 +69,7 @@ export function createBlockIdRows(): readonly HTMLElement[] {
   const button = createButton({ label: "Normalize now…", onClick: () => void normalize() });
   const row = createSettingsRow(
     "Block IDs of existing notes",
-    "Rewrites the plain ^id anchors of the whole vault.",
+    "Rewrites the plain ^id block IDs of the whole vault.",
     button,
     { id: "normalize-block-ids", keywords: "obsidian anchor reference convert" },
   );

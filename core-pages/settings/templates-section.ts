@@ -130,7 +130,7 @@ function showTemplateSyntaxHelp(trigger: HTMLElement): void {
     ]),
     buildElement("h4", { text: "Property merge" }),
     buildElement("p", {
-      text: "Tags, priority, status and custom properties of the template fill what the note lacks. A value that the note has is never replaced, and id, title, created and updated are left out. The template’s type is taken over as it is.",
+      text: "Tags, priority, status and custom properties of the template fill what the note lacks. A value that the note has is never replaced, and id, title, created and updated are left out. The template's type is taken over as it is.",
     }),
     buildElement("h4", { text: "Where templates are used" }),
     table([

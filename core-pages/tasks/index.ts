@@ -146,7 +146,7 @@ class TasksPage {
       emptyState: {
         icon: "tasks",
         title: "Nothing to do yet",
-        text: "Write down what you don’t want to keep in your head.",
+        text: "Write down what you don't want to keep in your head.",
       },
       queryReadOnly: true,
       allowNewViews: true,

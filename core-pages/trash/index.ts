@@ -110,7 +110,7 @@ export class TrashPage {
           buildElement("div", { class: "trash-header-row" }, buildElement("h1", { text: "Trash" }), this.bulkButton),
           buildElement("p", {
             class: "trash-subtitle",
-            text: "Deleted notes, converted Saved Views, sync-removed files, and recoverable history. Safety copies of what was replaced, and of what sync removed, are kept for 30 days. Restore puts the file back in the vault; older versions are then available from the note’s own history panel.",
+            text: "Deleted notes, converted Saved Views, sync-removed files, and recoverable history. Safety copies of what was replaced, and of what sync removed, are kept for 30 days. Restore puts the file back in the vault; older versions are then available from the note's own history panel.",
           }),
         ),
         this.status,

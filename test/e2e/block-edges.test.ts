@@ -106,7 +106,7 @@ it("says why a letter can't go behind the end of code above columns", async () =
 it("says why two blocks with anchors aren't joined", async () => {
   const { page, body } = await openNote("one ^a\n\ntwo ^b");
   for (const key of ["Control+Home", "End", "Delete"]) await page.keyboard.press(key);
-  await page.getByText("These blocks can’t be joined").waitFor();
+  await page.getByText("These blocks can't be joined").waitFor();
   for (const key of ["1", "Control+End", "Home", "Backspace", "2"]) await page.keyboard.press(key);
   await expect.poll(body).toBe("one1 ^a\n\n2two ^b");
 });

@@ -12,7 +12,7 @@ it("tells of a note that was copied in a file manager, and shows it as a note of
   const rows = page.getByRole("treeitem", { name: /Plan$/ });
   await rows.waitFor();
   await copyFile(path.join(vault, "Plan.md"), path.join(vault, "Plan (copy).md"));
-  await page.getByText("“Plan (copy).md” isn’t shown").waitFor();
+  await page.getByText("“Plan (copy).md” isn't shown").waitFor();
   await page.getByRole("button", { name: "Show as its own note" }).click();
   await expect.poll(() => rows.count()).toBe(2);
   expect(await application.read("Plan (copy).md")).toMatch(/id: (?!plan\n).+\ntitle: Plan\n[\s\S]*The plan\n$/);

@@ -27,7 +27,7 @@ it("opens a document in the system's application by its path alone, whatever its
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
 
   await page.getByRole("treeitem", { name }).click();
-  await page.getByText("Writer opens it on this computer.").waitFor();
+  await page.getByText("Writer opens it on this device.").waitFor();
   await page.getByRole("button", { name: "Open in default app" }).click();
   const question = page.getByRole("dialog", { name: "Open in default app?" });
   await question.getByRole("note").waitFor();

@@ -109,7 +109,7 @@ it("changes the tags of several notes at once and takes that back; folders remem
   await item("Call the plumber").click({ modifiers: ["Control"] });
   await item("Call the plumber").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Tags… (2 files)" }).click();
-  await page.getByRole("searchbox", { name: "Find or create a tag" }).fill("spring");
+  await page.getByRole("searchbox", { name: "Search or create tags" }).fill("spring");
   await page.keyboard.press("Enter");
   const tagsOf = async (file: string) => /tags:[^:]*(?=\n\w+:|\n---)/.exec((await application.read(file)) ?? "")?.[0];
   await expect.poll(() => tagsOf("House/Call.md")).toMatch(/home[\s\S]*spring/);

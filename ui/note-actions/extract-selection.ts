@@ -186,7 +186,7 @@ function headingIn(text: string, chosen: ExtractionHeading): ExtractionHeading {
   const [found] = parseExtractionHeadings(text)
     .filter((heading) => heading.text === chosen.text)
     .sort((a, b) => distance(a) - distance(b));
-  if (!found) throw new Error(`The heading "${chosen.text}" is no longer in the destination.`);
+  if (!found) throw new Error(`The heading “${chosen.text}” is no longer in the destination.`);
   return found;
 }
 

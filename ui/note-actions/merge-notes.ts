@@ -171,7 +171,7 @@ async function chooseMergeTarget(source: NoteMeta, notes: readonly NoteMeta[]): 
     .map((note) => ({ title: mergeNoteTitle(note), detail: notePath(note), note }))
     .sort((a, b) => a.title.localeCompare(b.title));
   const chosen = await openWhenLoaded(import("../shell/dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
-    showTemplatePickerDialog(items, { heading: "Merge into…", placeholder: "Find a note…" }),
+    showTemplatePickerDialog(items, { heading: "Merge into…", placeholder: "Search notes…" }),
   );
   return chosen?.note ?? null;
 }

@@ -31,8 +31,8 @@ export function tellOfHiddenCopies({ data, showToast }: HiddenCopiesPorts): () =
     const isOne = paths.length === 1;
     takeBack = showToast({
       message: isOne
-        ? `“${paths[0]}” isn’t shown, because another note has the same id.`
-        : `${paths.length} files aren’t shown, because other notes have the same ids.`,
+        ? `“${paths[0]}” isn't shown, because another note has the same id.`
+        : `${paths.length} files aren't shown, because other notes have the same ids.`,
       ...(!isOne && { detail: { label: "Which files?", text: told } }),
       action: { label: isOne ? "Show as its own note" : "Show as their own notes", onClick: () => void adopt(paths) },
       duration: 0,

@@ -22,8 +22,8 @@ export function createUnreachableFilesNotice(ports: UnreachableFilesPorts): (pat
     const isOne = paths.length === 1;
     ports.showToast({
       message: isOne
-        ? `“${paths[0]}” isn’t shown, because its name can’t be read. Another program can rename it.`
-        : `${paths.length} files or folders aren’t shown, because their names can’t be read. Another program can rename them.`,
+        ? `“${paths[0]}” isn't shown, because its name can't be read. Another program can rename it.`
+        : `${paths.length} files or folders aren't shown, because their names can't be read. Another program can rename them.`,
       ...(!isOne && { detail: { label: "Which ones?", text: paths.join("\n") } }),
       duration: 0,
     });

@@ -33,7 +33,7 @@ function tellOfLinksLeftBehind(path: string): void {
   if (toldOf.has(path)) return;
   toldOf.add(path);
   showToast({
-    message: `The links in "${path}" could not be updated: another program keeps changing it.`,
+    message: `The links in “${path}” could not be updated: another program keeps changing it.`,
     duration: 8000,
     onDismiss: () => toldOf.delete(path),
   });
@@ -46,7 +46,7 @@ function tellOfDelayedLinks(paths: readonly string[]): void {
   const [path] = paths;
   if (path === undefined || toldOfDelay) return;
   toldOfDelay = true;
-  const files = paths.length === 1 ? `"${path}"` : `${paths.length} files`;
+  const files = paths.length === 1 ? `“${path}”` : `${paths.length} files`;
   showToast({
     message: `The links in ${files} could not be updated yet. They follow with the next change or the next start.`,
     duration: 8000,

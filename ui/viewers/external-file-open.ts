@@ -52,13 +52,11 @@ export function getShowInFolderLabel(): string {
   return installed?.showInFolderLabel || "Show in folder";
 }
 
-/** Says which application of this computer opens a file, or that none does. Empty where nobody knows. */
+/** Says which application on this device opens a file, or that none does. Empty where nobody knows. */
 export async function describeOpeningApplication(path: string): Promise<string> {
   const name = await installed?.applicationFor?.(path).catch(() => null);
   if (typeof name !== "string") return "";
-  return name === ""
-    ? "No application of this computer is set up for such files."
-    : `${name} opens it on this computer.`;
+  return name === "" ? "No application on this device is set up for such files." : `${name} opens it on this device.`;
 }
 
 /** Opens a file of the vault in the system's default application, after a question that most kinds can skip. */

@@ -132,7 +132,7 @@ export class ActionPanel {
       });
       status.replaceChildren(
         ...(succeeded > 0
-          ? [`${count(succeeded, "note")} as before. What was there until now is in History or the trash.`]
+          ? [`${count(succeeded, "note")} as before. What was there until now is in History or Trash.`]
           : []),
         ...failed.map(({ title, error }) =>
           buildElement("p", { class: "ai-actions-failure", text: `${title}: ${error}` }),

@@ -119,7 +119,7 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
             onSelect={(ids) => editor.select(ids)}
           />
           <BoardLayers editor={editor} />
-          <div ref={announcer} className="canvas-announcer" role="status" aria-live="polite" />
+          <div ref={announcer} className="canvas-announcer visually-hidden" role="status" aria-live="polite" />
         </div>
       </ReactFlowProvider>
     </EditorContext.Provider>

@@ -5,7 +5,7 @@ import { CanvasNodeShell } from "../palettes/node-shell";
 export function PlainNode({ data }: CanvasNodeComponentProps) {
   return (
     <CanvasNodeShell nodeType={data.canvasNodeType} nodeData={data} className="canvas-plain-node">
-      <p>This card needs a newer version of the application.</p>
+      <p>This card needs a newer version of Quimbel.</p>
       <p className="canvas-plain-node-type">{data.canvasNodeType}</p>
     </CanvasNodeShell>
   );

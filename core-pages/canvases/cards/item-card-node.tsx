@@ -164,7 +164,7 @@ function CardSettingsButton({ id, card, data, loaded }: CardSettingsButtonProps)
     <button
       ref={button}
       type="button"
-      className="canvas-card-settings nodrag"
+      className="kit-icon-button kit-icon-button--small canvas-card-settings nodrag"
       data-tooltip="Card settings"
       aria-label="Card settings"
       aria-haspopup="dialog"

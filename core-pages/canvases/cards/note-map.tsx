@@ -82,7 +82,7 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
     };
   }, [editor, nodeId, noteId]);
 
-  if (problem) return <p className="canvas-map-problem">The map can’t be shown: {problem}</p>;
+  if (problem) return <p className="canvas-map-problem">The map can't be shown: {problem}</p>;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the map inside it has the roles
     <div

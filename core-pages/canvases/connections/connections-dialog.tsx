@@ -52,7 +52,7 @@ export function CanvasConnectionsDialog(props: CanvasConnectionsDialogProps) {
       : !hasRows
         ? "No other note links here, and this one links to none."
         : shown.length === 0
-          ? "No connection matches."
+          ? "No matching connections."
           : isTruncated
             ? `Only the first ${MAX_NEIGHBORHOOD_ITEMS} links are listed.`
             : "";

@@ -120,7 +120,7 @@ export class CanvasEditor implements CanvasEditorCore {
       onContested: () => {
         showToast({
           message:
-            "This canvas changed elsewhere in the same area. It shows the other change; yours is among its earlier versions, under More actions.",
+            "This canvas changed elsewhere in the same area. It shows the other change; yours is in its History, under More actions.",
           duration: 0,
         });
       },
@@ -401,14 +401,14 @@ export class CanvasEditor implements CanvasEditorCore {
       this.keptList = this.list;
       if (!this.isDisposed) return;
       this.failure?.();
-      showToast({ message: "The canvas couldn't be saved. Your board is kept among its earlier versions." });
+      showToast({ message: "The canvas could not be saved. Your board is kept in its History." });
     }
   }
 
   private sayFailure(error: unknown): void {
     this.failure?.();
     this.failure = showToast({
-      message: `The canvas couldn't be saved: ${messageOf(error)}`,
+      message: `The canvas could not be saved: ${messageOf(error)}`,
       duration: 0,
       action: { label: "Try again", onClick: () => void this.flushSaves().catch(() => {}) },
     });

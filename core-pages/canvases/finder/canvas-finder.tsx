@@ -123,7 +123,7 @@ function FinderPanel({ editor }: CanvasLayerProps) {
 
 function statusOf(results: readonly CanvasFinderResult[] | null, total: number, text: string): string {
   if (!results) return "Searching…";
-  if (total === 0) return "Nothing found.";
+  if (total === 0) return "No matching items.";
   if (text.trim() === "") return "Changed last";
   const count = `${total.toLocaleString()} ${total === 1 ? "item" : "items"}`;
   return results.length < total ? `The first ${results.length} of ${count}` : count;
@@ -150,7 +150,7 @@ async function addResults(editor: CanvasEditorInternals, chosen: readonly Canvas
     );
     editor.announce(cards.length === 1 ? "Card added" : `${cards.length} cards added`);
   } catch (error) {
-    showToast({ message: `Couldn't add that to the canvas: ${messageOf(error)}` });
+    showToast({ message: `Could not add that to the canvas: ${messageOf(error)}` });
   }
 }
 

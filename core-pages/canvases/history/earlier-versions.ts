@@ -16,7 +16,7 @@ export async function openEarlierVersions(editor: CanvasEditorInternals, anchor:
     await editor.flushSaves();
     versions = (await data.getVersions(canvasId)).filter(({ source }) => source.startsWith("canvas-"));
   } catch (error) {
-    showToast({ message: `Earlier versions can't be shown: ${messageOf(error)}` });
+    showToast({ message: `The history can't be shown: ${messageOf(error)}` });
     return;
   }
   if (versions.length === 0) {
@@ -31,7 +31,7 @@ export async function openEarlierVersions(editor: CanvasEditorInternals, anchor:
       onSelect: () => void restore(editor, version),
     };
   });
-  openMenu({ anchor, label: "Earlier versions", entries: [{ heading: "Bring back the board of" }, ...entries] });
+  openMenu({ anchor, label: "History", entries: [{ heading: "Bring back the board of" }, ...entries] });
 }
 
 async function restore({ canvasId, data }: CanvasEditorInternals, version: HistoryVersion): Promise<void> {

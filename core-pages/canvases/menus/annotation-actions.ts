@@ -27,7 +27,7 @@ export async function runAnnotationAction(
   try {
     await extract(editor, action === "extract-new" ? "new" : "existing", nodeId, text);
   } catch (error) {
-    showToast({ message: `The text couldn't be extracted: ${messageOf(error)}` });
+    showToast({ message: `The text could not be extracted: ${messageOf(error)}` });
   }
 }
 

@@ -97,7 +97,7 @@ function fileEntries(editor: CanvasEditorInternals, anchor: Element): readonly M
   return [
     { label: "Find items", icon: "search", onSelect: () => editor.view.set({ isFinderOpen: true }) },
     { label: "Select everything", onSelect: () => editor.select(shown()) },
-    { label: "Earlier versions…", icon: "history", onSelect: () => void openEarlierVersions(editor, anchor) },
+    { label: "History…", icon: "history", onSelect: () => void openEarlierVersions(editor, anchor) },
     "separator",
     {
       label: "Export as Markdown",

@@ -42,7 +42,7 @@ export function createMenuOperations(editor: CanvasEditorInternals): MenuOperati
       const run = ACTIONS[actionId];
       const corner = { x: Math.round(position.x), y: Math.round(position.y) };
       Promise.resolve(run?.(editor, corner)).catch((error: unknown) => {
-        showToast({ message: `Couldn't add that to the canvas: ${messageOf(error)}` });
+        showToast({ message: `Could not add that to the canvas: ${messageOf(error)}` });
       });
     },
     frameCanvasSelection() {

@@ -35,7 +35,7 @@ export function NodeHoverPalette({ actions }: { readonly actions: readonly Optio
     >
       <button
         type="button"
-        className="canvas-node-palette-btn canvas-node-drag-handle"
+        className="kit-icon-button kit-icon-button--small canvas-node-palette-btn canvas-node-drag-handle"
         data-tooltip="Drag to move"
         aria-label="Move canvas item"
       >

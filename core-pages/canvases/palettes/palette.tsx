@@ -48,7 +48,7 @@ export function PaletteActionButton({ action }: { readonly action: PaletteButton
   return (
     <button
       type="button"
-      className={`canvas-node-palette-btn nodrag ${className}`.trim()}
+      className={`kit-icon-button kit-icon-button--small canvas-node-palette-btn nodrag ${className}`.trim()}
       data-tooltip={title}
       aria-label={ariaLabel}
       aria-pressed={pressed}
@@ -72,7 +72,7 @@ export function PaletteColorControl({ action }: { readonly action: PaletteColor 
       <button
         ref={button}
         type="button"
-        className="canvas-node-palette-btn nodrag"
+        className="kit-icon-button kit-icon-button--small canvas-node-palette-btn nodrag"
         data-tooltip={title}
         aria-label={ariaLabel}
         aria-haspopup="dialog"

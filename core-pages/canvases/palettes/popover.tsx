@@ -29,7 +29,7 @@ export function PalettePopoverButton({ action }: { readonly action: PalettePopov
       <button
         ref={button}
         type="button"
-        className={`canvas-node-palette-btn nodrag ${className}`.trim()}
+        className={`kit-icon-button kit-icon-button--small canvas-node-palette-btn nodrag ${className}`.trim()}
         data-tooltip={title}
         aria-label={ariaLabel}
         aria-expanded={isOpen}

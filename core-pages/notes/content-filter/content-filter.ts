@@ -25,8 +25,8 @@ export const createContentFilter: NoteExtraFactory = ({ pane }) => {
     const search = buildElement("input", {
       type: "search",
       class: "kit-input content-filter-tag-search",
-      placeholder: "Find a tag…",
-      "aria-label": "Find a tag",
+      placeholder: "Search tags…",
+      "aria-label": "Search tags",
       onInput: () => menu?.render(),
     });
     const render = () => {
@@ -161,7 +161,7 @@ function dropdownContent(
     found.length === 0
       ? buildElement("p", {
           class: "content-filter-empty",
-          text: tags.length === 0 ? "This note’s text has no tags." : "No tag matches.",
+          text: tags.length === 0 ? "This note's text has no tags." : "No matching tags.",
         })
       : buildElement(
           "div",

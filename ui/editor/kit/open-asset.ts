@@ -24,7 +24,7 @@ export async function openAssetTarget(target: string, options: OpenAssetOptions 
   }
   if (await previewServices().openAsset?.(path ?? target, options)) return true;
   if (path !== null && (await showImage(path))) return true;
-  showToast({ message: path === null ? `“${target}” is not in the vault.` : `Quimbel can’t show “${path}”.` });
+  showToast({ message: path === null ? `“${target}” is not in the vault.` : `Quimbel can't show “${path}”.` });
   return false;
 }
 

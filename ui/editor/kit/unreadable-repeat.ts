@@ -7,5 +7,5 @@ export function tellUnreadableRepeat(task: unknown, status: unknown): void {
   if (status !== "done" || taskRepeatState(task) !== "unreadable") return;
   const { title } = asPlainObject(task);
   const name = typeof title === "string" && title !== "" ? `“${title}”` : "The task";
-  showToast({ message: `${name} is done for good: how it repeats can’t be understood, so it has no next date.` });
+  showToast({ message: `${name} is done for good: how it repeats can't be understood, so it has no next date.` });
 }

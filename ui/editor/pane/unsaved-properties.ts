@@ -34,7 +34,7 @@ export class UnsavedProperties {
   async flush(): Promise<void> {
     await Promise.all([...this.notes.values()].flatMap((properties) => [...properties.values()].map((p) => p.retry())));
     const [key] = [...this.notes.values()].flatMap((properties) => [...properties.keys()]);
-    if (key !== undefined) throw new Error(`The property "${key}" could not be saved.`);
+    if (key !== undefined) throw new Error(`The property “${key}” could not be saved.`);
   }
 }
 

@@ -1,39 +1,24 @@
 import { addDaysToDateKey, type DateKey, weekdayOfDateKey } from "../../routines/records/date-keys";
-
-const MONTHS = [
-  "January",
-  "February",
-  "March",
-  "April",
-  "May",
-  "June",
-  "July",
-  "August",
-  "September",
-  "October",
-  "November",
-  "December",
-];
-const WEEKDAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+import { MONTH_NAMES, WEEKDAY_NAMES } from "../../search/records/date-display";
 
 /** What one to five stars say. */
 export const MEAL_RATING_WORDS = ["Poor", "Meh", "Good", "Great", "Loved it"] as const;
 
 function partsOf(date: DateKey) {
   const [year, month, day] = date.split("-").map(Number) as [number, number, number];
-  const name = MONTHS[month - 1]!;
+  const name = MONTH_NAMES[month - 1]!;
   return { year, day, month: name, short: name.slice(0, 3) };
 }
 
 /** "Mon" */
 export function mealWeekday(date: DateKey): string {
-  return WEEKDAYS[weekdayOfDateKey(date)]!.slice(0, 3);
+  return WEEKDAY_NAMES[weekdayOfDateKey(date)]!.slice(0, 3);
 }
 
 /** "Monday 5 January" */
 export function mealDayLabel(date: DateKey): string {
   const { day, month } = partsOf(date);
-  return `${WEEKDAYS[weekdayOfDateKey(date)]} ${day} ${month}`;
+  return `${WEEKDAY_NAMES[weekdayOfDateKey(date)]} ${day} ${month}`;
 }
 
 /** "5 Jan" */

@@ -18,7 +18,7 @@ export async function setMealStatus(
   origin = MEAL_ORIGIN,
 ): Promise<{ readonly recipeUpdated: boolean }> {
   const status = readMealStatus(given);
-  if (!status) throw new Error(`A meal can’t be “${given}”.`);
+  if (!status) throw new Error(`A meal can't be “${given}”.`);
   const recipeId = requireMeal(port, mealId).mealPlanning?.mealRecipeId;
   const change = { source: "meal-status", origin };
   // Two meals of one recipe may be marked at once.

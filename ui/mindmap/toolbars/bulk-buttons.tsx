@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect, useRef } from "react";
 import { type ActionItem, editorKitActions } from "../../editor/kit/editor-kit-actions";
 import { takeEvent } from "./events";
 import { BulkToolbarIcon } from "./icons";
@@ -63,18 +63,6 @@ export function BulkActionMenu({ action, items, open, onOpenChange, onChoose, di
     isFromKeyboard.current = event.detail === 0;
     onOpenChange(!open);
   };
-  const hearKey = (event: KeyboardEvent) => {
-    if (event.key === "Escape") {
-      takeEvent(event);
-      close();
-    } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
-      event.preventDefault();
-      event.stopPropagation();
-      const buttons = [...(menu.current?.querySelectorAll("button") ?? [])];
-      const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
-      focusItem(menu.current, at + (event.key === "ArrowDown" ? 1 : -1));
-    }
-  };
 
   return (
     <span className={`canvas-mindmap-bulk-group${open ? " is-open" : ""}`}>
@@ -91,7 +79,13 @@ export function BulkActionMenu({ action, items, open, onOpenChange, onChoose, di
         <BulkToolbarIcon name={icon} />
       </button>
       {open && (
-        <div ref={menu} className="canvas-mindmap-bulk-menu" role="menu" aria-label={label} onKeyDown={hearKey}>
+        <div
+          ref={menu}
+          className="canvas-mindmap-bulk-menu"
+          role="menu"
+          aria-label={label}
+          onKeyDown={menuKeys(menu, close)}
+        >
           {items.map(({ value, label: name }) => (
             <button
               key={value}
@@ -112,8 +106,20 @@ export function BulkActionMenu({ action, items, open, onOpenChange, onChoose, di
   );
 }
 
+/** The keys of an open menu: the arrows go round its items, Escape closes it. */
+export function menuKeys(menu: RefObject<HTMLElement>, close: () => void): (event: KeyboardEvent) => void {
+  return (event) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step && event.key !== "Escape") return;
+    takeEvent(event);
+    if (!step) return close();
+    const buttons = [...(menu.current?.querySelectorAll("button") ?? [])];
+    focusItem(menu.current, buttons.indexOf(document.activeElement as HTMLButtonElement) + step);
+  };
+}
+
 /** Focuses an item of a menu, counted round from either end. */
-export function focusItem(menu: HTMLElement | null, index: number): void {
+function focusItem(menu: HTMLElement | null, index: number): void {
   const buttons = menu?.querySelectorAll("button") ?? [];
   buttons[(index + buttons.length) % buttons.length]?.focus({ preventScroll: true });
 }

@@ -1,8 +1,8 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { LineIcon } from "../../item-card/kit-icon";
 import type { MindmapConnector } from "../contracts/controller";
-import { focusItem } from "./bulk-buttons";
-import { keepToItself, takeEvent } from "./events";
+import { menuKeys } from "./bulk-buttons";
+import { keepToItself } from "./events";
 import { MindmapToolbarIcon } from "./icons";
 import "./toolbars.css";
 
@@ -93,18 +93,6 @@ function ConnectorMenu({ connector, disabled, onConnector }: MapDisplayToolbarPr
     setOpen(false);
     trigger.current?.focus({ preventScroll: true });
   };
-  const hearKey = (event: KeyboardEvent) => {
-    if (event.key === "Escape") {
-      takeEvent(event);
-      close();
-    } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
-      takeEvent(event);
-      const items = [...(menu.current?.querySelectorAll("button") ?? [])];
-      const at = items.indexOf(document.activeElement as HTMLButtonElement);
-      focusItem(menu.current, at + (event.key === "ArrowDown" ? 1 : -1));
-    }
-  };
-
   const label = `Connector style: ${current.label}`;
   return (
     <span ref={holder} className="canvas-mindmap-bulk-group">
@@ -126,7 +114,7 @@ function ConnectorMenu({ connector, disabled, onConnector }: MapDisplayToolbarPr
           className="canvas-mindmap-connector-menu"
           role="menu"
           aria-label="Connector style"
-          onKeyDown={hearKey}
+          onKeyDown={menuKeys(menu, close)}
         >
           {CONNECTORS.map(({ id, label: name, path }) => (
             <button

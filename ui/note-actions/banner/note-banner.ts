@@ -52,7 +52,7 @@ class Banner implements NoteBanner {
     class: "note-banner-hint",
     role: "status",
     hidden: true,
-    text: "Drag the image, or its lower edge for the height. Enter keeps it, Escape doesn’t.",
+    text: "Drag the image, or its lower edge for the height. Enter keeps it, Escape doesn't.",
   });
   private readonly actions: HTMLElement;
   private readonly frame: HTMLElement;

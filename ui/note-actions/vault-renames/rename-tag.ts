@@ -13,7 +13,7 @@ export function tagNameOf(typed: string): string {
 export function tagNameProblem(name: string, from: string): string {
   if (name === "") return "Enter a name.";
   if (name.startsWith("@") !== from.startsWith("@")) {
-    return from.startsWith("@") ? "A mention begins with “@”." : "A tag can’t begin with “@”.";
+    return from.startsWith("@") ? "A mention begins with “@”." : "A tag can't begin with “@”.";
   }
   return isInlineTagName(name) ? "" : "Use letters, digits, “-”, “_” and “/”, and not digits alone.";
 }

@@ -130,7 +130,7 @@ export const BUILT_IN_NOTE_TYPES: readonly BuiltinTypeDeclaration[] = [
   {
     ...PLAIN,
     type: "email",
-    label: "E-mail",
+    label: "Email",
     materialisable: ["emailFrom", "emailTo", "emailCc", "emailDate"],
     protected: [...PLAIN.protected, "emailSource", "emailMessageId"],
     headerKeys: ["emailFrom", "emailDate"],
@@ -347,7 +347,7 @@ const FIELD_ROWS: readonly FieldRow[] = [
   ["emailTo", "To", "text"],
   ["emailCc", "Cc", "text"],
   ["emailDate", "Sent", "datetime"],
-  ["emailSource", "E-mail format", "text", KEPT],
+  ["emailSource", "Email format", "text", KEPT],
   ["emailMessageId", "Message ID", "text", KEPT],
 
   ["id", "ID", "text", HIDDEN],

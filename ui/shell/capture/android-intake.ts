@@ -38,7 +38,7 @@ interface Stored {
 const MESSAGES: Readonly<Record<string, string>> = {
   note: "Voice note saved to Inbox.",
   task: "Task captured.",
-  journal: "Added to today’s journal.",
+  journal: "Added to today's journal.",
   shopping: "Added to the shopping list.",
 };
 

@@ -57,8 +57,8 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
     const search = buildElement("input", {
       type: "search",
       class: "kit-input",
-      placeholder: "Find a note, or name a new one",
-      "aria-label": "Find a note, or name a new one",
+      placeholder: "Search notes, or name a new one",
+      "aria-label": "Search notes, or name a new one",
       autocomplete: "off",
       spellcheck: "false",
       onInput: drawNotes,

@@ -61,7 +61,7 @@ export function createTypeahead<E extends TypeaheadEntry>(options: TypeaheadOpti
   const { input, container, listLabel = "Matching results", emptyText = "No matches" } = options;
   const list = buildElement("div", {
     id: input.id ? `${input.id}-results` : "typeahead-results",
-    class: "typeahead-results",
+    class: "kit-dropdown typeahead-results",
     role: "listbox",
     "aria-label": listLabel,
     hidden: true,

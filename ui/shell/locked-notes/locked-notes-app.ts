@@ -25,7 +25,7 @@ export async function lockAllNotesNow(data: Locker | null = openVaultData()): Pr
     await new Promise((resolve) => setTimeout(resolve));
     await data.lockedWritesSettled();
     if (!(await flushLockedNoteSessions())) {
-      throw new Error("A locked note has words that aren’t saved yet, so the locked notes stay open.");
+      throw new Error("A locked note has words that aren't saved yet, so the locked notes stay open.");
     }
   }
   return data.lockAllNotes();

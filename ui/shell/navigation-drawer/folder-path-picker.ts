@@ -48,7 +48,7 @@ export class FolderPathPicker {
     if (typeof getFolderTree !== "function") throw new TypeError("Folder path picker needs getFolderTree");
     this.recent = options.recent ?? new RecentFolders();
     this.menu = options.menu ?? buildElement("div");
-    this.menu.classList.add("folder-path-picker");
+    this.menu.classList.add("kit-dropdown", "folder-path-picker");
     this.menu.setAttribute("role", "listbox");
     this.menu.hidden = true;
     anchor?.classList.add("folder-path-picker-anchor");

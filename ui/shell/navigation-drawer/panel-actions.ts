@@ -409,7 +409,7 @@ async function adoptAfterQuestion(vault: PanelVault | null, item: BareItem): Pro
   } catch (error) {
     if (!isReadOnlyFileError(error)) throw error;
     const isAllowed = await showConfirmDialog({
-      heading: `Allow changes to "${item.name}"?`,
+      heading: `Allow changes to “${item.name}”?`,
       message: "The file is set to read-only. To open it as a note, a few lines have to be added to its header.",
       confirmText: "Allow changes",
       cancelText: "Cancel",
@@ -422,7 +422,7 @@ async function adoptAfterQuestion(vault: PanelVault | null, item: BareItem): Pro
 
 async function confirmHiddenFiles({ name }: FolderItem, count: number): Promise<boolean> {
   return showConfirmDialog({
-    heading: count === 1 ? `Delete "${name}" and a hidden file?` : `Delete "${name}" and ${count} hidden files?`,
+    heading: count === 1 ? `Delete “${name}” and a hidden file?` : `Delete “${name}” and ${count} hidden files?`,
     message:
       "The folder looks empty, but holds files that the vault doesn't show, such as those of .git. They can be restored from Trash one by one.",
     confirmText: "Delete all",

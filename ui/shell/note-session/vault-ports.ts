@@ -188,7 +188,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     },
     reportKeptInHistory(noteId, error) {
       showToast({
-        message: `${nameOf(noteId)} could not be saved. Your last words are in its version history.`,
+        message: `${nameOf(noteId)} could not be saved. Your last words are in its History.`,
         detail: { label: "Why?", text: messageOf(error) },
         duration: 0,
       });

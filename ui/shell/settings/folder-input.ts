@@ -51,7 +51,11 @@ export function createFolderInput(
     onKeydown: handleKey,
   });
   input.value = value ?? "";
-  const dropdown = buildElement("div", { class: "settings-folder-dropdown", role: "listbox", hidden: true });
+  const dropdown = buildElement("div", {
+    class: "kit-dropdown settings-folder-dropdown",
+    role: "listbox",
+    hidden: true,
+  });
   return buildElement("div", { class: "settings-folder-wrapper" }, input, dropdown);
 
   async function open(): Promise<void> {

@@ -59,9 +59,9 @@ export class ShortcutRegistry {
   register(registration: ShortcutRegistration): void {
     const { id, defaultCombo } = registration;
     if (defaultCombo !== null) {
-      if (!isShortcutCombo(defaultCombo)) throw new Error(`"${defaultCombo}" can't be a shortcut.`);
+      if (!isShortcutCombo(defaultCombo)) throw new Error(`“${defaultCombo}” can't be a shortcut.`);
       if (this.findConflicts(defaultCombo, { excludeId: id }).length > 0) {
-        throw new Error(`"${defaultCombo}" is taken.`);
+        throw new Error(`“${defaultCombo}” is taken.`);
       }
     }
     this.registrations.set(id, registration);

@@ -143,7 +143,7 @@ export function openSwitchVaultModal(options: SwitchVaultModalOptions): ModalShe
     } catch (error) {
       // A cancelled folder choice needs no words.
       if (!isErrorNamed(error, "AbortError")) {
-        status.textContent = error instanceof Error && error.message ? error.message : "That didn’t work. Try again.";
+        status.textContent = error instanceof Error && error.message ? error.message : "That didn't work. Try again.";
       }
       return false;
     } finally {

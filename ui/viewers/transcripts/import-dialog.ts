@@ -146,7 +146,7 @@ class ImportDialog {
 
   private showFolder(): void {
     this.folderButton.querySelector("span")!.textContent =
-      this.folder === undefined ? "Folder for notes" : this.folder || "Top of the vault";
+      this.folder === undefined ? "Folder for notes" : this.folder || "Vault root";
   }
 
   /** Empty for any language. Fails with what is wrong about the typed one. */

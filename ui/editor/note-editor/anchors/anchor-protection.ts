@@ -204,7 +204,7 @@ export const keepAnchoredBlocksApart = EditorState.transactionFilter.of((transac
   // The Delete key has stepped behind the anchor.
   const gap = empty ? gapAround(startState, head) : null;
   return {
-    ...refuseEdit("These blocks can’t be joined: each has its own link ID, and links to one of them would break."),
+    ...refuseEdit("These blocks can't be joined: each has its own link ID, and links to one of them would break."),
     ...(gap !== null && { selection: { anchor: gap } }),
   };
 });

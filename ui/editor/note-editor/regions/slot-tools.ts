@@ -63,7 +63,7 @@ function createGrip({ region, slot }: RegionSlotContext, index: number): HTMLEle
     "button",
     {
       type: "button",
-      class: "cm-quimbel-region-slot-drag",
+      class: "kit-icon-button kit-icon-button--small cm-quimbel-region-slot-drag",
       title: "Drag to reorder slot",
       "aria-label": "Drag to reorder slot, or move it with the arrow keys",
       onPointerdown: (event) => dragSlot(region, slot.id, grip, event),

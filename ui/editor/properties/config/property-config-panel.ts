@@ -179,8 +179,8 @@ class ConfigPanel {
         return [
           line(
             this.numberField("decimals", "Decimals", { min: 0, step: 1 }),
-            this.numberField("min", "Smallest"),
-            this.numberField("max", "Largest"),
+            this.numberField("min", "Minimum"),
+            this.numberField("max", "Maximum"),
           ),
         ];
       case "date":
@@ -394,7 +394,7 @@ class ConfigPanel {
     }
     if (this.draft.type === "calculated" && !this.draft.expression) return "Type a formula.";
     const isTurned = typeof min === "number" && typeof max === "number" && min > max;
-    return isTurned ? "The smallest value is larger than the largest." : "";
+    return isTurned ? "The minimum is larger than the maximum." : "";
   }
 
   private definition(): PropertyDefinition {

@@ -1,6 +1,7 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { PropertySource } from "../../kit/property-port";
+import { guarded } from "../guarded";
 import { openPropertyPort } from "../open-property-port";
 import { mountMarkdownPreviewSurface, readSourceText } from "../preview/markdown-preview-surface";
 import type {
@@ -373,14 +374,5 @@ function createPort(source: EditableSource): PropertyPort | null {
     return "getPropertySnapshot" in source ? openPropertyPort(source as unknown as PropertySource) : null;
   } catch {
     return null;
-  }
-}
-
-/** What a page or an editor does wrong must not keep the surface from going on. */
-function guarded(act: () => void): void {
-  try {
-    act();
-  } catch (error) {
-    console.warn("An editable text's page failed:", error);
   }
 }

@@ -2,6 +2,7 @@ import type { HoverCallback } from "../../kit/contracts/link-hover";
 import { installLinkHover } from "../../kit/interactions/link-hover";
 import { installPreviewInteractions } from "../../kit/interactions/preview-interactions";
 import { renderMarkdown } from "../../kit/preview/render-markdown";
+import { guarded } from "../guarded";
 import { type PreviewAssets, type ResolveAssetPath, resolvePreviewImages } from "./preview-images";
 import { leasePropertyContext, type SourceNoteContext, sourceNoteContextFromRecord } from "./source-note-context";
 import { createWidgetPreviewRenderers } from "./widget-previews";
@@ -128,13 +129,5 @@ function findContext(options: MarkdownPreviewOptions): SourceNoteContext | null 
     return find(sourceNoteId, record) ?? null;
   } catch {
     return null;
-  }
-}
-
-function guarded(act: () => void): void {
-  try {
-    act();
-  } catch (error) {
-    console.warn("A preview's page failed to follow it:", error);
   }
 }

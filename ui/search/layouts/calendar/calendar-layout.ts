@@ -257,7 +257,7 @@ class CalendarLayout implements SearchCalendar {
         : [
             buildElement("p", {
               class: `${NAME}-setup`,
-              text: "None of the results has a date here. “Calendar fields” in the view’s menu chooses another date/time field.",
+              text: "None of the results has a date here. “Calendar fields” in the view's menu chooses another date/time field.",
             }),
           ]),
       content,

@@ -9,8 +9,8 @@ type WidthName = "cardWidth" | "minCardWidth" | "maxCardWidth";
 
 const WIDTHS: readonly { readonly name: WidthName; readonly label: string; readonly isFitted: boolean }[] = [
   { name: "cardWidth", label: "Column width", isFitted: false },
-  { name: "minCardWidth", label: "Narrowest", isFitted: true },
-  { name: "maxCardWidth", label: "Widest", isFitted: true },
+  { name: "minCardWidth", label: "Minimum width", isFitted: true },
+  { name: "maxCardWidth", label: "Maximum width", isFitted: true },
 ];
 
 /** How wide the columns of a board are: as wide as one says, or as there is room for. */

@@ -116,7 +116,7 @@ export class MetricRows {
           "button",
           {
             type: "button",
-            class: "quimbel-aggregate-metric-drag-handle",
+            class: "kit-icon-button kit-icon-button--small quimbel-aggregate-metric-drag-handle",
             "data-tooltip": `Drag to reorder ${label || "metric"}`,
             "aria-label": `Drag to reorder ${label || "metric"}`,
             onKeydown: (event) => {
@@ -130,7 +130,7 @@ export class MetricRows {
         ),
         buildElement("button", {
           type: "button",
-          class: "quimbel-aggregate-icon-btn kit-glyph",
+          class: "kit-icon-button kit-icon-button--small kit-glyph",
           "data-tooltip": "Remove",
           "aria-label": "Remove",
           disabled: this.list.length === 1,

@@ -86,7 +86,7 @@ class ComparisonEditor {
     const { here, others } = filterFieldGroups(this.view);
     const list = createChoiceList<FilterField>({
       label: "Filter by",
-      searchLabel: "Find a field",
+      searchLabel: "Search fields",
       groups: [{ items: here }, { heading: here.length > 0 ? "Without values here" : undefined, items: others }],
       onChoose: (field) => {
         this.draft = draftFor(field);

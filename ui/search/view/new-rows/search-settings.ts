@@ -180,7 +180,7 @@ export function showSearchSettingsDialog(options: SearchSettingsOptions): Promis
         createField(
           "Folder for new items",
           folder,
-          "Leave it empty for the folder of the type; “/” is the vault itself.",
+          "Leave it empty for the folder of the type; “/” is the vault root.",
         ),
         folderList,
         templateField,
@@ -206,7 +206,7 @@ export function showSearchSettingsDialog(options: SearchSettingsOptions): Promis
     async function changeType(): Promise<void> {
       load += 1;
       const number = load;
-      folder.placeholder = options.defaultFolderForType(type.value) || "The vault itself";
+      folder.placeholder = options.defaultFolderForType(type.value) || "Vault root";
       template.replaceChildren(buildElement("option", { value: "", text: "Type’s default template" }));
       template.disabled = true;
       const found = await options.loadTemplates(type.value).catch(() => []);

@@ -49,7 +49,7 @@ const CALCULATIONS: readonly (readonly [RollupCalculation, label: string, types:
   ];
 
 const FILTER_PROBLEMS = {
-  "rollup-filter-invalid": "This condition can’t be read as a search.",
+  "rollup-filter-invalid": "This condition can't be read as a search.",
   "rollup-filter-not-metadata": "A condition can name properties, tags and dates, but no words of the text.",
 };
 const PREVIEW_DELAY_MS = 250;

@@ -44,8 +44,8 @@ class BulkTagDialog {
   private readonly input = buildElement("input", {
     type: "search",
     class: "kit-input",
-    placeholder: "Find or create a tag",
-    "aria-label": "Find or create a tag",
+    placeholder: "Search or create tags",
+    "aria-label": "Search or create tags",
     autocomplete: "off",
     spellcheck: "false",
     onInput: () => this.typed(),
