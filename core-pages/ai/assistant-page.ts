@@ -1,6 +1,8 @@
 import { messageOf } from "../../shared/error-message";
 import { jsonEqual } from "../../shared/json/values";
 import type { AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
+import { ConversationStore, readScope } from "../../ui/ai/assistant/conversation-store";
+import { withholdNotes } from "../../ui/ai/assistant/withhold-notes";
 import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/ai/records/providers";
 import {
   getAiDefaultMode,
@@ -34,7 +36,6 @@ import { resolveAssistantContext } from "./context/resolve-context";
 import { createVaultAssistantData } from "./context/vault-data";
 import { type Conversation, changeMode, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
 import { exportAssistantConversationMarkdown } from "./conversation/markdown";
-import { ConversationStore, readScope } from "./conversation/store";
 import { modelLabel } from "./model-picker";
 import { createPageElements, type PageElements } from "./page-elements";
 import { ASSISTANT_TOOLS } from "./tools/tool-sets";
@@ -195,7 +196,16 @@ export class AssistantPage {
 
   /** Keeps the conversation on this device. */
   store(): boolean {
+    this.withholdHidden();
     return this.conversations.save(this.conversation.id, this.conversation);
+  }
+
+  /** What was read of a note before it became private or locked is neither sent once more nor kept. */
+  withholdHidden(): void {
+    const { conversation } = this;
+    const isHidden = (noteId: string) => this.findHidden(noteId) !== null;
+    conversation.history = withholdNotes(conversation.history, isHidden);
+    conversation.inactiveHistory = withholdNotes(conversation.inactiveHistory, isHidden);
   }
 
   /** The same, and tells the person, once, when it no longer fits. */

@@ -119,3 +119,39 @@ it("plans meals into free slots and keeps a recipe from the conversation", async
   const saved = await readdir(app.vault, { recursive: true });
   expect(saved.filter((file) => path.basename(file) === "Porridge.md")).toHaveLength(1);
 });
+
+it("neither sends nor keeps what it read of a note that has been locked since", async () => {
+  const { page, ask, web } = await start({
+    ...files,
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\nBuy the orchard.\n",
+  });
+  await ask('read_note {"id":"plan"}\nread_note {"id":"garden"}');
+  await page.getByRole("log").getByText("Heard: title: Plan").waitFor();
+  const kept = () =>
+    page.evaluate(() => Object.entries(localStorage).filter(([key]) => key.startsWith("quimbel-ai-conversation:")));
+  await expect.poll(async () => JSON.stringify(await kept())).toContain("Buy the orchard");
+
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("button", { name: "More" }).first().click();
+  await page.getByRole("menuitem", { name: "Lock note…" }).click();
+  await page.getByLabel("Password", { exact: true }).fill("pass");
+  await page.getByLabel("Repeat password").fill("pass");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Lock note", exact: true }).click();
+  await page.getByText("Note locked.").waitFor();
+  const results = async () =>
+    JSON.stringify(await kept())
+      .match(/tool_result[^}]*/g)
+      ?.join();
+  await expect.poll(results).not.toContain("Buy the orchard");
+  expect(await results()).toContain("apple tree");
+
+  await page.getByRole("treeitem", { name: "Garden" }).click();
+  await page.keyboard.press("Control+Shift+L");
+  await ask("And now?");
+  await expect.poll(() => web.requests.at(-1)?.body).toContain("And now?");
+  const sent = JSON.parse(web.requests.at(-1)!.body) as { messages: { content: { type: string }[] }[] };
+  const told = sent.messages.flatMap(({ content }) => content.filter(({ type }) => type === "tool_result"));
+  expect(JSON.stringify(told)).toContain("apple tree");
+  expect(JSON.stringify(told)).not.toContain("Buy the orchard");
+});

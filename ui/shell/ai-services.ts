@@ -9,9 +9,14 @@ async function followOnDeviceModels(): Promise<void> {
   await registerOnDeviceModels({ llm: globalThis.quimbelLocalLlm, models: globalThis.quimbelLocalModels });
 }
 
-/** A note that was locked must not go on to be read in its translations. */
+/** A note that was locked must not go on to be read in its translations, or in what the assistant read of it. */
 function forgetLockedTexts({ changes }: VaultIndexChangeEvent): void {
-  if (!changes.some(({ meta, changedKeys }) => meta?.locked && changedKeys?.includes("locked"))) return;
+  const locked = changes.filter(({ meta, changedKeys }) => meta?.locked && changedKeys?.includes("locked"));
+  if (locked.length === 0) return;
+  const ids = new Set(locked.map(({ id }) => id));
+  import("../ai/assistant/conversation-store")
+    .then(({ withholdNotesEverywhere }) => withholdNotesEverywhere(localStorage, (noteId) => ids.has(noteId)))
+    .catch((error: unknown) => console.warn("[ai] conversations still hold the text of a locked note", error));
   import("../ai/translation/language-tools")
     .then(({ forgetTranslations }) => forgetTranslations())
     .catch((error: unknown) => console.warn("[translate] the translations of a locked note are still there", error));

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
+import { ConversationStore } from "../../../ui/ai/assistant/conversation-store";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
 import { changeMode, newConversation, proposedTitle, userMessage } from "./conversation";
 import { exportAssistantConversationMarkdown } from "./markdown";
-import { ConversationStore } from "./store";
 
 function openStore() {
   const kept = new Map<string, string>();

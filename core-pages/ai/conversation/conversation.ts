@@ -1,25 +1,18 @@
 import type { AssistantContext, ContextScope, LastRead } from "../../../ui/ai/assistant/contracts";
+import type { StoredConversation } from "../../../ui/ai/assistant/conversation-store";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
 
 /** The state of the conversation that a page shows. */
-export interface Conversation {
+export interface Conversation extends Writable<StoredConversation> {
   id: string;
-  webOnly: boolean;
-  scope: ContextScope;
   context: AssistantContext;
-  /** Of the present mode. */
-  history: readonly ChatMessage[];
-  /** Of the other mode. */
-  inactiveHistory: readonly ChatMessage[];
-  /** The model on this device that answers, and to which alone these words may go. Null: a provider's model. */
-  onDeviceModel: string | null;
-  /** Of the other mode. */
-  inactiveOnDeviceModel: string | null;
   /** The last message is an answer that broke off. */
   isPartial: boolean;
   /** What the model last read of each note. */
   lastRead: LastRead;
 }
+
+type Writable<Value> = { -readonly [Name in keyof Value]: Value[Name] };
 
 export const NO_CONTEXT: AssistantContext = { items: [] };
 

@@ -42,6 +42,7 @@ export interface TurnPage {
   showHistory(): void;
   showAiSettings(): void;
   store(): boolean;
+  withholdHidden(): void;
   keep(): void;
   refresh(): void;
   focus(): void;
@@ -138,6 +139,7 @@ export class TurnRunner {
       this.end();
       return;
     }
+    page.withholdHidden();
     const { conversation, data } = page;
     const request =
       apiKey === null
@@ -246,7 +248,6 @@ export class TurnRunner {
 
   /** Asks the last question once more, so that nobody has to type it again. The model of that moment answers. */
   private retryButton(): HTMLElement {
-    const { history } = this.page.conversation;
     const button = createButton({
       label: "Try again",
       small: true,
@@ -254,9 +255,7 @@ export class TurnRunner {
         const { conversation } = this.page;
         if (this.running) return;
         button.closest(".ai-line")?.remove();
-        // Another conversation is shown by now.
-        if (conversation.history !== history) return;
-        const planned = this.planTurn(lastQuestion(history));
+        const planned = this.planTurn(lastQuestion(conversation.history));
         if (!planned) return;
         this.dropPartialAnswer();
         void this.runPlanned(planned.plan, planned.apiKey);

@@ -1,8 +1,8 @@
 import { isPlainObject } from "../../../shared/json/values";
-import type { ContextScope } from "../../../ui/ai/assistant/contracts";
-import type { ChatMessage } from "../../../ui/ai/records/chat";
-import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../../ui/vault/startup/device-keys";
-import type { Conversation } from "./conversation";
+import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import type { ChatMessage } from "../records/chat";
+import type { ContextScope } from "./contracts";
+import { withholdNotes } from "./withhold-notes";
 
 const PREFIX = "quimbel-ai-conversation:";
 /** The conversation that each vault shows next, by what it is about. */
@@ -14,9 +14,18 @@ const MAX_ASKED = 200;
 const VERSION = 2;
 
 /** What is kept of a conversation. */
-export type StoredConversation = Readonly<
-  Pick<Conversation, "scope" | "history" | "webOnly" | "inactiveHistory" | "onDeviceModel" | "inactiveOnDeviceModel">
->;
+export interface StoredConversation {
+  readonly scope: ContextScope;
+  readonly webOnly: boolean;
+  /** Of the present mode. */
+  readonly history: readonly ChatMessage[];
+  /** Of the other mode. */
+  readonly inactiveHistory: readonly ChatMessage[];
+  /** The model on this device that answers, and to which alone these words may go. Null: a provider's model. */
+  readonly onDeviceModel: string | null;
+  /** Of the other mode. */
+  readonly inactiveOnDeviceModel: string | null;
+}
 
 /** Keeps conversations on this device. */
 export class ConversationStore {
@@ -98,6 +107,20 @@ export class ConversationStore {
     } catch {
       return {};
     }
+  }
+}
+
+/** Takes the text of notes that are private or locked by now out of all conversations on this device. */
+export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: string) => boolean): void {
+  const store = new ConversationStore(storage, "");
+  const entries = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "");
+  for (const id of entries.flatMap((entry) => (entry.startsWith(PREFIX) ? entry.slice(PREFIX.length) : []))) {
+    const kept = store.read(id);
+    if (!kept) continue;
+    const history = withholdNotes(kept.history, isHidden);
+    const inactiveHistory = withholdNotes(kept.inactiveHistory, isHidden);
+    if (history === kept.history && inactiveHistory === kept.inactiveHistory) continue;
+    store.save(id, { ...kept, history, inactiveHistory });
   }
 }
 
