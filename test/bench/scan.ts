@@ -26,7 +26,7 @@ export default async function measure(bench: Bench): Promise<void> {
     await createVaultIndex().scanVault(fs.createBackgroundIoScope());
     longest = Math.max(longest, task.end());
   }, 3);
-  bench.row("scan 10,000 notes, at most 3 times", scan, reference);
+  bench.row("scan 10,000 notes where the window has to read them", scan, reference);
   bench.row("longest task of the scan, below 50 ms", longest, 50);
 
   const userData = await bench.folder();
@@ -37,16 +37,17 @@ export default async function measure(bench: Bench): Promise<void> {
     const start = await startInWindow(root, userData);
     if (run > 0) starts.push(start);
   }
-  bench.row("the same scan in the window", starts.map(({ index }) => index).sort((a, b) => a - b)[1]!, reference);
+  bench.row(
+    "the same scan on the desktop, at most 2.5 times",
+    starts.map(({ index }) => index).sort((a, b) => a - b)[1]!,
+    reference,
+  );
   bench.row("  longest task of that start, 0 when below 50", Math.max(...starts.map((each) => each.longestTask)), 50);
 }
 
 /** A folder as the interface sees it, through the bridge but without a window. */
 export function openBenchVault(root: string): DesktopVaultFs {
-  return new DesktopVaultFs(
-    "bench",
-    createMemoryVaultBridge(new HostVaultFs(root, path.resolve("build/host/note-summary.mjs")), "bench"),
-  );
+  return new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(root), "bench"));
 }
 
 function hashFiles(folder: string): number {

@@ -32,13 +32,22 @@ export function serializeVaultIndex({ store, links }: IndexInternals, now: numbe
   ]);
 }
 
+export function fetchVaultIndex(index: IndexInternals, fs: IVaultFs): void {
+  const bytes = fs.read(INDEX_FILE);
+  // Whoever loads it meets the failure.
+  bytes.catch(() => {});
+  index.fetched = { fs, bytes };
+}
+
 export async function loadVaultIndex(
   index: IndexInternals,
   fs: IVaultFs,
 ): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null> {
   index.fs = fs;
   const { store, links } = index;
-  const stored = await readIndexFile(fs);
+  const { fetched } = index;
+  index.fetched = null;
+  const stored = await readIndexFile(fs, fetched?.fs === fs ? fetched.bytes : fs.read(INDEX_FILE));
   store.clear();
   links.clearLinkIndex();
   if (!stored) return null;
@@ -121,10 +130,10 @@ function* keepLinks(links: IndexInternals["links"], stored: Readonly<Record<stri
 }
 
 /** Null for a file that isn't there or isn't whole. One that can't be read is a failure, not an absence. */
-async function readIndexFile(fs: IVaultFs): Promise<Record<string, unknown> | null> {
+async function readIndexFile(fs: IVaultFs, reading: Promise<Uint8Array>): Promise<Record<string, unknown> | null> {
   let bytes: Uint8Array;
   try {
-    bytes = await fs.read(INDEX_FILE);
+    bytes = await reading;
   } catch (error) {
     if (isMissingEntryError(error) || (await fs.stat(INDEX_FILE)) === null) return null;
     throw error;

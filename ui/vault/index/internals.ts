@@ -14,6 +14,8 @@ export interface IndexInternals {
   readonly ownWrites: OwnWrites;
   /** The storage that was scanned or loaded last. */
   fs: IVaultFs | null;
+  /** The bytes of the index file, on their way for the next load. */
+  fetched: { readonly fs: IVaultFs; readonly bytes: Promise<Uint8Array> } | null;
   /** Whoever hears of changes asks for the links to what changed, so many files are only entered after this. */
   readLinks(): Promise<void>;
   commit(batch: IndexChangeBatch): void;

@@ -276,6 +276,8 @@ export interface ScanProgress {
 }
 
 export interface IndexStorage {
+  /** Begins to read the file for the `loadVaultIndex` to come: with a large vault, it takes a while to arrive. */
+  fetchVaultIndex(fs: IVaultFs): void;
   /** Null when there is no index to load, so that the vault has to be scanned. Fails when it can't be read. */
   loadVaultIndex(fs: IVaultFs): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null>;
   /** Resolves once the file holds what the index knows. A failure is only logged, unless asked for. */

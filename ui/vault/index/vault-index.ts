@@ -16,7 +16,7 @@ import { ChangeFeed } from "./change-feed";
 import type { FileFingerprint, IndexChangeBatch, PathChangeKind, VaultChange, VaultIndexChangeEvent } from "./changes";
 import { resolveLinkPath } from "./file-names";
 import { refreshHabitIndexEntry } from "./habit-refresh";
-import { loadVaultIndex, serializeVaultIndex } from "./index-file";
+import { fetchVaultIndex, loadVaultIndex, serializeVaultIndex } from "./index-file";
 import { IndexSaver } from "./index-saver";
 import type { IndexInternals } from "./internals";
 import { pickNoteCover } from "./note-cover";
@@ -74,6 +74,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
       families: this.feed.families,
       ownWrites: this.ownWrites,
       fs: null,
+      fetched: null,
       readLinks: () => this.readLinks(),
       commit: (batch) => this.commitIndexChanges(batch),
       scheduleSave: () => this.scheduleIndexSave(),
@@ -269,6 +270,10 @@ class VaultIndexService extends IndexStore implements VaultIndex {
   }
 
   // Storing the index
+
+  fetchVaultIndex(fs: IVaultFs): void {
+    fetchVaultIndex(this.internals, fs);
+  }
 
   loadVaultIndex(fs: IVaultFs): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null> {
     return loadVaultIndex(this.internals, fs);

@@ -73,6 +73,7 @@ class Lifecycle {
 
   private async start(): Promise<InitializationResult> {
     const { data } = this;
+    data.index.fetchVaultIndex(data.fs);
     data._reportInitializationProgress("preimage-recovery");
     await data._finishInterruptedFiles().catch((error) => {
       console.warn("An interrupted move could not be finished", error);
