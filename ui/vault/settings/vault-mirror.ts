@@ -20,7 +20,7 @@ export interface MirroredSettings {
 }
 
 export interface MirrorFile {
-  /** Null when the vault has no such file. */
+  /** Null when the vault has no such file, or nothing is in it. */
   read(): Promise<FlatSettings | null>;
   write(flat: FlatSettings): Promise<unknown>;
   /** Calls after each change of the file; the answer ends that. */

@@ -73,6 +73,21 @@ it("gives a vault without settings those of the device, unless told not to", asy
   expect(held.style).not.toHaveProperty("fontSize");
 });
 
+it("fills a file again that another program has emptied, before a start or while it is open", async () => {
+  const { sync, settings, held, changed } = open({ general: {}, style: {} });
+  settings.updateSettings({ general: { weekStart: "monday" }, style: { dark: { colorBg: "#000" } } });
+  expect(await sync.initVaultGeneralSync()).toEqual({ status: "promoted" });
+  expect(await sync.initVaultStyleSync()).toEqual({ status: "promoted" });
+  expect([held.general, held.style]).toMatchObject([{ "general.weekStart": "monday" }, { "dark.colorBg": "#000" }]);
+  held.general = {};
+  changed("general.json");
+  await sync.settled();
+  settings.updateSettings({ general: { aiDefaultMode: "web-only" } });
+  await sync.settled();
+  expect(settings.getSettings().general.weekStart).toBe("monday");
+  expect(held.general).toMatchObject({ "general.weekStart": "monday" });
+});
+
 it("takes the vault's settings and keeps those of the screen", async () => {
   const { sync, settings, vault } = open({
     general: { "general.weekStart": "monday", "general.aiDefaultMode": "vault" },

@@ -91,7 +91,7 @@ export class VaultSettingsSync {
     const isCurrent = mirror.pause();
     const vault = await this.ports.openVault();
     const file: MirrorFile = {
-      read: () => vault.getVaultGeneralSettings(),
+      read: async () => unlessEmptied(await vault.getVaultGeneralSettings()),
       write: (next) => vault.putVaultGeneralSettings(next),
       watch: (listener) => vault.onVaultFileChange?.(this.ports.generalPath, listener),
     };
@@ -129,7 +129,7 @@ export class VaultSettingsSync {
     const isCurrent = mirror.pause();
     const vault = await this.ports.openVault();
     const file: MirrorFile = {
-      read: () => vault.getVaultStyleSettings(),
+      read: async () => unlessEmptied(await vault.getVaultStyleSettings()),
       write: (next) => vault.putVaultStyleSettings(next),
       watch: (listener) => vault.onVaultFileChange?.(this.ports.stylePath, listener),
     };
@@ -177,6 +177,14 @@ export class VaultSettingsSync {
   private legacyAiMode(): AiDefaultMode | null {
     return normalizeAiDefaultMode(this.ports.store.getItem(LEGACY_AI_MODE_KEY)) || null;
   }
+}
+
+/**
+ * Every setting is written, also those at their defaults. A file with none was emptied by another program, and is as good
+ * as missing: this device still knows what it held.
+ */
+function unlessEmptied(flat: FlatSettings | null): FlatSettings | null {
+  return flat && Object.keys(flat).length > 0 ? flat : null;
 }
 
 function isAny(settings: LegacyTypeSettings): boolean {
