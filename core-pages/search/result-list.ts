@@ -94,7 +94,9 @@ export class ResultList {
       ),
     );
     const excerpt =
-      lines.length === 0 && snippet && buildElement("p", { class: "search-result-excerpt" }, markedText(snippet));
+      lines.length === 0 &&
+      snippet &&
+      buildElement("p", { class: "search-result-excerpt" }, markedText(withoutInlineSigns(snippet)));
     return buildElement(
       "div",
       {
@@ -122,4 +124,12 @@ export class ResultList {
       buildElement("span", { class: "search-result-age", text: ageLabel(updated || fileModified) }),
     );
   }
+}
+
+/** An excerpt as it reads: links by their names, and no signs of bold or highlights. It may begin within any of them. */
+function withoutInlineSigns(excerpt: string): string {
+  return excerpt
+    .replace(/\[\[[^\]|<]*\|/g, "")
+    .replace(/\|[^\]<]*\]\]/g, "")
+    .replace(/!?\[\[|\]\]|\*\*|==|~~/g, "");
 }

@@ -1,3 +1,4 @@
+import { withoutLineStart } from "../../note/text/line-start";
 import { unfoldPosition } from "../fold-text";
 
 const MARGIN = 40;
@@ -12,11 +13,19 @@ export function cutSnippet(text: string, foundAt: number, foundLength: number): 
 export function cutSnippetAt(text: string, position: number, length: number): string {
   const from = startOfCharacter(text, Math.max(0, position - MARGIN));
   const to = startOfCharacter(text, Math.min(text.length, position + length + MARGIN));
-  const before = text.slice(from, position);
+  const before = withoutMarkers(text.slice(from, position), from === 0 || text[from - 1] === "\n");
   const found = text.slice(position, position + length);
-  const after = text.slice(position + length, to);
+  const after = withoutMarkers(text.slice(position + length, to), false);
   const line = `${before}<mark>${found}</mark>${after}`.replace(/\s+/g, " ").trim();
   return `${from > 0 ? "…" : ""}${line}${to < text.length ? "…" : ""}`;
+}
+
+/** Signs of lists and headings only confuse once the lines stand in a row. */
+function withoutMarkers(text: string, startsLine: boolean): string {
+  return text
+    .split("\n")
+    .map((line, index) => (index > 0 || startsLine ? withoutLineStart(line) : line))
+    .join("\n");
 }
 
 /** Never cuts a character of two code units apart. */
