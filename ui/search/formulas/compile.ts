@@ -4,7 +4,7 @@ import type { CompiledFormula, FormulaMode, FormulaOptions, FormulaResult, Formu
 import { type Evaluation, FORMULA_FUNCTIONS } from "./functions";
 import { type CallNode, type FormulaNode, FormulaParser } from "./parser";
 import { scanFormulaProperties, tokenizeFormula } from "./tokenize";
-import { compareValues, displayText, textComparison, toNumber, tryCompare } from "./values";
+import { compareValues, displayText, isPlainText, toNumber, tryCompare } from "./values";
 
 /** Makes a formula ready to run. A text that is none gives a record that says why. */
 export function compileFormula(text: unknown, options: { readonly mode?: FormulaMode } = {}): CompiledFormula {
@@ -74,15 +74,23 @@ function buildCondition(tree: FormulaNode, run: Evaluation, found: Findings): Co
   const { op } = tree;
   const left = build(tree.left, found);
   const right = build(tree.right, found);
-  const equals = op === "==" && tree.right.type === "literal" ? textComparison(tree.right.value) : null;
+  const wanted = tree.right.type === "literal" ? tree.right.value : null;
+  const property = propertyOf(tree.left);
+  if (op === "==" && property !== null && isPlainText(wanted)) return (row) => row.getProp(property) === wanted;
   return (row, options) => {
     try {
-      if (equals) return equals(left(row, options));
       return tryCompare(op, left(row, options), right(row, options), options.strictComparisons === true) === true;
     } catch {
       return false;
     }
   };
+}
+
+/** The property that a node reads and nothing else. */
+function propertyOf(node: FormulaNode): string | null {
+  if (node.type !== "call" || node.name !== "prop") return null;
+  const [key] = node.args;
+  return key?.type === "literal" && typeof key.value === "string" ? key.value : null;
 }
 
 interface Findings {

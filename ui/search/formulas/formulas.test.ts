@@ -88,6 +88,25 @@ it("refuses to compare what can't be compared, when asked to be strict", () => {
   expect(run("prop('estimate') > 3", strict)).toBe(true);
 });
 
+it.each([
+  "prop('it') == 'it\\'s'",
+  "prop('it') == 'other'",
+  "prop('missing') == 'it'",
+  "prop('tags') == 'Work'",
+  "prop('due') == '2024-05-20'",
+  "prop('estimate') == '12.0'",
+  "prop('estimate') > 3",
+  "prop('missing') < 3",
+  "contains(prop('tags'), 'Work')",
+  "prop('estimate') - 12",
+  "1 / 0 == 1",
+])("says of a note whether %s holds, as working it out would", (text) => {
+  const formula = compileFormula(text);
+  if (!formula.ok) throw new Error(formula.error);
+  const strict = { strictComparisons: true };
+  expect(formula.holds(row, strict)).toBe(formula.evaluate(row, strict).value === true);
+});
+
 it("tells what a formula depends on, even one that doesn't compile", () => {
   expect(compileFormula("daysUntil(prop('due')) + prop('due')")).toMatchObject({
     dependencies: ["due"],

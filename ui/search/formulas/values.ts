@@ -83,10 +83,9 @@ export function tryCompare(op: string, left: unknown, right: unknown, strict: bo
   return holds(op, displayText(left), displayText(right));
 }
 
-/** How a text is compared that equals nothing but itself, or null for dates, numbers and all that isn't such a text. */
-export function textComparison(wanted: unknown): ((value: unknown) => boolean) | null {
-  if (typeof wanted !== "string" || wanted === "" || dayOf(wanted) !== null || numberOf(wanted) !== null) return null;
-  return (value) => value === wanted;
+/** Whether a value is a text that equals nothing but itself: no date, which is compared by its day, and no number. */
+export function isPlainText(value: unknown): boolean {
+  return typeof value === "string" && value !== "" && dayOf(value) === null && numberOf(value) === null;
 }
 
 // Made once: making an error takes long, too.
