@@ -52,6 +52,7 @@ export function createFormulaRowView(row: SearchRecord): FormulaRowView {
 class FormulaRowView implements FormulaRow {
   private name = "";
   private field: FieldReader | null = null;
+  private isAlsoProperty = false;
 
   constructor(public row: SearchRecord) {}
 
@@ -60,12 +61,13 @@ class FormulaRowView implements FormulaRow {
     if (name !== this.name) {
       this.name = name;
       this.field = fieldNamed(name);
+      this.isAlsoProperty = ALSO_PROPERTIES.has(name.toLowerCase());
     }
     const { row, field } = this;
     if (field) {
       const value = field(row);
       if (value !== undefined && value !== null) return value;
-      if (!ALSO_PROPERTIES.has(name.toLowerCase())) return "";
+      if (!this.isAlsoProperty) return "";
     }
     return customValue(row.custom, name) ?? "";
   }
