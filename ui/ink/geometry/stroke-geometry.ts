@@ -6,38 +6,58 @@ import type { InkStroke, InkStyle } from "../records/types";
 import { boundsMeet, growBounds } from "./bounds";
 import { inkRadius, resolveInkBrush } from "./brushes";
 
-export function buildStrokeGeometry(stroke: InkStroke, style: InkStyle): InkStrokeGeometry {
+export function buildStrokeGeometry({ points, channels }: InkStroke, style: InkStyle): InkStrokeGeometry {
   const brush = resolveInkBrush(style.brush);
   inkRadius(brush, style.width, 0);
   const discs: number[] = [];
-  const quads: number[] = [];
-  let [lastX, lastY, lastRadius] = [0, 0, 0];
   let [minX, minY, maxX, maxY] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const { x, y, pressure, altitude } of decodeInkPoints(stroke.points, stroke.channels)) {
+  decodeInkPoints(points, channels, (x, y, pressure, altitude) => {
     const radius = inkRadius(brush, style.width, pressure, altitude);
-    if (discs.length > 0 && (x !== lastX || y !== lastY)) {
-      const length = Math.hypot(x - lastX, y - lastY);
-      const normalX = -(y - lastY) / length;
-      const normalY = (x - lastX) / length;
-      quads.push(lastX + normalX * lastRadius, lastY + normalY * lastRadius);
-      quads.push(lastX - normalX * lastRadius, lastY - normalY * lastRadius);
-      quads.push(x - normalX * radius, y - normalY * radius, x + normalX * radius, y + normalY * radius);
-    }
     discs.push(x, y, radius);
-    minX = Math.min(minX, x - radius);
-    minY = Math.min(minY, y - radius);
-    maxX = Math.max(maxX, x + radius);
-    maxY = Math.max(maxY, y + radius);
-    [lastX, lastY, lastRadius] = [x, y, radius];
-  }
-  return Object.freeze({
-    brush,
-    discs,
-    quads,
-    bounds: { minX, minY, maxX, maxY },
-    samples: discs.length / 3,
-    reservedBytes: 512 + 16 * (discs.length + quads.length),
+    if (x - radius < minX) minX = x - radius;
+    if (y - radius < minY) minY = y - radius;
+    if (x + radius > maxX) maxX = x + radius;
+    if (y + radius > maxY) maxY = y + radius;
   });
+  return new StrokeGeometry(brush, discs, { minX, minY, maxX, maxY });
+}
+
+class StrokeGeometry implements InkStrokeGeometry {
+  readonly samples: number;
+  readonly reservedBytes: number;
+  private known: readonly number[] | null = null;
+
+  constructor(
+    readonly brush: InkStrokeGeometry["brush"],
+    readonly discs: readonly number[],
+    readonly bounds: InkBounds,
+  ) {
+    this.samples = discs.length / 3;
+    // With all quadrilaterals that there may be.
+    this.reservedBytes = 512 + 16 * (discs.length + 8 * (this.samples - 1));
+  }
+
+  /** Made when somebody asks: opaque ink is drawn without them. */
+  get quads(): readonly number[] {
+    this.known ??= quadsOf(this.discs);
+    return this.known;
+  }
+}
+
+function quadsOf(discs: readonly number[]): readonly number[] {
+  const quads: number[] = [];
+  for (let at = 3; at < discs.length; at += 3) {
+    const [lastX, lastY, lastRadius] = [discs[at - 3]!, discs[at - 2]!, discs[at - 1]!];
+    const [x, y, radius] = [discs[at]!, discs[at + 1]!, discs[at + 2]!];
+    if (x === lastX && y === lastY) continue;
+    const length = Math.hypot(x - lastX, y - lastY);
+    const normalX = -(y - lastY) / length;
+    const normalY = (x - lastX) / length;
+    quads.push(lastX + normalX * lastRadius, lastY + normalY * lastRadius);
+    quads.push(lastX - normalX * lastRadius, lastY - normalY * lastRadius);
+    quads.push(x - normalX * radius, y - normalY * radius, x + normalX * radius, y + normalY * radius);
+  }
+  return quads;
 }
 
 /** How far the samples of a stroke reach, seen from the first one. */

@@ -238,15 +238,17 @@ describe("the points of a stroke", () => {
       fc.property(samples, (captured) => {
         const timed = captured.map((entry, index) => ({ ...entry, timeMs: 1000 + index * 4 }));
         const { points, origin, startMs } = encodeInkPoints(timed, "xypt-tilt");
-        const read = [...decodeInkPoints(points, "xypt-tilt")];
         expect(startMs).toBe(1000);
-        read.forEach((entry, index) => {
-          expect(entry.x + origin.x).toBeCloseTo(timed[index]!.x, 1);
-          expect(entry.y + origin.y).toBeCloseTo(timed[index]!.y, 1);
-          expect(entry.pressure).toBeCloseTo(timed[index]!.pressure, 2);
-          expect(entry.altitude).toBeCloseTo(timed[index]!.altitude, 2);
-          expect(entry.timeMs).toBe(index * 4);
+        let index = 0;
+        decodeInkPoints(points, "xypt-tilt", (x, y, pressure, altitude, _, timeMs) => {
+          expect(x + origin.x).toBeCloseTo(timed[index]!.x, 1);
+          expect(y + origin.y).toBeCloseTo(timed[index]!.y, 1);
+          expect(pressure).toBeCloseTo(timed[index]!.pressure, 2);
+          expect(altitude).toBeCloseTo(timed[index]!.altitude, 2);
+          expect(timeMs).toBe(index * 4);
+          index += 1;
         });
+        expect(index).toBe(timed.length);
       }),
     );
     expect(encodeInkPoints([sample(0, 0, 0, { altitude: 0, azimuth: 2 * Math.PI })], "xypt-tilt").points[5]).toBe(0);

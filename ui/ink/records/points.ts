@@ -134,32 +134,31 @@ export function summarizeInkPoints(points: readonly number[], channels: InkChann
   return knownSummaries.get(points) ?? validateInkPoints(points, channels);
 }
 
-/** The samples of a stroke, one at a time: positions seen from the first one, times since then. */
-export function decodeInkPoints(points: readonly number[], channels: InkChannels): Iterable<InkPointSample> {
+/**
+ * Calls with each sample of a stroke: positions seen from the first one, times since then, and the angles of the pen
+ * where they were kept. Makes no objects: a page has a million samples.
+ */
+export function decodeInkPoints(
+  points: readonly number[],
+  channels: InkChannels,
+  visit: (x: number, y: number, pressure: number, altitude?: number, azimuth?: number, timeMs?: number) => void,
+): void {
   summarizeInkPoints(points, channels);
-  return samplesOf(points, tupleWidth(channels));
-}
-
-function* samplesOf(points: readonly number[], width: number): Generator<InkPointSample> {
+  const width = tupleWidth(channels);
   let [x, y, timeMs] = [0, 0, 0];
   for (let index = 0; index < points.length; index += width) {
     x += points[index]!;
     y += points[index + 1]!;
     timeMs += points[index + 3]!;
-    const sample = {
-      x: x / INK_POINT_SCALE,
-      y: y / INK_POINT_SCALE,
-      pressure: points[index + 2]! / INK_PRESSURE_SCALE,
+    const hasTilt = width === 6;
+    visit(
+      x / INK_POINT_SCALE,
+      y / INK_POINT_SCALE,
+      points[index + 2]! / INK_PRESSURE_SCALE,
+      hasTilt ? (points[index + 4]! * (Math.PI / 2)) / INK_ALTITUDE_SCALE : undefined,
+      hasTilt ? (points[index + 5]! * 2 * Math.PI) / INK_AZIMUTH_SCALE : undefined,
       timeMs,
-    };
-    if (width === 4) yield sample;
-    else {
-      yield {
-        ...sample,
-        altitude: (points[index + 4]! * (Math.PI / 2)) / INK_ALTITUDE_SCALE,
-        azimuth: (points[index + 5]! * 2 * Math.PI) / INK_AZIMUTH_SCALE,
-      };
-    }
+    );
   }
 }
 

@@ -252,11 +252,19 @@ function paintInk(context: CanvasRenderingContext2D, items: readonly InkPaintIte
     for (; items[at]?.maskGroup === maskGroup; at++) {
       const { geometry, origin } = items[at]!;
       if (!isOpaque) appendGeometryPath(context, geometry, origin);
-      else if (geometry.quads.length > 0) drawInkLines(context, geometry, origin, factor);
+      else if (!isDot(geometry)) drawInkLines(context, geometry, origin, factor);
       else fillShape(context, geometry, origin);
     }
     if (!isOpaque) context.fill();
   }
+}
+
+/** Whether the pen stayed in one place: there is no line to draw. */
+function isDot({ discs, samples }: InkStrokeGeometry): boolean {
+  for (let at = 1; at < samples; at++) {
+    if (discs[3 * at] !== discs[0] || discs[3 * at + 1] !== discs[1]) return false;
+  }
+  return true;
 }
 
 function fillShape(context: CanvasRenderingContext2D, geometry: InkStrokeGeometry, origin: InkPoint): void {
