@@ -41,7 +41,8 @@ export class SheetSession {
   private error: { readonly message: string } | null = null;
   private needsReview: boolean;
   private isSaving = false;
-  private isMoving = false;
+  /** Of the note's files. What is read before it is over says nothing of where they will be. */
+  private move: "none" | "under way" | "over" = "none";
   private isClosed = false;
   private wantsRefresh = false;
   private oldestEdit: number | null = null;
@@ -215,9 +216,12 @@ export class SheetSession {
   }
 
   hear({ kind }: InkWatchEvent): void {
+    // Nobody tells of the files while they are moved.
+    const isOver = kind === "moved" || kind === "change" || kind === "deleted";
+    if (isOver && this.move === "under way") this.move = "over";
     if (kind === "conflict") this.hearConflict();
     else if (kind === "moving") {
-      this.isMoving = true;
+      this.move = "under way";
       this.block("moving");
     } else if (kind === "deleted") this.block("missing");
     else if (kind === "authority-lost") {
@@ -251,10 +255,10 @@ export class SheetSession {
   private refresh(): void {
     this.wantsRefresh = true;
     this.inTurn(async () => {
-      if (!this.wantsRefresh || this.gesture || this.isClosed || this.conflict) return;
+      if (!this.wantsRefresh || this.gesture || this.isClosed || this.conflict || this.isUnderWay()) return;
       this.wantsRefresh = false;
       const read = await this.port.read();
-      if (this.gesture) {
+      if (this.gesture || this.isUnderWay()) {
         this.wantsRefresh = true;
         return;
       }
@@ -264,22 +268,26 @@ export class SheetSession {
       .finally(() => this.publish());
   }
 
+  private isUnderWay(): boolean {
+    return this.move === "under way";
+  }
+
   private takeIn(read: InkReadResult): void {
     const { content } = this;
     const { disk } = content;
     if (read.status !== "ready") {
-      this.block(this.isMoving ? "moving" : read.status);
+      this.block(this.move !== "none" ? "moving" : read.status);
       return;
     }
     const hasOtherFiles = read.lifecycleRevision !== disk.lifecycleRevision;
     // Edits of a note that was deleted and restored meanwhile are for a person to judge.
-    if (hasOtherFiles && !this.isMoving && !content.isSaved) {
+    if (hasOtherFiles && this.move === "none" && !content.isSaved) {
       this.block("lifecycle-changed");
       return;
     }
     // Who may only look sees what others write all the same.
     if (!this.blocked || this.mayEdit()) {
-      this.isMoving = false;
+      this.move = "none";
       this.blocked = null;
     }
     if (read.revision === disk.revision) {
@@ -353,7 +361,7 @@ export class SheetSession {
         return this.enterConflict({ status: "conflict", reasons: [{ code: "retry-exhausted" }] });
       case "lifecycle-changed":
       case "not-ready":
-        return this.block(this.isMoving ? "moving" : result.status);
+        return this.block(this.move !== "none" ? "moving" : result.status);
       case "inaccessible":
       case "writer-unavailable":
         return this.block(result.status);
