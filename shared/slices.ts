@@ -32,3 +32,20 @@ export function atOnce<Result>(steps: Iterable<unknown, Result>): Result {
   const iterator = steps[Symbol.iterator]();
   for (let step = iterator.next(); ; step = iterator.next()) if (step.done) return step.value;
 }
+
+const PART_BYTES = 128 * 1024;
+
+/** Copies bytes part by part: some systems take long to hand out memory for many of them. */
+export async function copyInSlices(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+  const copy = new Uint8Array(bytes.length);
+  await inSlices(partsOf(bytes, (part, at) => copy.set(part, at)));
+  return copy;
+}
+
+/** The steps of a work on many bytes. */
+export function* partsOf(bytes: Uint8Array, work: (part: Uint8Array, at: number) => void): Generator<void, void> {
+  for (let at = 0; at < bytes.length; at += PART_BYTES) {
+    work(bytes.subarray(at, at + PART_BYTES), at);
+    yield;
+  }
+}

@@ -1,5 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { inSlices, partsOf } from "../slices";
 
 /** The SHA-256 of a text's UTF-8 bytes, or of bytes, as 64 lower-case hexadecimal digits. */
 export function sha256Hex(content: string | Uint8Array): string {
@@ -17,6 +18,13 @@ export async function hashOf(bytes: Uint8Array): Promise<string> {
   const digits: number[] = [];
   for (const byte of digest) digits.push(DIGITS.charCodeAt(byte >> 4), DIGITS.charCodeAt(byte & 15));
   return String.fromCharCode(...digits);
+}
+
+/** The same of a large file that is written again and again: nothing is copied, and the caller's thread is never held up. */
+export async function hashInSlices(bytes: Uint8Array): Promise<string> {
+  const hash = sha256.create();
+  await inSlices(partsOf(bytes, (part) => hash.update(part)));
+  return bytesToHex(hash.digest());
 }
 
 const DIGITS = "0123456789abcdef";

@@ -1,6 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
-import { hashOf } from "../../../shared/json/digest";
+import { hashInSlices } from "../../../shared/json/digest";
 
 export type CopyFailureCode = "invalid-input" | "collision" | "verify-failed" | "name-too-long" | "write-failed";
 
@@ -78,5 +78,5 @@ function isNameTooLong(error: unknown): boolean {
 }
 
 async function measure(bytes: Uint8Array): Promise<{ readonly size: number; readonly sha256: string }> {
-  return { size: bytes.length, sha256: await hashOf(bytes) };
+  return { size: bytes.length, sha256: await hashInSlices(bytes) };
 }

@@ -2,7 +2,7 @@ import { encodeText } from "../../../shared/encode-text";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
-import { hashOf } from "../../../shared/json/digest";
+import { hashInSlices, hashOf } from "../../../shared/json/digest";
 import { INK_LIMITS } from "../../ink/records/constants";
 import { isInkNoteId } from "../../ink/records/trash";
 import { KeptVersions, outlivesRetention } from "./kept-versions";
@@ -134,7 +134,7 @@ export class VersionHistory {
       isInkNoteId(noteId) &&
       bytes instanceof Uint8Array &&
       bytes.length <= INK_LIMITS.bytes &&
-      digits === (await hashOf(bytes));
+      digits === (await hashInSlices(bytes));
     if (!valid) throw new TypeError("Invalid ink History preimage");
     const name = formatHistoryVersionName({ version: "legacy", timestamp: timestampMs, source: `ink-${digits}` });
     const copy = await createVerifiedCopy(this.fs, historyVersionPath(noteId, name), bytes, revision);

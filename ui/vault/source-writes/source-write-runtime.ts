@@ -2,6 +2,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import { createVaultWriterAuthority } from "../../../shared/fs/writer-authority";
 import type { VaultWriterAuthority } from "../../../shared/fs/writer-authority-types";
 import { hashOf } from "../../../shared/json/digest";
+import { copyInSlices } from "../../../shared/slices";
 import type {
   SourceBatchWrite,
   SourceLocalWriteRecord,
@@ -83,7 +84,8 @@ class LocalWriter implements SourceLocalWriter {
     const computed = await request.computeBytes();
     this.authority.assertCurrent();
     // Storages may take the memory of what they write away from whoever computed it.
-    const bytes = computed ? computed.slice() : null;
+    const bytes = computed ? await copyInSlices(computed) : null;
+    this.authority.assertCurrent();
     this.writes += 1;
     const record: SourceLocalWriteRecord = {
       id: `root-local-${this.writes}`,

@@ -1,6 +1,6 @@
 import { isFileChangedError } from "../../../../shared/fs/errors";
 import { VaultWriterUnavailableError } from "../../../../shared/fs/writer-authority-types";
-import { hashOf } from "../../../../shared/json/digest";
+import { hashInSlices } from "../../../../shared/json/digest";
 import { InkFileOperationError, InkFormatError } from "../../../ink/records/errors";
 import { encodeInkDocumentInSlices } from "../../../ink/records/ink-document";
 import { isInkOperationId } from "../../../ink/records/lifecycle";
@@ -85,7 +85,7 @@ class Commit {
         const current = await this.readFresh();
         const { sheet } = this.request;
         const bytes = sheet === current.sheet ? current.bytes : await encodeInkDocumentInSlices(sheet);
-        const revision = sheet === current.sheet ? current.revision : `sha256:${await hashOf(bytes)}`;
+        const revision = sheet === current.sheet ? current.revision : `sha256:${await hashInSlices(bytes)}`;
         if (revision === current.revision) {
           result = { status: "unchanged", snapshot: current };
           return undefined;

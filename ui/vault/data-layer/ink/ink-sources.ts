@@ -1,4 +1,4 @@
-import { hashOf } from "../../../../shared/json/digest";
+import { hashInSlices } from "../../../../shared/json/digest";
 import { INK_LIMITS } from "../../../ink/records/constants";
 import { InkFormatError } from "../../../ink/records/errors";
 import { parseInkDocumentInSlices } from "../../../ink/records/ink-document";
@@ -90,7 +90,7 @@ export class InkSources {
     const bytes = await readFileExactly(fs, path, INK_LIMITS.bytes, check);
     if (!bytes) return null;
     const { size, modifiedAt } = stat;
-    const revision = `sha256:${await hashOf(bytes)}`;
+    const revision = `sha256:${await hashInSlices(bytes)}`;
     check();
     const sheet =
       known?.revision === revision
