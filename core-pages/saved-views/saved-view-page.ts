@@ -168,7 +168,7 @@ export class SavedViewPage {
       buildElement(
         "section",
         { class: "saved-view-state", role: "status" },
-        createEmptyState({ icon: "search", title: heading, text, ...(actions.length > 0 && { actions }) }),
+        createEmptyState({ icon: "filter", title: heading, text, ...(actions.length > 0 && { actions }) }),
       ),
     );
   }

@@ -1,7 +1,8 @@
 import { strFromU8, unzipSync } from "fflate";
 import { expect, it } from "vitest";
+import { predicateFormula } from "./predicate-formula";
 import type { TabularExportColumn, TabularExportSnapshot } from "./tabular-export";
-import { predicateFormula, serializeXlsx } from "./xlsx-export";
+import { serializeXlsx } from "./xlsx-export";
 import { columnRules, sheetName } from "./xlsx-workbook";
 
 const column = (valueType: TabularExportColumn["valueType"], more: Partial<TabularExportColumn> = {}) => ({

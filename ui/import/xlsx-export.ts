@@ -1,8 +1,6 @@
 import { TABULAR_EXPORT_LIMITS, type TabularExportSnapshot, validateExportTable } from "./tabular-export";
 import { runTask } from "./worker-task";
 
-export { predicateFormula } from "./predicate-formula";
-
 /** The bytes of a workbook that holds the table, with its dates as dates and its colours as rules. */
 export async function serializeXlsx(snapshot: TabularExportSnapshot): Promise<Uint8Array> {
   validateExportTable(snapshot);

@@ -1,9 +1,9 @@
 /** Language models, whichever provider serves them, and the keys and choices that a request needs. */
 
 export { AiProviderError, isAbortError } from "./ai-provider-error";
-export { getAiDefaultMode, rememberAiWebOnly, setAiDefaultMode } from "./default-mode";
-export { clearAiApiKeys, onApiKeysChange, readApiKey, setAiApiKey, startApiKeys } from "./keys/api-keys";
-export { blocksText, contentBlocks, hasImageBlocks } from "./messages";
+export { getAiDefaultMode, rememberAiWebOnly } from "./default-mode";
+export { onApiKeysChange, startApiKeys } from "./keys/api-keys";
+export { blocksText, contentBlocks } from "./messages";
 export {
   type ChosenModel,
   chooseProviderModel,

@@ -11,7 +11,6 @@ import { asPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import { daysBetween } from "../../routines/records/date-keys";
 import {
-  addCalendarDays,
   type CalendarEventInterval,
   calendarDateInZone,
   calendarEventInterval,
@@ -168,11 +167,6 @@ export function moveCalendarRowToDate(
 /** The day on which a row begins in a time zone. */
 export function startDateOf(interval: CalendarEventInterval, timeZone: string): string | null {
   return interval.kind === "all-day" ? interval.startDate : calendarDateInZone(interval.startMs, timeZone);
-}
-
-/** The last day on which an all-day row takes place. */
-export function lastDateOf(interval: CalendarEventInterval & { readonly kind: "all-day" }): string {
-  return interval.point ? interval.startDate : addCalendarDays(interval.endDateExclusive, -1)!;
 }
 
 function customOf(item: Readonly<Record<string, unknown>>): (name: string) => unknown {

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { readItemPropertyValue } from "./bulk-property-row";
 import { showNoteTagsDialog } from "./note-tags-dialog";
 import {
   createPropertySelectionBar,
   NEW_NOTE_TYPE,
-  readItemPropertyValue,
   showBulkPropertyDialog,
   showBulkTypeDialog,
 } from "./property-selection-bar";

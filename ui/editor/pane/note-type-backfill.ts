@@ -8,8 +8,6 @@ import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { type PreparedTypeChange, planNoteTypeChange } from "../../note/types/type-change-planner";
 import { frontmatterHash } from "./frontmatter-hash";
 
-export { canonicalFrontmatterText, frontmatterHash } from "./frontmatter-hash";
-
 type Fields = Readonly<Record<string, unknown>>;
 
 const BATCH_SIZE = 25;

@@ -3,12 +3,7 @@ import { openModalFrame } from "../../shell/kit/modal-shell";
 import "./property-selection-bar.css";
 
 export { showBulkPropertyDialog } from "./bulk-property-dialog";
-export {
-  BULK_PROPERTY_SECTIONS,
-  type BulkPropertyDescriptor,
-  createBulkPropertyRow,
-  readItemPropertyValue,
-} from "./bulk-property-row";
+export type { BulkPropertyDescriptor } from "./bulk-property-row";
 
 export interface SelectionState {
   readonly selected?: number;

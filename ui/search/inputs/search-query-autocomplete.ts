@@ -16,8 +16,6 @@ import {
 } from "./query-suggestions";
 import "./search-query-autocomplete.css";
 
-export { BASE_SEARCH_OPERATOR_HINTS, getSearchOperatorHints, SEARCH_DATE_COMPLETIONS } from "./operator-hints";
-
 /** A text input, or anything that behaves like one. */
 export interface QueryInput {
   value: string;

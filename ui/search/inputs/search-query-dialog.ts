@@ -2,8 +2,6 @@ import { showPromptDialog } from "../../shell/kit/dialogs";
 import { createSearchQueryControl } from "./search-query-control";
 import { toggleSearchSyntaxHelp } from "./syntax-help";
 
-export { toggleSearchSyntaxHelp } from "./syntax-help";
-
 export interface SearchQueryDialogOptions {
   readonly heading?: string;
   readonly message?: string;

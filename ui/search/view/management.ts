@@ -4,11 +4,10 @@ import { type MenuEntry, openMenu } from "../../shell/kit/menu";
 import type { SearchViewDefinition } from "../records/search-config";
 import type { ManagementPart } from "./contract/parts";
 import type { SearchView } from "./contract/view";
+import { isCardForm } from "./fields/available-fields";
 import { propertyNameOf } from "./group-values";
 import { loadedLayout, loadLayout, SEARCH_LAYOUTS } from "./layouts";
 import { withOption, withoutOption } from "./view-options";
-
-const CARD_LAYOUTS: readonly string[] = ["board", "bento", "list"];
 
 /** What people do with views as a whole: make, name, arrange and keep them. */
 export function createManagementPart(view: SearchView): ManagementPart {
@@ -147,7 +146,7 @@ export function createManagementPart(view: SearchView): ManagementPart {
     },
     addViewProperty(key) {
       const { type, columns, options = {} } = view.active;
-      if (!CARD_LAYOUTS.includes(type)) {
+      if (!isCardForm({ type })) {
         const visible = columns.filter((column) => column.visible !== false).map((column) => column.key);
         part.setVisibleColumns([...visible, key]);
         return;

@@ -2,17 +2,12 @@ import type { AppSettings, Patch } from "./app-settings";
 import { SettingsStore } from "./settings-store";
 import { applySettingsStyle } from "./style-writer";
 
-export { getDefaults } from "./defaults";
 export * from "./limits";
 export {
   normalizeBannerHeight,
-  normalizeCanvasArrowPathStyle,
   normalizeCanvasMinimumBlockTextScale,
   normalizeCanvasMinimumFilenameScale,
-  normalizeExternalProtocolList,
   normalizeReadableLineWidth,
-  normalizeVersionHistoryRetentionDays,
-  normalizeWeekStart,
 } from "./normalize";
 
 /** On the window after every change of the settings. */

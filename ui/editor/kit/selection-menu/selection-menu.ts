@@ -12,8 +12,6 @@ import {
 import { buildFormattingToolbar } from "./formatting-buttons";
 import { buildFullSelectionMenu } from "./full-menu";
 
-export { closeSelectionMenuEffect, openSelectionMenuEffect } from "./effects";
-
 interface MenuTooltip extends Tooltip {
   /** It was asked for, and doesn't follow the selection. */
   readonly explicit?: boolean;

@@ -5,6 +5,7 @@ import type { SearchViewDefinition } from "../../records/search-config";
 import { normalizeCardImage, resolveListPresentation } from "../../records/view-options";
 import type { ToolbarPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
+import { isCardForm } from "../fields/available-fields";
 import { filterStateOf } from "../filters/criteria";
 import { openColourByMenu, openDayGroupsMenu, openSizeByMenu } from "./choice-menus";
 import { openGroupMenu } from "./group-menu";
@@ -29,7 +30,6 @@ interface ButtonLook {
   readonly onClick: (event: MouseEvent) => void;
 }
 
-const CARD_LAYOUTS: readonly string[] = ["board", "bento", "list"];
 const DAY_GROUP_LABELS: Readonly<Record<string, string>> = { hideEmpty: "Non-empty days", hideAll: "No days" };
 
 class Toolbar implements ToolbarPart {
@@ -220,7 +220,7 @@ class Toolbar implements ToolbarPart {
 
   private hasExpandableCards({ type, options }: SearchViewDefinition): boolean {
     const more = asPlainObject(options)["expandedCardProperties"];
-    return CARD_LAYOUTS.includes(type) && Array.isArray(more) && more.length > 0;
+    return isCardForm({ type }) && Array.isArray(more) && more.length > 0;
   }
 
   private buildExpansionToggle(): HTMLElement {
