@@ -2,7 +2,7 @@ import { isPlainObject } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 
 const ENTRIES_AT_ONCE = 200;
-/** So much of a document is read at once, to the end of its last line. */
+/** So much of a document is read at once, to the end of its last line. Nor is more written at once, but for a single entry. */
 const BLOCK_BYTES = 64 * 1024;
 const LINE_FEED = 10;
 
@@ -35,14 +35,17 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
     // With each entry on a line of its own, `readInParts` can tell its key from its value.
     const separator = isMap ? ",\n" : ",";
     let entries: string[] = [];
+    let length = 0;
     for (const text of texts) {
       if (slices.due()) await slices.rest();
       if (text === null) continue;
-      if (entries.length === ENTRIES_AT_ONCE) {
+      if (entries.length === ENTRIES_AT_ONCE || length >= BLOCK_BYTES) {
         put(`${entries.join(separator)},`);
         entries = [];
+        length = 0;
       }
       entries.push(text);
+      length += text.length;
     }
     if (entries.length > 0) put(entries.join(separator));
     put((isMap ? "}" : "]") + end);
