@@ -77,7 +77,7 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
         return [`kill ${kill}, ${how}`, ...problems, ...day.log];
       }
     }
-    return [`all ${memory.words.size} words are there`];
+    return [`all ${memory.words.size} words are there, after ${moments.count} moments so far`];
   } finally {
     await application.remove();
   }
