@@ -67,6 +67,10 @@ export async function ensureJournalEntry(data: VaultDataLayer, date: string): Pr
 }
 
 async function createEntry(data: VaultDataLayer, date: string): Promise<JournalEntry> {
+  // After a crash, the index of a start may not know yet what the day before has made.
+  await data.reconcileStartupSources().catch(() => {});
+  const found = listJournalEntries(data).find((entry) => entry.date === date);
+  if (found) return found;
   const title = `Journal — ${date}`;
   const registry = getNoteTypeRegistry();
   await registry.ensureLoaded();

@@ -1,0 +1,17 @@
+import { expect, it } from "vitest";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { ensureJournalEntry } from "./journal-entry";
+
+it("goes on with the day's entry that was made just before the application was killed", async () => {
+  const first = await openTestVault({ "Plan.md": noteText("plan", "Plan") });
+  await first.data.index.saveVaultIndex();
+  // Its file is there, and the index that was saved last doesn't know it.
+  const today = noteText("today", "Journal — 2026-05-01", "Up early", "type: journal\ndate: 2026-05-01\n");
+  await first.fs.write("journal/Journal — 2026-05-01.md", new TextEncoder().encode(today));
+  const { data, paths } = await openTestVault(first.fs.restart(), { deferSourceReconciliation: true });
+  expect(await ensureJournalEntry(data, "2026-05-01")).toMatchObject({ id: "today" });
+  const isJournal = (path: string) => path.startsWith("journal/");
+  expect((await paths()).filter(isJournal)).toHaveLength(1);
+  const [one, other] = await Promise.all(["2026-05-02", "2026-05-02"].map((date) => ensureJournalEntry(data, date)));
+  expect(one).toEqual(other);
+});
