@@ -56,6 +56,8 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     "split-right": inWorkspace((open) => open.splitLeaf(null, "horizontal")),
     "split-down": inWorkspace((open) => open.splitLeaf(null, "vertical")),
     "toggle-maximize-pane": inWorkspace((open) => open.toggleMaximize()),
+    "go-back": inWorkspace((open) => open.navigateLeafBack()),
+    "go-forward": inWorkspace((open) => open.navigateLeafForward()),
     "close-tab": inWorkspace((open) => open.closeActiveLeaf()),
     "open-search": toPage("search", () => actions.shellNavigate?.("search")),
     "ask-ai": toPage("ai", () => {

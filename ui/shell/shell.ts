@@ -351,6 +351,13 @@ function listenToTheWindow(): void {
     void followVaultSettings(data);
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
+  // The mouse's own buttons for back and forward, which the browser would take for its pages.
+  window.addEventListener("mouseup", (event) => {
+    const command = { 3: "go-back", 4: "go-forward" }[event.button];
+    if (!command) return;
+    event.preventDefault();
+    shellCommands.get(command)?.run({ target: event.target });
+  });
   window.addEventListener("quimbel:navigate", (event) => {
     const { pageId, params } = (event as CustomEvent<{ pageId?: string; params?: PageParams }>).detail ?? {};
     if (pageId) shellActions.shellNavigate?.(pageId, params ?? {});

@@ -11,7 +11,9 @@ import { parseBeforeCommands } from "./markdown/parse-progress";
  * Keys of the plain text editor that mean something else here: the window's own shortcuts, and commands
  * for program code that would write comment signs into a note.
  */
-const TAKEN = new Set(["Mod-i", "Shift-Mod-\\", "Mod-/", "Alt-A", "Mod-Enter", "Mod-Alt-\\", "Alt-l", "Ctrl-l"]);
+const TAKEN = new Set(
+  "Mod-i Shift-Mod-\\ Mod-/ Alt-A Mod-Enter Mod-Alt-\\ Alt-l Ctrl-l Alt-ArrowLeft Alt-ArrowRight".split(" "),
+);
 
 const markdownKeys: readonly KeyBinding[] = [
   { key: "Enter", run: continueMarkupOnEnter },

@@ -5,6 +5,9 @@ import { referenceTokenField } from "./reference-tokens";
 import type { QueryInput } from "./search-query-autocomplete";
 import "./search-query-editor.css";
 
+/** Keys that the page or the window has a use for. */
+const LEFT_TO_THE_PAGE = new Set(["Enter", "Mod-Enter", "Alt-ArrowLeft", "Alt-ArrowRight"]);
+
 /** The editor as code sees it that was written for a text input. */
 export interface QueryEditorControl extends QueryInput {
   readonly selectionEnd: number;
@@ -46,7 +49,7 @@ export function createSearchQueryEditor({
           return { changes, selection: { anchor: caret }, scrollIntoView: true };
         }),
         history(),
-        keymap.of([...historyKeymap, ...defaultKeymap.filter(({ key }) => key !== "Enter" && key !== "Mod-Enter")]),
+        keymap.of([...historyKeymap, ...defaultKeymap.filter(({ key }) => !LEFT_TO_THE_PAGE.has(key ?? ""))]),
         EditorView.lineWrapping,
         EditorView.editorAttributes.of({ class: "search-query-editor" }),
         EditorView.contentAttributes.of({

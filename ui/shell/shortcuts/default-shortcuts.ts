@@ -22,6 +22,8 @@ export const DEFAULT_SHORTCUTS: readonly ShortcutAction[] = Object.freeze([
   action("split-right", "Split pane right", "Mod+\\"),
   action("split-down", "Split pane down", "Mod+Shift+\\"),
   action("toggle-maximize-pane", "Maximize the active pane / restore the layout", "Mod+Shift+Enter"),
+  action("go-back", "Back to what the tab showed before", "Alt+ArrowLeft"),
+  action("go-forward", "Forward again", "Alt+ArrowRight"),
   action("close-tab", "Close the active tab", "Alt+Shift+W"),
   action("open-search", "Open Search page", "Mod+Shift+F"),
   action("ask-ai", "Open AI assistant for the active document", "Mod+Shift+L"),
