@@ -197,7 +197,9 @@ export class AssistantPage {
   /** Keeps the conversation on this device. */
   store(): boolean {
     this.withholdHidden();
-    return this.conversations.save(this.conversation.id, this.conversation);
+    const { conversation } = this;
+    const history = [...conversation.history, ...this.turns.unfinished];
+    return this.conversations.save(conversation.id, { ...conversation, history });
   }
 
   /** What was read of a note before it became private or locked is neither sent once more nor kept. */

@@ -87,11 +87,19 @@ it("answers with a model on the device, and sends nothing anywhere until another
     .waitFor();
   expect(web.requests).toHaveLength(sent);
 
+  // A long answer is kept while it is written.
+  const kept = () => page.evaluate(() => JSON.stringify({ ...localStorage }));
+  await expect.poll(kept).toMatch(/assistant[^}]*(\w+ ){20}/);
   await app.restart();
   const again = app.page;
   const model = again.getByRole("combobox", { name: "Model" });
   const chosen = () => model.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.text);
   await expect.poll(chosen).toBe(`${label} (on-device)`);
+  // What had been said by then is still there.
+  await again
+    .getByRole("log")
+    .getByText(/(\w+ ){20}/)
+    .waitFor();
   await openAiSettings(app);
   await again.getByRole("button", { name: `Delete ${label}` }).click();
   await again.getByRole("button", { name: "Delete model" }).click();

@@ -48,9 +48,14 @@ export interface TurnPage {
   focus(): void;
 }
 
+/** How often the beginning of a long answer is kept on this device. */
+const KEEP_EVERY_MS = 2000;
+
 /** Asks the model, one question at a time. */
 export class TurnRunner {
   private running: AbortController | null = null;
+  private said = "";
+  private keptAt = 0;
   /** Offers to ask the last question once more. */
   private retry: HTMLElement | null = null;
 
@@ -62,6 +67,12 @@ export class TurnRunner {
 
   stop(): void {
     this.running?.abort();
+  }
+
+  /** The answer that is being written, as far as it is there: a crash must not take all of it. */
+  get unfinished(): readonly ChatMessage[] {
+    const { said } = this;
+    return said.trim() === "" ? [] : [{ role: "assistant", content: [{ type: "text", text: said }] }];
   }
 
   /** Sends what stands in the input. A refusal leaves it there. */
@@ -183,11 +194,22 @@ export class TurnRunner {
         messages: conversation.history,
         signal: turn.signal,
         send: sendModelRequest,
-        onDelta: whileShown((text: string) => transcript.write(text, rendering)),
+        onDelta: (text) => {
+          this.said += text;
+          if (page.isDestroyed) return;
+          transcript.write(text, rendering);
+          if (performance.now() - this.keptAt < KEEP_EVERY_MS) return;
+          page.store();
+          this.keptAt = performance.now();
+        },
         onStatus: whileShown((status: EngineStatus) => this.showStatus(status)),
         onToolEvent: whileShown((event) => transcript.tell(event)),
-        onAssistantMessage: whileShown(() => transcript.endAnswer()),
+        onAssistantMessage: () => {
+          this.said = "";
+          if (!page.isDestroyed) transcript.endAnswer();
+        },
         onHistory: (said, isPartial) => {
+          this.said = "";
           this.setHistory(said, isPartial);
           page.store();
         },
@@ -203,6 +225,7 @@ export class TurnRunner {
   private end(): void {
     const { page } = this;
     this.running = null;
+    this.said = "";
     page.keep();
     if (page.isDestroyed) return;
     page.transcript.endAnswer();
