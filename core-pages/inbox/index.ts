@@ -83,9 +83,9 @@ class InboxPage {
   }
 
   private showState(heading: string, text: string): void {
-    this.root.replaceChildren(
-      buildElement("section", { role: "status" }, createEmptyState({ icon: "inbox", title: heading, text })),
-    );
+    const state = createEmptyState({ icon: "inbox", title: heading, text });
+    state.setAttribute("role", "status");
+    this.root.replaceChildren(state);
   }
 
   private showFolder(folder: string): void {

@@ -59,7 +59,7 @@ export class SavedViewPage {
 
   focus(): void {
     const target = this.root.querySelector<HTMLElement>(
-      '.saved-view-results [tabindex="0"], .saved-view-results button, .saved-view-state button',
+      '.saved-view-results [tabindex="0"], .saved-view-results button, .kit-empty button',
     );
     target?.focus({ preventScroll: true });
   }
@@ -164,13 +164,9 @@ export class SavedViewPage {
 
   private showChoice(heading: string, text: string, actions: readonly HTMLElement[]): void {
     this.closeView();
-    this.root.replaceChildren(
-      buildElement(
-        "section",
-        { class: "saved-view-state", role: "status" },
-        createEmptyState({ icon: "filter", title: heading, text, ...(actions.length > 0 && { actions }) }),
-      ),
-    );
+    const state = createEmptyState({ icon: "filter", title: heading, text, ...(actions.length > 0 && { actions }) });
+    state.setAttribute("role", "status");
+    this.root.replaceChildren(state);
   }
 
   private closeView(): void {

@@ -126,7 +126,7 @@ export const BUILT_IN_NOTE_TYPES: readonly BuiltinTypeDeclaration[] = [
   },
   { ...PLAIN, creatable: true, overridesFolder: true, type: "canvas", label: "Canvas", folder: "canvases" },
   { ...PLAIN, creatable: true, overridesFolder: true, type: "drawing", label: "Drawing" },
-  { ...PLAIN, creatable: true, overridesFolder: true, type: "ink", label: "Handwriting", folder: "handwriting" },
+  { ...PLAIN, creatable: true, overridesFolder: true, type: "ink", label: "Ink note", folder: "handwriting" },
   {
     ...PLAIN,
     type: "email",
