@@ -145,8 +145,9 @@ it.each([
   const { vault, first, commit } = await openWritten();
   await commit(120);
   await lose(vault);
-  const [version] = await vault.data.getVersions(ID);
-  await vault.data.restoreVersion(ID, version!.filename);
+  // What went missing may have become a version of its own meanwhile.
+  const oldest = (await vault.data.getVersions(ID)).at(-1);
+  await vault.data.restoreVersion(ID, oldest!.filename);
   expect((await readReadyInk(vault)).sheet).toEqual(first.sheet);
 });
 
