@@ -61,7 +61,8 @@ it("plans meals with few presses, moves one, and shops for them without losing w
   await press("Shopping list");
   await press("Create list");
   expect(presses).toBeLessThanOrEqual(15);
-  await expect.poll(() => filesIn("shopping")).toHaveLength(1);
+  // Beside it lies the file that it is written from.
+  await expect.poll(async () => (await filesIn("shopping")).join()).toMatch(/^[^,]+\.md$/);
   const list = `shopping/${(await filesIn("shopping"))[0]}`;
   const text = (await application.read(list)) ?? "";
   expect(text).toMatch(/- \[ \] 600 g flour/);

@@ -18,6 +18,8 @@ it("keeps how it is arranged: the sort for all devices, widths for this one", as
   const application = await openTasks({ "A.md": task("a", "A", "status: todo") });
   const title = () => application.page.locator('th[data-col-key="title"]');
   const handle = title().locator(".quimbel-search-col-resize-handle");
+  // The table is drawn anew once its rows are there.
+  await application.page.locator('tr[data-id="a"] [data-col-key="title"]:focus').waitFor();
   const { width, ...place } = (await title().boundingBox())!;
   await handle.hover();
   await application.page.mouse.down();
