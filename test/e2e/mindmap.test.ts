@@ -23,6 +23,19 @@ async function openMap(): Promise<Application> {
 
 const heading = (page: Page, label: string) => page.locator(".canvas-mindmap-heading", { hasText: label }).first();
 
+/** Where a heading lies once the map has come to rest. */
+async function placeOf(page: Page, label: string): Promise<{ x: number; y: number }> {
+  let place = { x: Number.NaN, y: Number.NaN };
+  const moves = async () => {
+    const { x, y } = (await heading(page, label).boundingBox())!;
+    const isMoving = x !== place.x || y !== place.y;
+    place = { x, y };
+    return isMoving;
+  };
+  await expect.poll(moves, { interval: 300 }).toBe(false);
+  return { x: Math.round(place.x), y: Math.round(place.y) };
+}
+
 async function readBody(application: Application): Promise<string> {
   return (await application.read("Plan.md"))?.replace(/^---[\s\S]*?\r\n---\r\n/, "") ?? "";
 }
@@ -66,7 +79,7 @@ it("writes a plan as a map without the mouse, and undo gives back every byte", a
 it("keeps where a heading was dragged to and what is folded, also when another program renames it", async () => {
   const application = await openMap();
   const { page } = application;
-  const { x, y } = (await heading(page, "Aims").boundingBox())!;
+  const { x, y } = await placeOf(page, "Aims");
   await page.keyboard.down("Alt");
   await page.mouse.move(x + 6, y + 6);
   await page.mouse.down();
@@ -77,7 +90,8 @@ it("keeps where a heading was dragged to and what is folded, also when another p
   await expect.poll(() => application.read(".quimbel/view-state/plan.json")).toMatch(/"overrides":\{"\w+":/);
   await page.getByRole("button", { name: "Fold", exact: true }).first().click();
   await expect.poll(() => application.read(".quimbel/view-state/plan.json")).toMatch(/"collapsed":\["anchor:\w+"\]/);
-  const place = await heading(page, "Aims").boundingBox();
+  const place = await placeOf(page, "Aims");
+  expect(place).toEqual({ x: x + 40, y: y - 100 });
 
   await application.restart();
   await heading(application.page, "Aims").waitFor();
@@ -85,8 +99,7 @@ it("keeps where a heading was dragged to and what is folded, also when another p
   await writeFile(path.join(application.vault, "Plan.md"), text.replace("# Aims", "# Goals"));
   await heading(application.page, "Goals").waitFor();
   expect(await application.page.locator(".canvas-mindmap-heading").allInnerTexts()).toHaveLength(4);
-  const { x: left, y: top } = (await heading(application.page, "Goals").boundingBox())!;
-  expect([Math.round(left), Math.round(top)]).toEqual([Math.round(place!.x), Math.round(place!.y)]);
+  await expect.poll(() => placeOf(application.page, "Goals")).toEqual(place);
 });
 
 it("writes a list below a heading as it is typed, and one undo takes it back", async () => {

@@ -16,6 +16,16 @@ export class FirstFit {
 
   constructor(private isDone = false) {}
 
+  /** Whether other nodes are a reason to fit again: they still get their true sizes, and nobody works on the map. */
+  isSettling(now = performance.now()): boolean {
+    return !this.isDone && (this.deadline === null || now <= this.deadline);
+  }
+
+  /** Somebody begins to work on the map: what it holds no longer moves by itself. */
+  settle(): void {
+    if (this.deadline !== null) this.deadline = 0;
+  }
+
   /** The viewport to show now; null when there is nothing to do. */
   attempt(
     nodes: readonly MindmapLayoutNode[],

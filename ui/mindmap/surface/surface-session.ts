@@ -195,13 +195,19 @@ export class SurfaceSession {
     if (estimated.length > 0) this.controller.setMeasuredSizes(estimated);
   }
 
-  fitFirst(): void {
+  fitFirst({ nodesOnly = false } = {}): void {
+    if (nodesOnly && !this.firstFit.isSettling()) return;
     const { transforms, onFitViewport } = this.props;
     const { nodes } = this.snapshot.model;
     const viewport = this.firstFit.attempt(nodes, this.state.frame, this.viewport.get(), transforms.fitPadding);
     if (!viewport) return;
     this.viewport.show(viewport);
     onFitViewport?.(viewport);
+  }
+
+  /** Somebody presses a key or the map. */
+  settle(): void {
+    this.firstFit.settle();
   }
 
   /** Starts to write in a heading. */

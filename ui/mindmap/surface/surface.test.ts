@@ -140,6 +140,15 @@ describe("the first fit", () => {
     expect(fit.attempt(nodes, frame, again)).toBeNull();
   });
 
+  it("follows new sizes of its nodes for a moment only, and never under somebody's hand", () => {
+    const fit = new FirstFit();
+    expect(fit.isSettling()).toBe(true);
+    fit.attempt(nodes, frame, start, 24, 1000);
+    expect([fit.isSettling(1000), fit.isSettling(5000)]).toEqual([true, false]);
+    fit.settle();
+    expect(fit.isSettling(1000)).toBe(false);
+  });
+
   it("keeps a large map readable, with its title in the middle", () => {
     const many = map(Array.from({ length: 300 }, (_, i) => `# ${i}`).join("\n")).nodes;
     const { x, y, zoom } = new FirstFit().attempt(many, frame, start)!;

@@ -63,7 +63,7 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another layout has other bounds
   useLayoutEffect(() => {
     session.estimateUnseen();
-    session.fitFirst();
+    session.fitFirst({ nodesOnly: true });
   }, [session, model]);
 
   useLayoutEffect(() => session.rememberSelected());
@@ -95,7 +95,11 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
         role="group"
         aria-label={`Mind map: ${props.title || "Note"}`}
         tabIndex={-1}
-        onPointerDownCapture={({ nativeEvent }) => selection.press(nativeEvent)}
+        onKeyDownCapture={() => session.settle()}
+        onPointerDownCapture={({ nativeEvent }) => {
+          session.settle();
+          selection.press(nativeEvent);
+        }}
         onClickCapture={({ nativeEvent }) => selection.click(nativeEvent)}
         onPointerDown={({ nativeEvent }) => gestures.press(nativeEvent)}
         onPointerMove={({ nativeEvent }) => {
