@@ -13,6 +13,8 @@ export class KillableApplication extends DrivenApplication {
   /** When the host was gone; settles for each start. */
   private death: Promise<number> = Promise.resolve(0);
   private heldMs = 0;
+  /** When the disk began to refuse what is written; null while it doesn't. */
+  private refusedSince: number | null = null;
 
   static async prepare(files: Readonly<Record<string, string | Uint8Array>>): Promise<KillableApplication> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kills-"));
@@ -28,9 +30,9 @@ export class KillableApplication extends DrivenApplication {
     return application;
   }
 
-  /** The time without that in which the host was held, as only the rest was there to save anything. */
+  /** The time without that in which the host was held or the disk refused, as only the rest was there to save anything. */
   get now(): number {
-    return Date.now() - this.heldMs;
+    return (this.refusedSince ?? Date.now()) - this.heldMs;
   }
 
   get isAlive(): boolean {
@@ -38,6 +40,7 @@ export class KillableApplication extends DrivenApplication {
   }
 
   override async open(): Promise<void> {
+    this.refuse(null);
     const opened = super.open();
     this.death = once(this.host!, "exit").then(() => this.now);
     await opened;
@@ -56,7 +59,7 @@ export class KillableApplication extends DrivenApplication {
       for (const line of steps.toString().trim().split("\n")) {
         const [step = "", since] = line.split(" ");
         look(step);
-        this.heldMs += Date.now() - Number(since);
+        if (this.refusedSince === null) this.heldMs += Date.now() - Number(since);
         pipe.write(".");
       }
     });
@@ -67,6 +70,8 @@ export class KillableApplication extends DrivenApplication {
   /** Has the disk refuse what is written from now on, or no longer. */
   refuse(reason: Refusal | null): void {
     this.host?.send({ refuse: reason }, () => {});
+    if (this.refusedSince !== null) this.heldMs += Date.now() - this.refusedSince;
+    this.refusedSince = reason && Date.now();
   }
 
   /** Has host and window take it for later than it is. The next start knows the time again. */

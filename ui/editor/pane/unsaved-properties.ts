@@ -17,7 +17,10 @@ export class UnsavedProperties {
     return [...(this.notes.get(noteId) ?? [])];
   }
 
+  /** The newest value counts: an earlier one isn't tried any more. */
   put(noteId: string, key: string, property: UnsavedProperty): void {
+    const earlier = this.notes.get(noteId)?.get(key);
+    if (earlier !== property) earlier?.drop();
     const properties = this.notes.get(noteId) ?? new Map<string, UnsavedProperty>();
     this.notes.set(noteId, properties.set(key, property));
   }

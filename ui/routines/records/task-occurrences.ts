@@ -103,7 +103,13 @@ async function readStored(fs: Pick<IVaultFs, "read">): Promise<StoredOccurrences
 }
 
 /** All tasks of a vault share one file, so one change of it waits for the one before. */
-const lastAppends = new WeakMap<object, Promise<unknown>>();
+const lastChanges = new WeakMap<object, Promise<unknown>>();
+
+function inTurn<T>(fs: TaskOccurrenceFs, change: () => Promise<T>): Promise<T> {
+  const result = (lastChanges.get(fs) ?? Promise.resolve()).then(change, change);
+  lastChanges.set(fs, result);
+  return result;
+}
 
 /** Remembers that an occurrence is done, and gives all that is remembered of its task. */
 export async function appendTaskOccurrence(
@@ -115,10 +121,23 @@ export async function appendTaskOccurrence(
   const occurrence = normalizeTaskOccurrenceRecord(record);
   // The reader takes no file with such a member.
   if (!occurrence || taskId === "" || taskId === "__proto__") throw new TypeError("Invalid task occurrence payload");
-  const append = () => appendToStore(fs, taskId, occurrence, options);
-  const result = (lastAppends.get(fs) ?? Promise.resolve()).then(append, append);
-  lastAppends.set(fs, result);
-  return result;
+  return inTurn(fs, () => appendToStore(fs, taskId, occurrence, options));
+}
+
+/** Forgets that an occurrence was done. A store without it stays as it is. */
+export function removeTaskOccurrence(
+  fs: TaskOccurrenceFs,
+  taskId: string,
+  occurrenceId: string,
+  { writeSynced }: Pick<AppendTaskOccurrenceOptions, "writeSynced">,
+): Promise<void> {
+  return inTurn(fs, async () => {
+    const stored = await readStored(fs);
+    const entries = stored.tasks[taskId];
+    if (!Array.isArray(entries)) return;
+    const kept = entries.filter((entry) => asPlainObject(entry)["occurrenceId"] !== occurrenceId);
+    if (kept.length < entries.length) await writeEntries(fs, stored, taskId, kept, writeSynced);
+  });
 }
 
 async function appendToStore(
@@ -127,12 +146,24 @@ async function appendToStore(
   occurrence: TaskOccurrenceRecord,
   { historyLimit = DEFAULT_TASK_HISTORY_LIMIT, writeSynced }: AppendTaskOccurrenceOptions,
 ): Promise<readonly TaskOccurrenceRecord[]> {
-  const { document, tasks, malformedBytes } = await readStored(fs);
-  if (malformedBytes) await keepMalformedStore(fs, malformedBytes);
-  const stored: readonly unknown[] = Array.isArray(tasks[taskId]) ? tasks[taskId] : [];
+  const store = await readStored(fs);
+  if (store.malformedBytes) await keepMalformedStore(fs, store.malformedBytes);
+  const before = store.tasks[taskId];
+  const stored: readonly unknown[] = Array.isArray(before) ? before : [];
   const all = normalizeTaskOccurrences([...stored, occurrence]);
   const list = cutHistory(all, Math.max(1, Math.trunc(historyLimit) || DEFAULT_TASK_HISTORY_LIMIT), occurrence);
-  const lists = Object.entries({ ...tasks, [taskId]: withForeignParts(list, stored) });
+  await writeEntries(fs, store, taskId, withForeignParts(list, stored), writeSynced);
+  return list;
+}
+
+async function writeEntries(
+  fs: TaskOccurrenceFs,
+  { document, tasks }: StoredOccurrences,
+  taskId: string,
+  entries: readonly unknown[],
+  writeSynced: AppendTaskOccurrenceOptions["writeSynced"],
+): Promise<void> {
+  const lists = Object.entries({ ...tasks, [taskId]: entries });
   const next = {
     version: TASK_OCCURRENCES_VERSION,
     ...document,
@@ -140,7 +171,6 @@ async function appendToStore(
   };
   const bytes = new TextEncoder().encode(canonicalDocument(next));
   await writeSynced(TASK_OCCURRENCES_PATH, bytes, () => fs.write(TASK_OCCURRENCES_PATH, bytes));
-  return list;
 }
 
 /** The records with the members that this version doesn't know, and after them the records that it can't read. */

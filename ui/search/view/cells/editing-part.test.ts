@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { unsavedProperties } from "../../../editor/pane/unsaved-properties";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { createEditingPart } from "./editing-part";
+import { unsavedCell } from "./unsaved-cells";
 
 it("writes further values of a file that got its id with the first", async () => {
   const bareRef = { subdir: "", filename: "Plan.md" };
@@ -35,4 +37,46 @@ it("writes further values of a file that got its id with the first", async () =>
     ["note", { Area: "a" }],
     ["note", { Size: "b" }],
   ]);
+});
+
+it("tries a value that no disk takes until the note has it, or somebody gives another one", async () => {
+  vi.useFakeTimers();
+  let disk: Error | null = new Error("The disk is full");
+  const said: string[] = [];
+  const metas: Record<string, { status: string }> = { tea: { status: "todo" }, milk: { status: "todo" } };
+  const view = {
+    originToken: "view",
+    active: { sort: [] },
+    can: { editValues: true },
+    data: {
+      get: async () => ({ type: "task" }),
+      getDerivedReadableMetaById: (id: string) => metas[id],
+      async update(id: string, fields: { status: string }) {
+        if (disk) throw disk;
+        metas[id] = fields;
+      },
+    },
+    parts: { table: { redrawCell: () => {} } },
+    rowOf: () => undefined,
+    showToast: (text: string) => said.push(text),
+    updateRows: () => {},
+    refresh: () => {},
+    isDestroyed: false,
+  };
+  const editing = createEditingPart(view as unknown as SearchView);
+  await editing.commitCellValue("tea", "status", "done");
+  await editing.commitCellValue("milk", "status", "done");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(said).toEqual(["Save failed: The disk is full", "Save failed: The disk is full"]);
+  await expect(unsavedProperties.flush()).rejects.toThrow("status");
+  expect(unsavedCell("tea", "status")?.value).toBe("done");
+
+  view.isDestroyed = true;
+  metas["milk"] = { status: "in-progress" };
+  disk = null;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(metas).toEqual({ tea: { status: "done" }, milk: { status: "in-progress" } });
+  await unsavedProperties.flush();
+  expect(unsavedCell("tea", "status")).toBeUndefined();
+  vi.useRealTimers();
 });

@@ -17,7 +17,8 @@ import { installCellKeys } from "./cell-keys";
 import { renderMarkdownCell, toggleTaskLine } from "./markdown-cell";
 import { patchRowValue, withRowValue } from "./patch-row";
 import { installPillRemoval } from "./pills";
-import { markUnsaved, type UnsavedValue } from "./unsaved-mark";
+import { UnsavedCell, unsavedCell } from "./unsaved-cells";
+import { markUnsaved } from "./unsaved-mark";
 import { NoteGoneError, writeCellValue } from "./write-cell";
 
 /** Values that are changed where they are shown. */
@@ -34,8 +35,6 @@ interface ActiveEdit {
 class Editing implements EditingPart {
   private active: ActiveEdit | null = null;
   private editorHost: PropertyEditorHost | null = null;
-  /** What could not be written, by row and column. It stays on screen until it is saved or given up. */
-  private readonly unsaved = new Map<string, UnsavedValue>();
   /** The last write of each cell: what earlier ones come to doesn't matter any more. */
   private readonly lastWrites = new Map<string, number>();
   private writes = 0;
@@ -69,8 +68,10 @@ class Editing implements EditingPart {
     const { id } = row;
     const { key } = column;
     const name = cellPropertyName(column);
+    const failure = unsavedCell(id, propertyNameOf(key));
+    const start = failure ? failure.value : view.parts.columns.rawValue(row, key);
     if (field.type === "checkbox") {
-      const isOn = isChecked(view.parts.columns.rawValue(row, key));
+      const isOn = isChecked(start);
       this.patchLocalRow(id, key, !isOn);
       this.drawCell(id, key);
       void this.commitCellValue(id, key, !isOn);
@@ -83,8 +84,7 @@ class Editing implements EditingPart {
       return;
     }
 
-    const failure = this.unsaved.get(cellId(id, key));
-    const start = failure ? failure.value : view.parts.columns.rawValue(row, key);
+    const before = failure ? failure.before : start;
     /** What the note has, or is about to have. */
     let written: unknown = start;
     let latest: unknown = start;
@@ -106,7 +106,7 @@ class Editing implements EditingPart {
       if (waitsForEnd || (jsonEqual(value, written) && !failure)) return;
       written = value;
       this.patchLocalRow(id, key, value);
-      void this.write(id, key, value, { origin, before: start });
+      void this.write(id, key, value, { origin, before });
     };
     const end = () => {
       if (this.active !== edit) return;
@@ -135,7 +135,7 @@ class Editing implements EditingPart {
           const isLate = waitsForEnd && hasChanged && !isBlankTitle;
           if (isLate) this.patchLocalRow(id, key, latest);
           end();
-          if (isLate) void this.write(id, key, latest, { origin, before: start });
+          if (isLate) void this.write(id, key, latest, { origin, before });
           else if (hasChanged && !isBlankTitle) this.rerenderAfterEdit(key);
           view.updateRows();
         },
@@ -183,19 +183,21 @@ class Editing implements EditingPart {
 
   /** Called after a cell was drawn: shows there what could not be written. */
   decorateCell(cell: HTMLElement, row: ViewRow, column: SearchColumnDef): void {
-    const failure = this.unsaved.get(cellId(row.id, column.key));
+    const failure = unsavedCell(row.id, propertyNameOf(column.key));
     cell.classList.toggle("quimbel-search-cell--unsaved", failure !== undefined);
     if (!failure) return;
     const { view } = this;
     const openButton = cell.querySelector(".quimbel-search-open-float");
     cell.replaceChildren();
     view.parts.columns.renderCell(cell, withRowValue(row, column.key, failure.value), column);
-    markUnsaved(cell, failure, {
+    failure.onEnd = () => {
+      if (!view.isDestroyed) this.drawCell(row.id, column.key);
+    };
+    markUnsaved(cell, messageOf(failure.error), {
       retry: () =>
         void this.write(row.id, column.key, failure.value, { origin: view.originToken, before: failure.before }),
       discard: () => {
-        this.unsaved.delete(cellId(row.id, column.key));
-        this.drawCell(row.id, column.key);
+        failure.drop();
         view.refresh();
       },
     });
@@ -243,6 +245,8 @@ class Editing implements EditingPart {
       readonly origin: Parameters<typeof writeCellValue>[1]["origin"];
       readonly before?: unknown;
       readonly throwOnError?: boolean;
+      /** The same value, which couldn't be written before. */
+      readonly earlier?: UnsavedCell;
     },
   ): Promise<void> {
     const { view } = this;
@@ -258,6 +262,7 @@ class Editing implements EditingPart {
     const number = this.writes;
     this.lastWrites.set(cell, number);
     const name = propertyNameOf(key);
+    unsavedCell(id, name)?.hold();
     try {
       const noteId = row?.bareRef ? await view.data.adoptAndOpen(row.bareRef) : row ? id : (this.adopted.get(id) ?? id);
       if (row?.bareRef) this.adopted.set(id, noteId);
@@ -268,7 +273,7 @@ class Editing implements EditingPart {
     } catch (error) {
       const isLast = this.lastWrites.get(cell) === number;
       if (isLast) this.lastWrites.delete(cell);
-      if (isLast && !view.isDestroyed) this.tellFailure(id, key, value, options.before, error);
+      if (isLast) this.keepUnsaved(id, key, value, options, error);
       if (options.throwOnError) throw error;
     }
   }
@@ -276,9 +281,8 @@ class Editing implements EditingPart {
   /** The note has the value: the row shows what became of it. */
   private settle(id: string, noteId: string, key: string): void {
     const { view } = this;
-    const wasUnsaved = this.unsaved.delete(cellId(id, key));
-    if (view.isDestroyed) return;
     const name = propertyNameOf(key);
+    const failure = unsavedCell(id, name);
     const isEdited = this.active?.id === id && this.active.key === key;
     const row = view.rowOf(id);
     const meta = view.data.getDerivedReadableMetaById(noteId);
@@ -287,7 +291,8 @@ class Editing implements EditingPart {
       const further = name === "status" ? ["due", "repeat"] : [];
       patchRowFromMeta(row, meta, [name, ...further, "updated"]);
     }
-    if (wasUnsaved) this.drawCell(id, key);
+    failure?.drop();
+    if (view.isDestroyed) return;
     // A file that got its id just now is another row.
     if (noteId !== id) view.refresh();
     if (this.active) return;
@@ -295,13 +300,28 @@ class Editing implements EditingPart {
     view.updateRows();
   }
 
-  private tellFailure(id: string, key: string, value: unknown, before: unknown, error: unknown): void {
+  /** The cell goes on showing what was typed, and the note gets it as soon as it can. */
+  private keepUnsaved(
+    id: string,
+    key: string,
+    value: unknown,
+    { before, earlier }: { readonly before?: unknown; readonly earlier?: UnsavedCell },
+    error: unknown,
+  ): void {
     const { view } = this;
     const reason = messageOf(error);
+    const name = propertyNameOf(key);
+    if (earlier && earlier === unsavedCell(id, name) && messageOf(earlier.error) === reason) {
+      earlier.wait();
+      return;
+    }
+    const write = (cell: UnsavedCell) =>
+      this.write(id, key, value, { origin: view.originToken, before, earlier: cell });
+    new UnsavedCell({ noteId: id, name, value, before, error, data: view.data, write });
+    if (view.isDestroyed) return;
     view.showToast(error instanceof NoteGoneError ? reason : `Save failed: ${reason}`, TOAST_FAILURE_MS);
-    this.unsaved.set(cellId(id, key), { value, before, reason });
     if (!(this.active?.id === id && this.active.key === key)) this.drawCell(id, key);
-    // What the note really holds stands in the row again; the cell goes on showing what was typed.
+    // What the note really holds stands in the row again.
     view.refresh();
   }
 

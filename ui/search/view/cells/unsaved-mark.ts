@@ -2,17 +2,10 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import { openMenu } from "../../../shell/kit/menu";
 
-/** A value that a note doesn't have, although a person typed it. */
-export interface UnsavedValue {
-  readonly value: unknown;
-  readonly before: unknown;
-  readonly reason: string;
-}
-
 /** Says in the cell that its value isn't saved, why, and what can be done about it. */
 export function markUnsaved(
   cell: HTMLElement,
-  { reason }: UnsavedValue,
+  reason: string,
   actions: { readonly retry: () => void; readonly discard: () => void },
 ): void {
   const mark = buildElement(

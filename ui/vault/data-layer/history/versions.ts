@@ -9,6 +9,7 @@ import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile, readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
+import { forgetUndoneOccurrence } from "../notes/tasks";
 import type { HistoryOperations, HistoryVersion, LatestVersion } from "../operations/history";
 import { SIDECAR_KINDS } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
@@ -157,12 +158,14 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
     const before = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
     await data._snapshotNote(noteId, meta, "restore", before.rawText);
     try {
-      return await data._doUpdate(noteId, restored, content, "restore", undefined, undefined, undefined, {
+      await data._doUpdate(noteId, restored, content, "restore", undefined, undefined, undefined, {
         skipSnapshot: true,
         precondition: (_, current, body) => {
           if (body !== before.content || !hasSameProperties(current, before.frontmatter)) throw new ChangedError();
         },
       });
+      if (meta.type === "task") await forgetUndoneOccurrence(data, noteId, restored);
+      return;
     } catch (error) {
       if (!(error instanceof ChangedError) || tries === MAX_TRIES) throw error;
     }

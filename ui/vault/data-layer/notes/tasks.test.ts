@@ -37,6 +37,18 @@ it("finishes a completion after which the note couldn't be written", async () =>
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-01", seriesEnded: false });
 });
 
+it("has an occurrence to do again once its completion is undone", async () => {
+  vault = await openTestVault({ "Water.md": note(`status: todo\ndue: 2026-05-01\n${repeat}`) });
+  const { data } = vault;
+  await data.completeTaskOccurrence("a", { source: "ai-7" });
+  const before = (await data.getVersions("a")).find(({ source }) => source === "ai-7");
+  await data.restoreVersion("a", before!.filename);
+  expect(await data.get("a")).toMatchObject({ status: "todo", due: "2026-05-01" });
+  expect(await data.listTaskOccurrences("a")).toEqual([]);
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
+  expect(await data.listTaskOccurrences("a")).toMatchObject([{ completedByDevice: "task-complete-occurrence" }]);
+});
+
 it("takes sound rules only, and none to end the series", async () => {
   vault = await openTestVault({ "Water.md": note("status: todo") });
   const { data, text } = vault;

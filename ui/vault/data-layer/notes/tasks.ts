@@ -1,12 +1,16 @@
 import { jsonEqual } from "../../../../shared/json/values";
-import type { FrontmatterValue } from "../../../note/text/records";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType } from "../../../note/types/type-names";
 import { completionTimestamp } from "../../../routines/records/completion-inputs";
-import { TASK_OCCURRENCES_PATH } from "../../../routines/records/constants";
 import { validDateKey } from "../../../routines/records/date-keys";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { completeTaskOccurrencePlan } from "../../../routines/records/task-occurrence-plan";
-import { appendTaskOccurrence, readTaskOccurrenceStore } from "../../../routines/records/task-occurrences";
+import {
+  type AppendTaskOccurrenceOptions,
+  appendTaskOccurrence,
+  readTaskOccurrenceStore,
+  removeTaskOccurrence,
+} from "../../../routines/records/task-occurrences";
 import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
 import type { TaskOccurrenceRecord } from "../../../routines/records/types";
 import { notePath } from "../../index/path-rules";
@@ -102,9 +106,31 @@ async function recordOccurrence(data: DataLayerInternals, noteId: string, record
   const historyLimit = data.deps.settings?.get("general.recurringTaskHistoryLimit");
   await appendTaskOccurrence(data.fs, noteId, record, {
     ...(typeof historyLimit === "number" && { historyLimit }),
-    writeSynced: (path, bytes, write) => data._mutateSynced([{ path, bytes }], write),
+    writeSynced: writeSynced(data),
   });
-  data.index.notifyVaultFileChanged(TASK_OCCURRENCES_PATH);
+}
+
+/** A repeating task that got an older text back: the occurrence that is due again isn't done. */
+export async function forgetUndoneOccurrence(
+  data: DataLayerInternals,
+  noteId: string,
+  { status, due, repeat }: NoteFrontmatter,
+): Promise<void> {
+  const rule = normalizeTaskRepeatRule(repeat);
+  if (!rule || status === "done") return;
+  const { occurrence } = completeTaskOccurrencePlan({ taskId: noteId, rule, currentDue: due }, rule.start);
+  if (rule.completedUntil !== null && rule.completedUntil >= occurrence.due) return;
+  // The task has its text back, whatever becomes of the record.
+  await removeTaskOccurrence(data.fs, noteId, occurrence.occurrenceId, { writeSynced: writeSynced(data) }).catch(
+    (error: unknown) => console.warn("The record of an undone task stays", error),
+  );
+}
+
+function writeSynced(data: DataLayerInternals): AppendTaskOccurrenceOptions["writeSynced"] {
+  return async (path, bytes, write) => {
+    await data._mutateSynced([{ path, bytes }], write);
+    data.index.notifyVaultFileChanged(path);
+  };
 }
 
 function writeTask(
