@@ -1,4 +1,5 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
+import { inSlices } from "../../../shared/slices";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
 import { linkTextsOf } from "../../note/links/property-links";
 import { extractWikilinks } from "../../note/links/wikilinks";
@@ -10,7 +11,7 @@ import { canvasCardDescriptor } from "./canvas-card";
 import { readInkNoteLinks } from "./ink-links";
 import type { ReferenceExtract, ReferenceResolutionContext } from "./ports";
 import type { ReferenceSource, ReferenceSourceFormat, ReferenceSourceRecord, ReferenceSpecification } from "./records";
-import { bodyLinkKind, resolveRecordReferences } from "./resolve-target";
+import { bodyLinkKind, resolveInSteps, resolveRecordReferences } from "./resolve-target";
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
@@ -87,6 +88,16 @@ export function buildReferenceRecord(
   context: ReferenceResolutionContext,
 ): ReferenceSourceRecord {
   return resolveRecordReferences({ source, revision, references: [], ...extract }, context)!;
+}
+
+/** The same for a source that may hold very many of them: the window goes on meanwhile. */
+export async function buildReferenceRecordInSlices(
+  source: ReferenceSource,
+  extract: ReferenceExtract,
+  revision: string,
+  context: ReferenceResolutionContext,
+): Promise<ReferenceSourceRecord> {
+  return (await inSlices(resolveInSteps({ source, revision, references: [], ...extract }, context)))!;
 }
 
 const UNREADABLE: ReferenceExtract = { specifications: [], unsupported: true };

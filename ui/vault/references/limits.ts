@@ -1,6 +1,10 @@
 /** What one vault's references may take of memory. */
 export const MAX_REFERENCE_SOURCES = 200_000;
 export const MAX_REFERENCE_ENTRIES = 2_000_000;
+/** So many references of one source are looked at in one go. */
+export const REFERENCES_PER_STEP = 500;
+/** Sources with more of them are taken by themselves at a start, beside all else. */
+export const MANY_REFERENCES = 5_000;
 /** Larger files are not searched for references. */
 export const MAX_SOURCE_BYTES = 16 * 1024 * 1024;
 

@@ -6,7 +6,7 @@ import { loadCanvasDetail } from "./canvas-detail";
 import type { ReferenceDependencyGraph } from "./dependency-graph";
 import { isComplete, isFresh } from "./freshness";
 import { ReferenceIndexSaver } from "./index-saver";
-import { BACKGROUND_DELAY_MS, DEFAULT_PAGE_SIZE, MAX_PENDING_PATHS, MAX_SOURCE_BYTES } from "./limits";
+import { BACKGROUND_DELAY_MS, DEFAULT_PAGE_SIZE, MANY_REFERENCES, MAX_PENDING_PATHS, MAX_SOURCE_BYTES } from "./limits";
 import { findOccurrences } from "./occurrences";
 import type {
   CanvasDetailOptions,
@@ -586,7 +586,7 @@ export class ReferenceIndex {
 
   private async takeReading(
     [path, serial]: readonly [string, number],
-    result: Promise<SourceReading>,
+    result: Promise<SourceReading & { readonly generation: number }>,
     isCancelled: () => boolean | undefined,
   ): Promise<void> {
     const { table } = this;
@@ -595,11 +595,19 @@ export class ReferenceIndex {
       const reading = await result;
       if (isCancelled()) throw abortError("Workspace changed");
       if (isOutdated()) return;
+      const isNew = !table.get(path);
       const isKnown = reading.source && table.get(path) === reading.record;
       if (!reading.source) table.forget(path);
       else if (!isKnown) table.takeIn(reading.record);
       if (reading.source) table.coverage.add(path);
       if (!isKnown) this.saver.markDirty(path);
+      const isLong = reading.source && (reading.record.specifications?.length ?? 0) > MANY_REFERENCES;
+      if (isNew && isLong && reading.generation !== this.invalidationGeneration) {
+        // Files came and went while this one was gone through, and its record couldn't be told of it.
+        this.resolutionPending.add(path);
+        this.enqueue(path);
+        return;
+      }
     } catch (error) {
       if (isCancelled()) throw error;
       if (isOutdated()) return;
@@ -613,11 +621,13 @@ export class ReferenceIndex {
     this.pending.delete(path);
   }
 
-  private readSource(path: string): Promise<SourceReading> {
-    return this.reader.read(path, this.table.get(path), {
+  private async readSource(path: string): Promise<SourceReading & { readonly generation: number }> {
+    const generation = this.invalidationGeneration;
+    const reading = await this.reader.read(path, this.table.get(path), {
       mayKeepText: this.resolutionPending.has(path),
       mayKeepFile: this.confirmationPending.has(path),
     });
+    return { ...reading, generation };
   }
 
   private async giveWay(slices: Slices): Promise<void> {

@@ -1,7 +1,9 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import { folderOf, normalizePathSegments } from "../../../shared/fs/paths";
+import { atOnce } from "../../../shared/slices";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { BANNER_KEY } from "../../note/types/builtins";
+import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceResolutionContext } from "./ports";
 import {
   type ReferenceEntry,
@@ -59,9 +61,19 @@ export function resolveRecordReferences(
   record: ReferenceSourceRecord,
   context: ReferenceResolutionContext,
 ): ReferenceSourceRecord | null {
+  return atOnce(resolveInSteps(record, context));
+}
+
+/** The same step by step, for a source that may hold very many references. */
+export function* resolveInSteps(
+  record: ReferenceSourceRecord,
+  context: ReferenceResolutionContext,
+): Generator<void, ReferenceSourceRecord | null> {
   if (!record.specifications) return null;
   const entries = new Map<string, ReferenceEntry>();
+  let looked = 0;
   for (const spec of [...record.specifications, ...propertySpecifications(record, context)]) {
+    if (++looked % REFERENCES_PER_STEP === 0) yield;
     const kind = spec.noteTarget ? "reference-property" : spec.kind;
     const resolved = resolveReferenceTarget(spec.raw, kind, record.source, context, spec.bindingSpec);
     if (!resolved) continue;

@@ -1,10 +1,12 @@
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import { jsonEqual } from "../../../shared/json/values";
-import { buildReferenceRecord, EXTRACTOR_VERSIONS, extractReferences } from "./extract";
-import { type FileState, isFresh, withFile, withoutFile } from "./freshness";
+import { inSlices } from "../../../shared/slices";
+import { buildReferenceRecordInSlices, EXTRACTOR_VERSIONS, extractReferences } from "./extract";
+import { type FileState, isComplete, isFresh, withFile, withoutFile } from "./freshness";
+import { REFERENCES_PER_STEP } from "./limits";
 import type { FileReferenceSourcePort, ReferenceResolutionContext } from "./ports";
 import type { ReferenceSource, ReferenceSourceRecord } from "./records";
-import { resolveRecordReferences } from "./resolve-target";
+import { resolveInSteps } from "./resolve-target";
 
 /** The new record of a path; no source when the path isn't one any more. */
 export type SourceReading =
@@ -51,7 +53,7 @@ export class SourceReader {
     }
     // Most sources are files that a note might have, and hasn't. One question each is enough.
     const text = isReadable && (isLive || file) ? await ports.read(source) : null;
-    const record = text === null ? absentRecord(source) : await this.analyse(source, text, { file });
+    const record = text === null ? absentRecord(source) : await this.analyse(source, text, { file, known });
     return { source, record };
   }
 
@@ -60,21 +62,29 @@ export class SourceReader {
     text: string,
     {
       file,
+      known,
       hash,
       context = this.resolution(),
     }: {
       /** Null for the text of an open view. */
       readonly file: FileState | null;
+      /** What an earlier reading found. */
+      readonly known?: ReferenceSourceRecord | undefined;
       readonly hash?: string | undefined;
       readonly context?: ReferenceResolutionContext | Promise<ReferenceResolutionContext> | undefined;
     },
   ): Promise<ReferenceSourceRecord> {
     const resolution = await context;
     const revision = hash ?? (await this.ports.revision(text));
+    // Nobody has typed in a note that was just opened: its record goes on to tell what the file says.
+    if (!file && known?.revision === revision && isComplete(known)) {
+      const record = await this.resolveAgain(known, source);
+      if (record) return record;
+    }
     await nextTurnIfLong(text);
     const record =
       (await this.ports.indexed?.(source, resolution, revision)) ??
-      buildReferenceRecord(source, extractReferences(source.format, text), revision, resolution);
+      (await buildReferenceRecordInSlices(source, extractReferences(source.format, text), revision, resolution));
     return file ? withFile(record, file) : withoutFile(record);
   }
 
@@ -83,8 +93,8 @@ export class SourceReader {
     source: ReferenceSource,
   ): Promise<ReferenceSourceRecord | null> {
     if (known.absent) return known;
-    const record = resolveRecordReferences({ ...known, source }, await this.resolution());
-    return record && jsonEqual(record, known) ? known : record;
+    const record = await inSlices(resolveInSteps({ ...known, source }, await this.resolution()));
+    return record && (await inSlices(compareInSteps(record, known))) ? known : record;
   }
 
   /** One context serves many sources: making it reads files. */
@@ -98,6 +108,18 @@ export class SourceReader {
     }
     return this.context;
   }
+}
+
+function* compareInSteps(record: ReferenceSourceRecord, known: ReferenceSourceRecord): Generator<void, boolean> {
+  const { references } = record;
+  if (references.length !== known.references.length || !jsonEqual({ ...record, references: known.references }, known))
+    return false;
+  for (let from = 0; from < references.length; from += REFERENCES_PER_STEP) {
+    const to = from + REFERENCES_PER_STEP;
+    if (!jsonEqual(references.slice(from, to), known.references.slice(from, to))) return false;
+    yield;
+  }
+  return true;
 }
 
 const NO_REVISION = "0".repeat(64);

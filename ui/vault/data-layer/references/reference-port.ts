@@ -8,10 +8,15 @@ import { bareFileKey } from "../../index/file-names";
 import { notePath } from "../../index/path-rules";
 import type { BareFileMeta, NoteMeta } from "../../index/records";
 import { ReferenceCacheFiles } from "../../references/cache-files";
-import { buildReferenceRecord, inkReferences, noteReferences } from "../../references/extract";
+import {
+  buildReferenceRecord,
+  buildReferenceRecordInSlices,
+  inkReferences,
+  noteReferences,
+} from "../../references/extract";
 import { withFile } from "../../references/freshness";
-import { MAX_SOURCE_BYTES, SOURCE_TOO_LARGE_MESSAGE } from "../../references/limits";
-import type { FileReferenceSourcePort, ReferenceExtract, ReferenceResolutionContext } from "../../references/ports";
+import { MANY_REFERENCES, MAX_SOURCE_BYTES, SOURCE_TOO_LARGE_MESSAGE } from "../../references/limits";
+import type { FileReferenceSourcePort, ReferenceExtract } from "../../references/ports";
 import type { ReferenceSource, ReferenceSourceRecord } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
@@ -61,22 +66,23 @@ export function createReferencePort(
   };
 
   /** What the vault's index holds of a note's references, if that is of just this content. */
-  const indexedExtract = (source: ReferenceSource, revision: string): ReferenceExtract | null => {
-    const { noteId, path, format } = source;
-    if (format !== "markdown" || isOpenNote(source)) return null;
+  const indexedReferences = ({ noteId, path, format }: ReferenceSource, revision: string) => {
+    if (format !== "markdown") return null;
     const note = noteId === undefined ? null : index.getNoteMeta(noteId);
     const file = noteId === undefined ? index.getBareFile(path) : note;
     const found = index.links.getFileReferenceSpecs(noteId ?? bareFileKey(path));
     if (!file || note?.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
-    return noteReferences(found.links, propertiesOf(file), found.unsupported);
+    return { file, ...found };
   };
   /** Each save of a handwritten page would otherwise have many megabytes read again. */
   const savedInk = ({ noteId, path, format }: ReferenceSource) =>
     format === "ink" && noteId !== undefined ? (data.ink?.lastRead(noteId, path) ?? null) : null;
-  const indexedRecord = (source: ReferenceSource, context: ReferenceResolutionContext, revision: string) => {
+  const indexedExtract = (source: ReferenceSource, revision: string, limit = Infinity): ReferenceExtract | null => {
     const ink = savedInk(source);
-    const extract = ink?.hash === revision ? inkReferences(ink.sheet) : indexedExtract(source, revision);
-    return extract && buildReferenceRecord(source, extract, revision, context);
+    if (ink?.hash === revision) return inkReferences(ink.sheet);
+    const found = indexedReferences(source, revision);
+    if (!found || found.links.length > limit) return null;
+    return noteReferences(found.links, propertiesOf(found.file), found.unsupported);
   };
 
   return {
@@ -121,7 +127,10 @@ export function createReferencePort(
       if (ink) return ink.size === size && ink.modifiedAt === modifiedAt ? ink.hash : null;
       return index.getSourceFingerprint(source.path)?.hash ?? null;
     },
-    indexed: indexedRecord,
+    async indexed(source, context, revision) {
+      const extract = indexedExtract(source, revision);
+      return extract && buildReferenceRecordInSlices(source, extract, revision, context);
+    },
     *indexedRecords(context) {
       if (!workspace.isPersonal) return;
       for (const file of [...index.listNoteMeta(), ...index.listBareFiles()]) {
@@ -129,8 +138,9 @@ export function createReferencePort(
         // One that has changed since the list was made is taken in once the change is told, with those that it concerns.
         if ((index.getNoteMetaByPath(path) ?? index.getBareFile(path)) !== file) continue;
         const [source, state] = [sources.source(path), index.getSourceFingerprint(path)];
-        const record = source && state?.hash ? indexedRecord(source, context, state.hash) : null;
-        if (record) yield withFile(record, state!);
+        if (!source || !state?.hash || isOpenNote(source)) continue;
+        const extract = indexedExtract(source, state.hash, MANY_REFERENCES);
+        if (extract) yield withFile(buildReferenceRecord(source, extract, state.hash, context), state);
       }
     },
 
@@ -172,7 +182,7 @@ export function createReferencePort(
       // Most sources have no file, and nearly all others are notes that the vault's index knows. Both are found out
       // faster than they are read here.
       const isKept = ({ absent, source, revision }: ReferenceSourceRecord) =>
-        trustPersistedFreshness || !(absent || indexedExtract(source, revision));
+        trustPersistedFreshness || !(absent || indexedReferences(source, revision));
       const kept = records.filter(isKept);
       const others = records.filter((record) => !isKept(record)).map(({ source }) => source.path);
       const gone = [...deletedPaths, ...others];
