@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { Extension } from "@codemirror/state";
-import { tooltips } from "@codemirror/view";
+import { EditorView, tooltips } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
@@ -114,6 +114,26 @@ it("links to a heading by its words and to a paragraph by an anchor", async () =
   // The anchor of a block in the same note would move the text like this.
   view.dispatch({ changes: { from: 0, insert: "new " } });
   await vi.waitFor(() => expect(readMarked(view)).toBe("new [[home/Plan#More aims]] [[home/Plan#^newanchor]] |"));
+});
+
+it.each([
+  [" at noon", "[[home/Plan]] at noon|"],
+  [", then", "[[home/Plan]], then|"],
+  ["and", "[[home/Plan]] and|"],
+  ["  x", "[[home/Plan]]  x|"],
+])("lets one type on behind the link's own blank: %j", async (typed, expected) => {
+  openVault();
+  const view = openEditor("|");
+  type(view, "[[home/plan");
+  await vi.waitFor(() => expect(rows(TITLES)[0]).toBe("Plan"));
+  press(view, "Enter");
+  for (const letter of typed) {
+    const { head } = view.state.selection.main;
+    const insert = () => view.state.update(view.state.replaceSelection(letter), { userEvent: "input.type" });
+    const isTaken = view.state.facet(EditorView.inputHandler).some((hear) => hear(view, head, head, letter, insert));
+    if (!isTaken) view.dispatch(insert());
+  }
+  expect(readMarked(view)).toBe(expected);
 });
 
 it("offers tags and new ones", async () => {

@@ -1,6 +1,7 @@
 import { EditorView } from "@codemirror/view";
 import type { NoteEditorEntries } from "../../note-editor/contracts";
 import { propertyFieldMenu } from "../../properties/property-field-menu";
+import { typeBehindChoice } from "../autocomplete/added-blank";
 import { createPatientDateMenu, matchDateTrigger } from "../autocomplete/date-menu";
 import { autocompleteKeys, autocompleteMenu } from "../autocomplete/menu-host";
 import { createMentionMenu, createTagMenu, matchMentionTrigger, matchTagTrigger } from "../autocomplete/tag-menu";
@@ -15,7 +16,7 @@ import { selectionMenu } from "../selection-menu/selection-menu";
 // Selection menu, highlights and the menus that follow what is typed.
 
 export const kitEntries: KitEntries = {
-  menuKeys: autocompleteKeys,
+  menuKeys: [autocompleteKeys, typeBehindChoice],
   highlightColorTrigger,
   formattingKeys,
   selectionMenu,
