@@ -83,10 +83,16 @@ export class DayView {
     return this.editor;
   }
 
+  /** Without a point one writes on where the day ends. */
   async activate(point?: Point): Promise<boolean> {
+    const wasEditing = this.isEditing;
     const editor = await this.surface.activate(point);
     if (!editor) return false;
-    if (!point) editor.focus();
+    if (!point) {
+      const end = editor.getContent().length;
+      if (!wasEditing) editor.setSelectionPositions({ anchor: end, head: end });
+      editor.focus();
+    }
     return true;
   }
 

@@ -26,6 +26,14 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await expect.poll(() => read(`Journal — ${keyOf(0)}.md`)).toMatch(/type: journal[\s\S]*Up early/);
   await page.getByText("3 days without entries").waitFor();
 
+  // Later that day one writes on where one stopped.
+  await page.keyboard.press("Alt+Shift+C");
+  await today.waitFor({ state: "detached" });
+  await page.keyboard.press("Alt+d");
+  await today.locator(".cm-content:focus").waitFor();
+  await page.keyboard.type(", as ever");
+  await expect.poll(() => read(`Journal — ${keyOf(0)}.md`)).toContain("Up early, as ever");
+
   await appendFile(path.join(application.vault, "days/Walk.md"), "And came back.\n");
   await page.getByText("And came back.").click();
   await page.keyboard.press("Control+End");
