@@ -16,6 +16,7 @@ import { createButton } from "./kit/controls";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
+import { installWindowKeys } from "./kit/window-keys";
 import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
@@ -331,6 +332,7 @@ function listenToTheWindow(): void {
   const frame = document.querySelector<HTMLElement>(".app-frame");
   if (frame) trackVisualViewportHeight(frame);
   const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
+  installWindowKeys((combo) => shortcutRegistry.actionOf(combo) !== null);
   let forgetSchema = () => {};
   let forgetEditorServices = () => {};
   let forgetCopies = () => {};

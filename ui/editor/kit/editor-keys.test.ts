@@ -1,27 +1,40 @@
+// @vitest-environment happy-dom
 import { EditorState } from "@codemirror/state";
-import { keymap } from "@codemirror/view";
-import { expect, it } from "vitest";
+import { EditorView, runScopeHandlers } from "@codemirror/view";
+import { expect, it, onTestFinished } from "vitest";
+import { installWindowKeys, isWindowKey } from "../../shell/kit/window-keys";
 import { DEFAULT_SHORTCUTS } from "../../shell/shortcuts/default-shortcuts";
+import { ShortcutRegistry } from "../../shell/shortcuts/shortcut-registry";
 import { EDITOR_KEYS } from "./editor-keys";
 import { editorKeyBindings } from "./key-bindings";
 
-const ORDER = ["Mod", "Ctrl", "Alt", "Shift"];
-
-/** A key of the editor as the window writes its own. */
-function comboOf(key: string): string {
-  const parts = key.split(/-(?=.)/);
-  const name = parts.pop()!;
-  const modifiers = parts
-    .map((part) => (part === "Ctrl" ? "Mod" : part))
-    .sort((a, b) => ORDER.indexOf(a) - ORDER.indexOf(b));
-  return [...modifiers, name.length === 1 ? name.toUpperCase() : name].join("+");
+function openWindow(): ShortcutRegistry {
+  const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
+  installWindowKeys((combo) => registry.actionOf(combo) !== null);
+  onTestFinished(() => installWindowKeys(() => false));
+  return registry;
 }
 
 it("leaves the window its shortcuts, and gives no key twice", () => {
-  const taken = new Set(DEFAULT_SHORTCUTS.map(({ defaultCombo }) => defaultCombo));
-  const bound = EditorState.create({ extensions: editorKeyBindings }).facet(keymap).flat();
-  const keys = [...bound.flatMap(({ key }) => key ?? []), ...Object.values(EDITOR_KEYS).map(({ key }) => key)];
-  expect(keys.filter((key) => taken.has(comboOf(key)))).toEqual([]);
+  openWindow();
   const own = Object.values(EDITOR_KEYS).map(({ key }) => key);
+  expect(own.filter(isWindowKey)).toEqual([]);
   expect(new Set(own).size).toBe(own.length);
+});
+
+it("has a key only while it is no shortcut of the window", () => {
+  const registry = openWindow();
+  const view = new EditorView({ state: EditorState.create({ doc: "One two\nthree", extensions: editorKeyBindings }) });
+  const takes = (init: KeyboardEventInit & { keyCode: number }) =>
+    runScopeHandlers(view, new KeyboardEvent("keydown", init), "editor");
+  const back = { key: "ArrowLeft", code: "ArrowLeft", keyCode: 37, altKey: true };
+  const undoSelection = { key: "u", code: "KeyU", keyCode: 85, ctrlKey: true };
+  const deleteLine = { key: "K", code: "KeyK", keyCode: 75, ctrlKey: true, shiftKey: true };
+  view.dispatch({ selection: { anchor: 5 } });
+
+  expect([back, undoSelection, deleteLine].map(takes)).toEqual([false, true, true]);
+  registry.assign("go-back", "Mod+U");
+  registry.assign("new-note", "Mod+Shift+K");
+  expect([back, undoSelection, deleteLine].map(takes)).toEqual([true, false, false]);
+  view.destroy();
 });

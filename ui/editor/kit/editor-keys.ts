@@ -1,5 +1,6 @@
 import type { Extension } from "@codemirror/state";
-import { type Command, keymap } from "@codemirror/view";
+import type { Command } from "@codemirror/view";
+import { textKeymap } from "../../shell/kit/text-keymap";
 
 /**
  * The keys of the editor's commands, in one place: none may be a shortcut of the window, and none may be a
@@ -34,9 +35,12 @@ export const EDITOR_KEYS = {
 
 export type EditorKey = keyof typeof EDITOR_KEYS;
 
-/** Binds commands to their keys. A command that answers false lets the next binding of its key run. */
+/**
+ * Binds commands to their keys, but for those that somebody made a shortcut of the window. A command that answers false lets the
+ * next binding of its key run.
+ */
 export function bindEditorKeys(commands: { readonly [K in EditorKey]?: Command }): Extension {
-  return keymap.of(
+  return textKeymap(
     Object.entries(commands).map(([name, command]) => ({
       key: EDITOR_KEYS[name as EditorKey].key,
       run: command,

@@ -2,18 +2,14 @@ import { defaultKeymap, historyKeymap, indentLess, indentMore } from "@codemirro
 import { deleteMarkupBackward } from "@codemirror/lang-markdown";
 import { indentUnit } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
-import { type KeyBinding, keymap } from "@codemirror/view";
+import type { KeyBinding } from "@codemirror/view";
+import { textKeymap } from "../../shell/kit/text-keymap";
 import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./commands/continue-markup";
 import { bindEditorKeys } from "./editor-keys";
 import { parseBeforeCommands } from "./markdown/parse-progress";
 
-/**
- * Keys of the plain text editor that mean something else here: the window's own shortcuts, and commands
- * for program code that would write comment signs into a note.
- */
-const TAKEN = new Set(
-  "Mod-i Shift-Mod-\\ Mod-/ Alt-A Mod-Enter Mod-Alt-\\ Alt-l Ctrl-l Alt-ArrowLeft Alt-ArrowRight".split(" "),
-);
+/** Keys of the plain text editor for program code. In a note they would write comment signs, or mean something else. */
+const OF_CODE = new Set("Mod-i Shift-Mod-\\ Mod-/ Alt-A Mod-Enter Mod-Alt-\\ Alt-l".split(" "));
 
 const markdownKeys: readonly KeyBinding[] = [
   { key: "Enter", run: continueMarkupOnEnter },
@@ -22,13 +18,13 @@ const markdownKeys: readonly KeyBinding[] = [
 ];
 
 const textKeys: readonly KeyBinding[] = [...defaultKeymap, ...historyKeymap].filter(
-  ({ key }) => !key || !TAKEN.has(key),
+  ({ key }) => !key || !OF_CODE.has(key),
 );
 
 /** The keys that every Markdown editor has. Menus and commands stand before them and hear a key first. */
 export const editorKeyBindings: Extension = [
   parseBeforeCommands,
-  keymap.of([...markdownKeys, ...textKeys]),
+  textKeymap([...markdownKeys, ...textKeys]),
   bindEditorKeys({ indent: indentMore, outdent: indentLess }),
   indentUnit.of("    "),
 ];

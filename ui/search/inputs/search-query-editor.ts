@@ -1,12 +1,13 @@
 import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
 import { EditorSelection, EditorState } from "@codemirror/state";
-import { EditorView, keymap } from "@codemirror/view";
+import { EditorView } from "@codemirror/view";
+import { textKeymap } from "../../shell/kit/text-keymap";
 import { referenceTokenField } from "./reference-tokens";
 import type { QueryInput } from "./search-query-autocomplete";
 import "./search-query-editor.css";
 
-/** Keys that the page or the window has a use for. */
-const LEFT_TO_THE_PAGE = new Set(["Enter", "Mod-Enter", "Alt-ArrowLeft", "Alt-ArrowRight"]);
+/** Keys that the page around the query has a use for. */
+const LEFT_TO_THE_PAGE = new Set(["Enter", "Mod-Enter"]);
 
 /** The editor as code sees it that was written for a text input. */
 export interface QueryEditorControl extends QueryInput {
@@ -49,7 +50,7 @@ export function createSearchQueryEditor({
           return { changes, selection: { anchor: caret }, scrollIntoView: true };
         }),
         history(),
-        keymap.of([...historyKeymap, ...defaultKeymap.filter(({ key }) => !LEFT_TO_THE_PAGE.has(key ?? ""))]),
+        textKeymap([...historyKeymap, ...defaultKeymap.filter(({ key }) => !LEFT_TO_THE_PAGE.has(key ?? ""))]),
         EditorView.lineWrapping,
         EditorView.editorAttributes.of({ class: "search-query-editor" }),
         EditorView.contentAttributes.of({

@@ -107,7 +107,11 @@ export class ShortcutRegistry {
     // What an input method composes, or AltGr writes, is text.
     if (event.isComposing || event.getModifierState?.("AltGraph")) return null;
     const combo = shortcutComboFromEvent(event);
-    if (!combo) return null;
+    return combo && this.actionOf(combo);
+  }
+
+  /** The action that has a combination now. */
+  actionOf(combo: KeyCombo): string | null {
     this.byCombo ??= new Map(
       this.list()
         .flatMap(({ id, combo }) => (combo ? [[combo, id] as const] : []))
