@@ -42,6 +42,12 @@ export async function evaluateSearchNode(
   }
 }
 
+/** Whether what a query finds stands in the order of the candidates: most parts of a query only leave some out. */
+export function keepsOrder(node: SearchQueryNode): boolean {
+  if (node.type === "and") return node.children.every(keepsOrder);
+  return node.type !== "or" && !isTextNode(node);
+}
+
 /** What the records alone can tell comes first, so that fewer texts are looked at; and all texts are one question. */
 async function evaluateAll(
   children: readonly SearchQueryNode[],

@@ -19,7 +19,6 @@ export async function orderMatches(
   sort: SearchSort | null,
   signal?: AbortSignal,
 ): Promise<string[]> {
-  if (!sort && textMatches.size === 0 && isInOrder(ids, orderById)) return [...ids];
   const keyOf = sort ? keyReader(sort, recordsById) : (id: string) => textMatches.get(id)?.rank ?? Infinity;
   const entries: Entry[] = [];
   let isOrdered = true;
@@ -32,16 +31,6 @@ export async function orderMatches(
   const compare = comparison(sort);
   const byKey = (a: Entry, b: Entry) => compare(a.key, b.key) || a.order - b.order || compareInLocale(a.id, b.id);
   return (isOrdered ? entries : await sortInSlices(entries, byKey, signal)).map(({ id }) => id);
-}
-
-function isInOrder(ids: Iterable<string>, orderById: SearchUniverse["orderById"]): boolean {
-  let last = -1;
-  for (const id of ids) {
-    const order = orderById.get(id) ?? Infinity;
-    if (order < last) return false;
-    last = order;
-  }
-  return true;
 }
 
 function keyReader(sort: SearchSort, records: RecordsById): (id: string) => string {

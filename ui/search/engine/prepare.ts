@@ -15,7 +15,7 @@ import { collectTotalsSpecs, computeSearchTotals } from "../matching/totals";
 import type { FieldSource } from "../relations/note-fields";
 import type { SearchResultRow, SearchTotal } from "../result";
 import { derivedValues, fillDerivedValues, loadRelations, planDerivedColumns } from "./derived";
-import { evaluateSearchNode } from "./evaluate";
+import { evaluateSearchNode, keepsOrder } from "./evaluate";
 import type { SearchOptions } from "./options";
 import { orderMatches } from "./order";
 import { buildDateOverlapPlan, buildLinkPlan } from "./plans";
@@ -114,7 +114,10 @@ export async function prepareSearch(
   // Whole texts aren't kept with the result.
   state.contentCache.clear();
   assertWorkspaceScopeCurrent(scope);
-  const ordered = await orderMatches(found.ids, found.textMatches, universe, parsed.sort, signal);
+  const isOrdered = !parsed.sort && (!expression || keepsOrder(expression));
+  const ordered = isOrdered
+    ? [...found.ids]
+    : await orderMatches(found.ids, found.textMatches, universe, parsed.sort, signal);
   const presented = await present(ordered, state, options, generation);
   assertWorkspaceScopeCurrent(scope);
   if (generation !== data.getSourceGeneration()) {
