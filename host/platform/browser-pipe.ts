@@ -56,6 +56,10 @@ export class BrowserPipe {
     });
   }
 
+  get hasEnded(): boolean {
+    return this.gone;
+  }
+
   send(method: string, params: Params = {}, sessionId?: string): Promise<Answer> {
     if (this.gone) return Promise.reject(new Error("The browser has ended."));
     const id = ++this.lastId;

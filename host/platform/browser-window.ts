@@ -77,6 +77,8 @@ export class BrowserWindow implements AppWindow {
       });
       browser.exited.then(({ error }) => reject(error ?? new Error("The browser ended before its window opened.")));
     });
+    // A browser that ends fails the calls below before anybody waits for its page.
+    first.catch(() => {});
     await Promise.all([
       browser.send("Target.setDiscoverTargets", { discover: true }),
       // New pages wait until it is decided whether they may live.

@@ -30,6 +30,8 @@ export interface DesktopOptions {
   readonly hasLocalModels?: boolean;
 }
 
+const MAX_BROWSER_STARTS = 3;
+
 /**
  * Everything the host needs of the desktop, built on the system's own browser. Gives `null` when the
  * application already runs on this user-data folder; its window has then been brought to the front.
@@ -92,28 +94,33 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
       },
     },
     async createWindow(options) {
-      const started = await (early ?? startBrowser(options));
-      early = null;
       const page = {
         origin: BROWSER_ORIGIN,
         address: server.bridgeAddress,
         platform: process.platform,
         hasLocalModels,
       };
-      window = await BrowserWindow.open(
-        {
-          browser: started,
-          registry: channels,
-          bytes: server.bytes,
-          cookie: server.cookie,
-          injectedScript: `{const QUIMBEL_BRIDGE=${JSON.stringify(page)};${readFileSync(bridgeScript, "utf8")}\n}`,
-          openEntry: server.openEntry,
-          headerRules,
-        },
-        options,
-      );
-      window.on("closed", () => started.send("Browser.close").catch(() => {}));
-      return window;
+      const parts = {
+        registry: channels,
+        bytes: server.bytes,
+        cookie: server.cookie,
+        injectedScript: `{const QUIMBEL_BRIDGE=${JSON.stringify(page)};${readFileSync(bridgeScript, "utf8")}\n}`,
+        openEntry: server.openEntry,
+        headerRules,
+      };
+      for (let attempt = 1; ; attempt += 1) {
+        const started = await (early ?? startBrowser(options));
+        early = null;
+        try {
+          window = await BrowserWindow.open({ ...parts, browser: started }, options);
+          window.on("closed", () => started.send("Browser.close").catch(() => {}));
+          return window;
+        } catch (error) {
+          // A host that was killed while it started leaves a browser that takes the profile only now, before this one
+          // could. The next one sees it out.
+          if (!started.hasEnded || attempt === MAX_BROWSER_STARTS) throw error;
+        }
+      }
     },
     onActivate: (listener) => claim.onActivate(listener),
     async close() {

@@ -5,6 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { browserOn, endLeftoverBrowser } from "../../host/platform/leftover-browser";
 import { DrivenApplication, repository } from "../driven-application";
+import { ProcessorWait } from "./processor-wait";
 
 export type Refusal = "ENOSPC" | "EROFS";
 
@@ -13,8 +14,9 @@ export class KillableApplication extends DrivenApplication {
   /** When the host was gone; settles for each start. */
   private death: Promise<number> = Promise.resolve(0);
   private heldMs = 0;
-  /** When the disk began to refuse what is written; null while it doesn't. */
-  private refusedSince: number | null = null;
+  private readonly processorWait = new ProcessorWait();
+  /** When the disk began to refuse what is written, as `now` tells it; null while it doesn't. */
+  private refusedAt: number | null = null;
 
   static async prepare(files: Readonly<Record<string, string | Uint8Array>>): Promise<KillableApplication> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kills-"));
@@ -30,9 +32,16 @@ export class KillableApplication extends DrivenApplication {
     return application;
   }
 
-  /** The time without that in which the host was held or the disk refused, as only the rest was there to save anything. */
+  /**
+   * The time without that in which nothing could be saved: the host was held, the disk refused, or a busy machine gave
+   * its processors to others.
+   */
   get now(): number {
-    return (this.refusedSince ?? Date.now()) - this.heldMs;
+    return this.refusedAt ?? this.atWork;
+  }
+
+  private get atWork(): number {
+    return Date.now() - this.heldMs - this.processorWait.ms;
   }
 
   get isAlive(): boolean {
@@ -42,8 +51,15 @@ export class KillableApplication extends DrivenApplication {
   override async open(): Promise<void> {
     this.refuse(null);
     const opened = super.open();
-    this.death = once(this.host!, "exit").then(() => this.now);
+    const host = this.host!;
+    // What the processes have waited can't be read once they are gone.
+    const reading = setInterval(() => this.processorWait.ms, 50);
+    this.death = once(host, "exit").then(() => {
+      clearInterval(reading);
+      return this.now;
+    });
     await opened;
+    this.processorWait.follow(host.pid!, path.join(this.userData, "browser"));
   }
 
   /** The host will end before it has taken so many steps more. */
@@ -59,7 +75,7 @@ export class KillableApplication extends DrivenApplication {
       for (const line of steps.toString().trim().split("\n")) {
         const [step = "", since] = line.split(" ");
         look(step);
-        if (this.refusedSince === null) this.heldMs += Date.now() - Number(since);
+        this.heldMs += Date.now() - Number(since);
         pipe.write(".");
       }
     });
@@ -70,8 +86,8 @@ export class KillableApplication extends DrivenApplication {
   /** Has the disk refuse what is written from now on, or no longer. */
   refuse(reason: Refusal | null): void {
     this.host?.send({ refuse: reason }, () => {});
-    if (this.refusedSince !== null) this.heldMs += Date.now() - this.refusedSince;
-    this.refusedSince = reason && Date.now();
+    if (this.refusedAt !== null) this.heldMs += this.atWork - this.refusedAt;
+    this.refusedAt = reason && this.atWork;
   }
 
   /** Has host and window take it for later than it is. The next start knows the time again. */
