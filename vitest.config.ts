@@ -6,6 +6,9 @@ const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { tim
 /** Test files that share their modules run in half the time. Where it is decided whether a change holds, none sees another. */
 const isolate = Boolean(process.env["CI"]);
 
+/** A project's own number would win over the one on the command line. */
+const isNumberOfWorkersGiven = process.argv.some((argument) => /^--max-?workers\b/i.test(argument));
+
 export default defineConfig({
   test: {
     experimental: { fsModuleCache: !isolate },
@@ -26,7 +29,7 @@ export default defineConfig({
           include: ["test/e2e/**/*.test.ts"],
           environment: "node",
           // A browser and its host keep two cores busy. More of them at once end no sooner.
-          maxWorkers: "50%",
+          ...(isNumberOfWorkersGiven ? {} : { maxWorkers: "50%" }),
           sequence: { groupOrder: 1 },
           ...limits,
         },
