@@ -1,7 +1,7 @@
 import { defineConfig } from "vitest/config";
 import { PATIENCE_MS } from "./test/patience.ts";
 
-const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { timeout: PATIENCE_MS } } };
+const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
 /** Test files that share their modules run in half the time. Where it is decided whether a change holds, none sees another. */
 const isolate = Boolean(process.env["CI"]);

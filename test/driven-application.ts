@@ -7,6 +7,9 @@ import { PATIENCE_MS } from "./patience";
 /** Where the sources are. Tests and programs run from the repository. */
 export const repository = process.cwd();
 
+/** How many times slower the window computes. It shows which tests pass only because this machine is fast. */
+const SLOWNESS = Number(process.env["QUIMBEL_TEST_SLOWNESS"] ?? 1);
+
 /** The real application on a vault folder and profile of its own, started, driven and ended as often as one likes. */
 export class DrivenApplication {
   protected host: ChildProcess | null = null;
@@ -49,6 +52,10 @@ export class DrivenApplication {
     page.setDefaultTimeout(PATIENCE_MS);
     // The question before a reload is the host's to answer. Without a listener the driver would try to be first.
     page.on("dialog", () => {});
+    if (SLOWNESS > 1) {
+      const devices = await page.context().newCDPSession(page);
+      await devices.send("Emulation.setCPUThrottlingRate", { rate: SLOWNESS });
+    }
     this.page = page;
   }
 

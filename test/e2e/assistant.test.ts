@@ -87,9 +87,9 @@ it("writes only what was approved, and takes it back after a restart", async () 
     await again.getByRole("complementary", { name: "AI Action History" }).getByRole("button", { name: "Back" }).click();
   };
   await undo("1 updated");
-  expect(await app.read("Garden.md")).toContain(GARDEN);
+  await expect.poll(() => app.read("Garden.md")).toContain(GARDEN);
   await undo("1 created");
-  expect(await app.read("Seeds.md")).toBeNull();
+  await expect.poll(() => app.read("Seeds.md")).toBeNull();
   const trash = await readdir(path.join(app.vault, ".quimbel/trash"));
   expect(trash.some((name) => name.includes("Seeds"))).toBe(true);
 });
@@ -147,6 +147,7 @@ it("neither sends nor keeps what it read of a note that has been locked since", 
   expect(await results()).toContain("apple tree");
 
   await page.getByRole("treeitem", { name: "Garden" }).click();
+  await page.locator(".cm-line", { hasText: "apple" }).waitFor();
   await page.keyboard.press("Control+Shift+L");
   await ask("And now?");
   await expect.poll(() => web.requests.at(-1)?.body).toContain("And now?");

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { Application } from "./application";
 
@@ -14,12 +14,19 @@ const ROAD_CARD = {
   props: { target: { kind: "meta", id: "road" }, displayMode: "preview" },
 };
 
-/** Takes a line by its handle and moves it to a place of the window. */
-async function dragLine(page: Page, text: string, x: number, y: number) {
+/** Takes a line by its handle and lets go of it at a place of something else. */
+async function dragLine(
+  page: Page,
+  text: string,
+  target: Locator,
+  placeIn: (height: number) => [x: number, y: number],
+) {
   await page.locator(".cm-line", { hasText: text }).first().hover();
   await page.locator(".note-block-handle:not([hidden])").hover();
   await page.mouse.down();
-  await page.mouse.move(x, y, { steps: 4 });
+  const { x, y, height } = (await target.boundingBox())!;
+  const [right, down] = placeIn(height);
+  await page.mouse.move(x + right, y + down, { steps: 4 });
   await page.mouse.up();
 }
 
@@ -38,16 +45,14 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
   const bodyOf = async (path: string) => (await application.read(path))?.split("---\n").at(-1);
   await page.getByRole("treeitem", { name: "Plan" }).first().click();
-  const first = (await page.locator(".cm-line", { hasText: "one" }).boundingBox())!;
-  await dragLine(page, "two", first.x + 5, first.y + 3);
+  await dragLine(page, "two", page.locator(".cm-line", { hasText: "one" }), () => [5, 3]);
   await expect.poll(() => bodyOf("Plan.md")).toBe("- two\n- one\n\nA paragraph\n\nMoved away\n");
 
   await page.getByRole("treeitem", { name: "Board" }).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: /right/i }).click();
   const road = page.locator('.react-flow__node[data-id="road-card"]');
   await road.getByText("Road text").waitFor();
-  const board = (await page.locator(".canvas-board").boundingBox())!;
-  await dragLine(page, "A paragraph", board.x + 40, board.y + 280);
+  await dragLine(page, "A paragraph", page.locator(".canvas-board"), () => [40, 280]);
   const card = page.locator(".react-flow__node-block-card");
   await card.getByText("A paragraph", { exact: true }).dblclick();
   await card.locator(".cm-content").press("End");
@@ -57,8 +62,7 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
     .poll(() => bodyOf("Plan.md"))
     .toMatch(/^- two\n- one\n\nA paragraph, longer <!--\^=\w+-->\n\nMoved away\n$/);
 
-  const roadText = (await road.getByText("Road text").boundingBox())!;
-  await dragLine(page, "Moved away", roadText.x + 5, roadText.y + roadText.height - 1);
+  await dragLine(page, "Moved away", road.getByText("Road text"), (height) => [5, height - 1]);
   await expect.poll(() => bodyOf("Road.md")).toBe("Road text\nMoved away\n");
   await expect.poll(() => bodyOf("Plan.md")).not.toContain("Moved");
 });

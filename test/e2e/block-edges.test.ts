@@ -62,8 +62,10 @@ it.each([
 it("shows the caret at the start of columns below an empty line", async () => {
   const { page } = await openNote(`a\n\n${columns}\n\nb`);
   for (const key of ["End", "ArrowRight", "ArrowRight"]) await page.keyboard.press(key);
-  const { x, y } = (await page.locator(".cm-block-edge").boundingBox())!;
-  const look = (caret: "hide" | "initial") => page.screenshot({ caret, clip: { x, y, width: 2, height: 16 } });
+  const look = async (caret: "hide" | "initial") => {
+    const { x, y } = (await page.locator(".cm-block-edge").boundingBox())!;
+    return page.screenshot({ caret, clip: { x, y, width: 2, height: 16 } });
+  };
   // It blinks.
   await expect.poll(async () => (await look("initial")).equals(await look("hide")), { interval: 1 }).toBe(false);
 });
@@ -73,7 +75,7 @@ it("leaves no strip of code above a diagram at whose start the caret was left", 
   for (const key of ["ArrowDown", "ArrowDown"]) await page.keyboard.press(key);
   await page.getByText("graph LR").waitFor();
   await page.getByRole("textbox", { name: "Note text" }).blur();
-  expect(await page.locator(".cm-block-edge").evaluate((line) => line.clientHeight)).toBe(0);
+  await expect.poll(() => page.locator(".cm-block-edge").evaluate((line) => line.clientHeight)).toBe(0);
 });
 
 it.each([table, `${table}\n\ntext`])("types over all of a note that begins with a table: %j", async (text) => {

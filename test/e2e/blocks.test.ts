@@ -19,6 +19,7 @@ it("keeps a board of widgets beside the note, whose text only names it", async (
   await text.getByText("Before").click();
   await page.keyboard.press("End");
   await page.keyboard.type("\n/region");
+  await page.getByRole("option", { name: /Region/ }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Create" }).click();
 

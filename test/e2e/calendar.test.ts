@@ -38,6 +38,7 @@ it("shows tasks and dated notes in a month, and moves a task to another day by m
   const results = page.locator(".calendar-search-month");
   const cell = (date: string) => results.locator(`section[data-calendar-day="${date}"]`);
   const task = results.getByRole("button", { name: /^Open note: Tax/ });
+  await cell(day(0)).waitFor();
   const shown = await results
     .locator("section")
     .evaluateAll((cells) => cells.map((one) => one.dataset["calendarDay"]!));

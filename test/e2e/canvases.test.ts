@@ -47,8 +47,9 @@ const nodeOf = (page: Page, id: string, pane = 0) =>
   page.locator(".canvas-board").nth(pane).locator(`.react-flow__node[data-id="${id}"]`);
 
 async function dragBy(page: Page, id: string, [x, y]: readonly [number, number], pane = 0) {
+  // It waits until nothing moves there.
+  await nodeOf(page, id, pane).hover({ position: { x: 60, y: 12 } });
   const box = (await nodeOf(page, id, pane).boundingBox())!;
-  await page.mouse.move(box.x + 60, box.y + 12);
   await page.mouse.down();
   await page.mouse.move(box.x + 60 + x, box.y + 12 + y, { steps: 4 });
   await page.mouse.up();
@@ -89,7 +90,7 @@ it("joins two notes on a new canvas by an arrow that follows them, also after th
 
   await page.keyboard.press("Delete");
   await expect.poll(async () => (await stored(path)).map(({ type }) => type)).toEqual(["item-card", "arrow"]);
-  expect((await arrow())!.props.bindings!.end).toBeNull();
+  await expect.poll(async () => (await arrow())?.props.bindings?.end).toBeNull();
   await page.keyboard.press("ControlOrMeta+Z");
   await expect.poll(async () => (await arrow())?.props.bindings?.end?.nodeId).toBe(roadId);
   const whole = await stored(path);
@@ -108,9 +109,11 @@ it("shows one canvas in two panes that both change it, and writes all of it when
   await expect.poll(() => page.locator(".canvas-board").count()).toBe(2);
   await nodeOf(page, "a", 1).waitFor();
 
+  const styleIn = (pane: number) => nodeOf(page, "a", pane).getAttribute("style");
+  const before = await styleIn(1);
   await dragBy(page, "a", [0, 60]);
-  const left = async () => (await nodeOf(page, "a", 0).getAttribute("style")) ?? "";
-  await expect.poll(async () => nodeOf(page, "a", 1).getAttribute("style")).toBe(await left());
+  await expect.poll(() => styleIn(1)).not.toBe(before);
+  await expect.poll(async () => (await styleIn(1)) === (await styleIn(0))).toBe(true);
   await dragBy(page, "b", [-40, 0], 1);
   await expect.poll(async () => (await places())["b"]).toBeLessThan(300);
   await dragBy(page, "a", [-30, 0], 1);

@@ -15,6 +15,8 @@ it("tells of a note that was copied in a file manager, and shows it as a note of
   await page.getByText("“Plan (copy).md” isn't shown").waitFor();
   await page.getByRole("button", { name: "Show as its own note" }).click();
   await expect.poll(() => rows.count()).toBe(2);
-  expect(await application.read("Plan (copy).md")).toMatch(/id: (?!plan\n).+\ntitle: Plan\n[\s\S]*The plan\n$/);
+  await expect
+    .poll(() => application.read("Plan (copy).md"))
+    .toMatch(/id: (?!plan\n).+\ntitle: Plan\n[\s\S]*The plan\n$/);
   expect(await application.read("Plan.md")).toBe(original);
 });

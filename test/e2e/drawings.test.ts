@@ -80,7 +80,7 @@ it("shows a note as a card in a drawing, and the drawing in a note", async () =>
   await openVault(page);
   await page.getByRole("treeitem", { name: "Host" }).first().click();
   const picture = page.getByRole("img", { name: "Sketch" });
-  await picture.waitFor();
+  await expect.poll(() => picture.innerHTML()).toContain("<");
   const before = await picture.innerHTML();
   await page.getByRole("button", { name: "Edit", exact: true }).click();
 

@@ -71,9 +71,12 @@ it("keeps its menus inside a small window, and opens them by key", async () => {
   await page.keyboard.press("End");
   await page.keyboard.type(" /date");
   const command = page.getByRole("option", { name: "Insert today's date" });
-  await expect.poll(async () => (await command.boundingBox())?.y ?? -1).toBeGreaterThan(0);
-  const { y, height } = (await command.boundingBox())!;
-  expect(y + height).toBeLessThan(520);
+  await expect
+    .poll(async () => {
+      const place = await command.boundingBox();
+      return place !== null && place.y > 0 && place.y + place.height < 520;
+    })
+    .toBe(true);
   await page.keyboard.press("Escape");
   await expect.poll(() => application.read("Trip.md")).toMatch(/See \[\[Plan\]\] \/date$/);
 

@@ -95,5 +95,5 @@ it("keeps what is typed right after the key for finding out of the note", async 
   await page.evaluate(() => Object.assign(window, { requestAnimationFrame: () => 0 }));
   await page.keyboard.press("Control+f");
   await page.keyboard.type("steps");
-  expect(await page.getByRole("searchbox", { name: "Find in file" }).inputValue()).toBe("steps");
+  await expect.poll(() => page.getByRole("searchbox", { name: "Find in file" }).inputValue()).toBe("steps");
 });

@@ -47,7 +47,8 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await expect.poll(() => application.read("House/Plan-2.md")).toContain("The text of garden");
   expect(await application.read("House/Plan.md")).toContain("The text of house");
 
-  if ((await row("House").getAttribute("aria-expanded")) === "false") await row("House").click();
+  // Opens the folder, unless it is open.
+  await row("House").press("ArrowRight");
   await choose("a,b.pdf", "Move to…");
   await page.keyboard.type("seeds");
   await page.keyboard.press("Enter");
@@ -63,7 +64,7 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await page.keyboard.type("me");
   await page.keyboard.press("Enter");
   await exists("Half a name.md").toBe(true);
-  expect(await row("House").getAttribute("aria-expanded")).toBe("true");
+  await expect.poll(() => row("House").getAttribute("aria-expanded")).toBe("true");
 
   await choose("Echo", "Rename");
   await page.keyboard.type('<img src=x> "2"');
@@ -87,7 +88,7 @@ it("goes to another vault and back with everything that was typed", async () => 
   const row = (name: string) => page.getByRole("treeitem", { name });
   const typeAndSwitch = async (name: string, text: string) => {
     await row(name).click();
-    await page.locator(".cm-content", { hasText: "The text of" }).click();
+    await page.locator(".cm-content", { hasText: `The text of ${name.toLowerCase()}` }).click();
     await page.keyboard.press("Control+End");
     await page.keyboard.type(text);
     await page.getByRole("button", { name: "Switch vault" }).click();

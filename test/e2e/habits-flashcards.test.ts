@@ -60,6 +60,6 @@ it("asks cards by keyboard alone, and writes each answer", async () => {
   }
   await page.getByText("Session complete").waitFor();
   await page.getByText("2 reviewed").waitFor();
-  const texts = [await application.read("one.md"), await application.read("two.md")].join();
-  for (const rating of ["good", "again"]) expect(texts).toContain(`: ${rating}, next on 20`);
+  const texts = async () => [await application.read("one.md"), await application.read("two.md")].join();
+  for (const rating of ["good", "again"]) await expect.poll(texts).toContain(`: ${rating}, next on 20`);
 });

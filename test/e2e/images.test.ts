@@ -24,9 +24,10 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
   await image.hover();
   await writeFile(`${application.vault}/lake.png`, await draw(420), "base64");
   await expect.poll(() => image.evaluate((element) => element.clientWidth)).toBe(420);
-  const handle = await text.locator(".cm-image-embed-resize-handle").boundingBox();
-  const [x, y] = [handle!.x + 5, handle!.y + 5];
-  await page.mouse.move(x, y);
+  const handle = text.locator(".cm-image-embed-resize-handle");
+  await handle.hover({ position: { x: 5, y: 5 } });
+  const place = (await handle.boundingBox())!;
+  const [x, y] = [place.x + 5, place.y + 5];
   await page.mouse.down();
   await page.mouse.move(x - 100, y, { steps: 3 });
   await page.mouse.up();

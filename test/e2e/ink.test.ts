@@ -1,6 +1,5 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { Application } from "./application";
@@ -47,12 +46,31 @@ async function createInkNote(application: Application): Promise<void> {
 const strokesOf = async (application: Application, file: string): Promise<{ points: number[] }[]> =>
   Object.values(JSON.parse((await application.read(file))!).strokes);
 
-it("keeps a stroke of the pen when the application is killed a second later", async () => {
+/** How many pages of handwriting are kept on this device until they are in their files. */
+const keptPages = (page: Page) =>
+  page.evaluate(async () => {
+    const name = "quimbel-ink-recovery-v1";
+    const databases = await indexedDB.databases();
+    if (!databases.some((database) => database.name === name)) return 0;
+    return new Promise<number>((resolve, reject) => {
+      const opening = indexedDB.open(name);
+      opening.onerror = () => reject(opening.error);
+      opening.onsuccess = () => {
+        const counting = opening.result.transaction("checkpoints").objectStore("checkpoints").count();
+        counting.onsuccess = () => resolve(counting.result);
+        opening.result.close();
+      };
+    });
+  });
+
+it("keeps a stroke of the pen when the application is killed before it is in its file", async () => {
   const application = await Application.start({ files: { "Plan.md": "Buy a boat\n" } });
   await createInkNote(application);
   await writeWithPen(application.page, LINE);
-  // The promise is about a time, so there is nothing else to wait for.
-  await sleep(1000);
+  // On a slow machine, the file may be first.
+  const isSafe = async () =>
+    (await keptPages(application.page)) > 0 || (await strokesOf(application, "Untitled Ink.ink.json")).length > 0;
+  await expect.poll(isSafe).toBe(true);
   await application.kill();
 
   await application.open();
@@ -84,8 +102,8 @@ it("keeps what was written when the tab is closed at once, and renames both file
   await page.keyboard.type("Letters");
   await page.keyboard.press("Enter");
   await expect.poll(() => application.read("Letters.md")).toContain("type: ink");
-  expect(await strokesOf(application, "Letters.ink.json")).toHaveLength(1);
-  expect(await application.read("Untitled Ink.ink.json")).toBeNull();
+  await expect.poll(() => strokesOf(application, "Letters.ink.json")).toHaveLength(1);
+  await expect.poll(() => application.read("Untitled Ink.ink.json")).toBeNull();
   await expect.poll(() => application.read("Plan.md")).toContain("![[Letters]]");
 
   await page.getByRole("treeitem", { name: "Plan" }).click();

@@ -27,7 +27,7 @@ it("draws a note as a finished page that can be edited and ticked", async () => 
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.locator(".katex").first().waitFor();
   await text.getByRole("img", { name: "Mermaid diagram" }).waitFor();
-  expect(await text.innerText()).not.toContain("[[");
+  await expect.poll(() => text.innerText()).not.toContain("[[");
   expect(await application.read("Trip.md"), "Drawing a note writes nothing").toBe(note);
 
   await text.getByRole("checkbox", { name: "Incomplete task" }).click();

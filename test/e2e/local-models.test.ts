@@ -24,8 +24,8 @@ async function startDownload(makeModel: (file: string) => Promise<void> | void, 
   await makeModel(path.join(folder, name));
   const body = await readFile(path.join(folder, name));
   const sha256 = createHash("sha256").update(body).digest("hex");
-  const page = { type: "application/octet-stream", body, bytesPerSecond };
-  const web = await startStandIn({ pages: { [sources[0]!.url]: page } });
+  const download = { type: "application/octet-stream", body, bytesPerSecond };
+  const web = await startStandIn({ pages: { [sources[0]!.url]: download } });
   onTestFinished(() => web.close());
   const trial = path.join(folder, "trial.json");
   await writeFile(trial, JSON.stringify({ [id]: { sizeBytes: body.length, sha256 } }));
@@ -40,13 +40,14 @@ async function startDownload(makeModel: (file: string) => Promise<void> | void, 
   await openAiSettings(app);
   await app.page.getByRole("switch", { name: "Use an on-device model" }).click();
   await app.page.getByRole("button", { name: "Download", exact: true }).click();
-  return { app, web, body };
+  return { app, web, download };
 }
 
 it("downloads a model across a restart, and deletes it again", async () => {
-  const { app, web, body } = await startDownload(
+  // So slowly that nobody sees the end of it.
+  const { app, web, download } = await startDownload(
     (file) => writeFile(file, Buffer.alloc(4_000_000, "weights ")),
-    2_000_000,
+    100_000,
   );
   await app.page.getByText(/^Downloading [1-9]/).waitFor();
 
@@ -54,11 +55,12 @@ it("downloads a model across a restart, and deletes it again", async () => {
   await app.open();
   await openAiSettings(app);
   await app.page.getByText(/^Paused at [1-9]/).waitFor();
+  download.bytesPerSecond = 10_000_000;
   await app.page.getByRole("button", { name: `Resume ${label}` }).click();
   await app.page.getByRole("button", { name: `Verify ${label}` }).click();
   await app.page.getByText(`${label} is complete and unchanged.`).waitFor();
   const place = path.join(app.userData, "local-models", id);
-  expect((await readFile(path.join(place, name))).equals(body)).toBe(true);
+  expect((await readFile(path.join(place, name))).equals(download.body)).toBe(true);
   const asked = web.requests.filter(({ url }) => url.includes(name)).map(({ headers }) => headers.range);
   expect(asked).toEqual([undefined, expect.stringMatching(/^bytes=[1-9]\d*-$/)]);
 

@@ -197,7 +197,7 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
     await title().toBe("Three days in Oslo — Quimbel");
     await saved("Packing for Oslo.md").toContain("Back to [[Three days in Oslo]]");
     await saved("inbox/Three days in Oslo.md").toMatch(/^title: Three days in Oslo$/m);
-    expect(await application.read("inbox/Oslo.md")).toBeNull();
+    await saved("inbox/Oslo.md").toBeNull();
   });
 
   await step("move a note", async () => {
@@ -205,7 +205,7 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
     await keys().type("inbox");
     await keys().press("Enter");
     await saved("inbox/Packing for Oslo.md").toContain("the blue umbrella");
-    expect(await application.read("Packing for Oslo.md")).toBeNull();
+    await saved("Packing for Oslo.md").toBeNull();
   });
 
   await step("search", async () => {
@@ -215,7 +215,7 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
     await finds("Packing for Oslo");
     await row("Packing for Oslo").click();
     await title().toBe("Packing for Oslo — Quimbel");
-    expect(await text().innerText()).toContain("A warm hat");
+    await expect.poll(() => text().innerText(), PATIENCE).toContain("A warm hat");
   });
 
   await step("delete and restore", async () => {

@@ -64,8 +64,8 @@ it("plans meals with few presses, moves one, and shops for them without losing w
   // Beside it lies the file that it is written from.
   await expect.poll(async () => (await filesIn("shopping")).join()).toMatch(/^[^,]+\.md$/);
   const list = `shopping/${(await filesIn("shopping"))[0]}`;
-  const text = (await application.read(list)) ?? "";
-  expect(text).toMatch(/- \[ \] 600 g flour/);
+  await expect.poll(() => application.read(list)).toMatch(/- \[ \] 600 g flour/);
+  const text = (await application.read(list))!;
 
   // One is moved by mouse, and one by keys; both keep their place among the files.
   const meal = cell(1, "dinner").locator(".meal-card");
@@ -82,7 +82,7 @@ it("plans meals with few presses, moves one, and shops for them without losing w
   await page.getByText("2 to buy").waitFor();
   await page.getByRole("button", { name: "Regenerate", exact: true }).click();
   await page.getByText(/^Regenerated/).waitFor();
-  expect(await application.read(list)).toMatch(/\[x\] 600 g flour[\s\S]*## Extra[\s\S]*\[ \] candles/);
+  await expect.poll(() => application.read(list)).toMatch(/\[x\] 600 g flour[\s\S]*## Extra[\s\S]*\[ \] candles/);
 });
 
 it("scales a recipe without touching its file, and leads back to the step whose timer rang", async () => {

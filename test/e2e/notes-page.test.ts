@@ -30,7 +30,7 @@ it("brings an earlier text back, and keeps the one it replaces", async () => {
   // It says "Restoring…" until the note is opened anew.
   await history.waitFor({ state: "detached" });
   await expect.poll(() => text.innerText()).toContain("The first thought.");
-  expect(await application.read("Plan.md")).toContain("The first thought.");
+  await expect.poll(() => application.read("Plan.md")).toContain("The first thought.");
   const versions = await readdir(path.join(application.vault, ".quimbel/versions/plan"));
   const kept = await Promise.all(versions.map((name) => application.read(`.quimbel/versions/plan/${name}`)));
   expect(kept.some((version) => version?.includes("A better one."))).toBe(true);

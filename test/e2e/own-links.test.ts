@@ -32,7 +32,7 @@ it("doesn't take a note for its own backlink", async () => {
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
   await page.getByRole("treeitem", { name: /Plan/ }).click();
   const badge = page.getByRole("button", { name: /^References from/ });
-  expect(await badge.innerText()).toBe("1 backlink");
+  await expect.poll(() => badge.innerText()).toBe("1 backlink");
   await badge.click();
   await expect.poll(() => page.locator(".backlink-title:visible").allInnerTexts()).toEqual(["Other"]);
 });

@@ -62,7 +62,7 @@ it("takes a recipe with its picture off a page, and has a model read a page that
   await page.keyboard.press("Tab");
   await openAddress("food.example/soup");
   await page.getByRole("button", { name: "Extract with AI…" }).click();
-  expect(await page.getByLabel("Recipe text").inputValue()).toBe("Fry two onions.");
+  await expect.poll(() => page.getByLabel("Recipe text").inputValue()).toBe("Fry two onions.");
   await page.getByRole("button", { name: "Extract", exact: true }).click();
   await page.getByText("Extracted by AI — check quantities").waitFor();
   await page.getByRole("button", { name: "Create recipe" }).click();

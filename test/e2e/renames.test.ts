@@ -49,5 +49,5 @@ it("lets an open note follow what is renamed in the file browser, with what is t
   await title.fill("Street");
   await title.press("Enter");
   await saved("Street.md").toContain("first second");
-  expect(await notice.count()).toBe(0);
+  await notice.waitFor({ state: "detached" });
 });

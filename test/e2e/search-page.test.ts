@@ -32,6 +32,7 @@ it("finds notes from the keyboard, opens them, and comes back to the same search
   await expect.poll(() => found.first().innerText()).toContain("island");
   const at = (await found.allInnerTexts()).findIndex((text) => text.includes("Task 1"));
   for (let step = 0; step <= at; step++) await page.keyboard.press("ArrowDown");
+  await found.and(page.locator('[aria-selected="true"]')).filter({ hasText: "Task 1" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("tab", { name: "Task 1" }).waitFor();
   await page.getByRole("button", { name: "Back", exact: true }).click();

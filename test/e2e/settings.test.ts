@@ -19,7 +19,8 @@ it("finds a setting by the words one would use, and keeps what was set with the 
   await page.keyboard.type("Mon");
   await expect.poll(() => application.read(".quimbel/general-settings.json")).toContain("monday");
   await application.restart();
-  expect(await application.page.getByLabel("Week starts on", { exact: true }).inputValue()).toBe("monday");
+  const weekStartNow = application.page.getByLabel("Week starts on", { exact: true });
+  await expect.poll(() => weekStartNow.inputValue()).toBe("monday");
 });
 
 it("restores a saved session with its split after a restart", async () => {

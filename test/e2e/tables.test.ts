@@ -40,6 +40,7 @@ it("edits a table in place, and makes a new one by a command", async () => {
 
   await page.keyboard.press("Control+End");
   await page.keyboard.type("/tab");
+  await page.getByRole("option", { name: /^Table/ }).waitFor();
   await page.keyboard.press("Enter");
   await page.keyboard.type("New");
   await page.keyboard.press("Enter");
@@ -62,7 +63,7 @@ it("takes a table that is typed as text, row by row, and what follows it", async
   await text.click();
   await page.keyboard.type("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\nBelow");
   await expect.poll(body).toBe("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\n\nBelow");
-  expect(await text.getByRole("cell").allInnerTexts()).toEqual(["1", "2", "3", "4"]);
+  await expect.poll(() => text.getByRole("cell").allInnerTexts()).toEqual(["1", "2", "3", "4"]);
 });
 
 it("lets one write above and below a table that is the whole note", async () => {

@@ -25,8 +25,9 @@ it("keeps how it is arranged: the sort for all devices, widths for this one", as
   await application.page.mouse.down();
   await application.page.mouse.move(place.x + width + 90, place.y + 5, { steps: 3 });
   await application.page.mouse.up();
-  const wide = (await title().boundingBox())!.width;
-  expect(wide).toBeGreaterThan(width + 60);
+  const widthNow = async () => (await title().boundingBox())?.width ?? 0;
+  await expect.poll(widthNow).toBeGreaterThan(width + 60);
+  const wide = await widthNow();
   expect(await application.read(".quimbel/tasks-view.json")).toBeNull();
 
   await application.page.getByRole("button", { name: "Sort (3)" }).click();
@@ -38,7 +39,7 @@ it("keeps how it is arranged: the sort for all devices, widths for this one", as
 
   await application.restart();
   await application.page.getByRole("button", { name: "Sort (4)" }).waitFor();
-  await expect.poll(async () => (await title().boundingBox())!.width).toBe(wide);
+  await expect.poll(widthNow).toBe(wide);
 });
 
 it("writes, dates, moves and finishes tasks without the mouse", async () => {

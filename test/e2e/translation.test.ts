@@ -21,9 +21,9 @@ async function start(files: Readonly<Record<string, string>>) {
 
 /** Presses on the middle of a word of the open note. */
 async function pressWord({ page }: Application, word: string, key?: "Alt"): Promise<void> {
-  await page.locator(".cm-line", { hasText: word }).first().waitFor();
-  const place = await page.evaluate((text) => {
-    const walker = document.createTreeWalker(document.querySelector(".cm-content")!, NodeFilter.SHOW_TEXT);
+  const line = page.locator(".cm-line", { hasText: new RegExp(word) }).first();
+  const position = await line.evaluate((element, text) => {
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
     for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
       const at = node.data.indexOf(text);
       if (at < 0) continue;
@@ -31,13 +31,12 @@ async function pressWord({ page }: Application, word: string, key?: "Alt"): Prom
       range.setStart(node, at);
       range.setEnd(node, at + text.length);
       const { x, y, width, height } = range.getBoundingClientRect();
-      return { x: x + width / 2, y: y + height / 2 };
+      const { left, top } = element.getBoundingClientRect();
+      return { x: x - left + width / 2, y: y - top + height / 2 };
     }
     throw new Error(`${text} isn't in the note.`);
   }, word);
-  if (key) await page.keyboard.down(key);
-  await page.mouse.click(place.x, place.y);
-  if (key) await page.keyboard.up(key);
+  await line.click({ position, modifiers: key ? [key] : [] });
 }
 
 async function filesWith(folder: string, texts: readonly string[]): Promise<string[]> {
@@ -105,9 +104,9 @@ it("makes a flashcard of a translation, and shows it wherever its word stands", 
   await app.page.getByRole("option", { name: "Cards" }).waitFor();
   await app.page.keyboard.press("Enter");
   await app.page.getByText("Added kot → Cards").waitFor();
-  expect(await app.read("Cards/kot.md")).toMatch(
-    /front: kot\nback: cat\nlanguage: pl\n---\n## Contexts\n\nObok stoi mały \*\*kot\*\*\. \[\[Garden#\^/,
-  );
+  await expect
+    .poll(() => app.read("Cards/kot.md"))
+    .toMatch(/front: kot\nback: cat\nlanguage: pl\n---\n## Contexts\n\nObok stoi mały \*\*kot\*\*\. \[\[Garden#\^/);
 
   await app.page.locator(".cm-flashcard-match", { hasText: /^Kot$/ }).waitFor();
   await pressWord(app, "Kot");

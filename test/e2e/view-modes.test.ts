@@ -80,7 +80,7 @@ it("shows a note as an outline in which sections fold and lines are written as b
   await page.keyboard.press("ArrowRight");
   await page.keyboard.type("!");
   await expect.poll(() => application.read("Plan.md")).toContain(body.replace("Spade", "Spade and rake!"));
-  const bullet = (await page.locator(".cm-outline-bullet--heading").nth(1).boundingBox())!;
-  await page.mouse.click(bullet.x + bullet.width / 2, bullet.y + bullet.height / 2);
+  // The text lies above it.
+  await page.locator(".cm-outline-bullet--heading").nth(1).click({ force: true });
   await expect.poll(() => line("Spade").count()).toBe(0);
 });

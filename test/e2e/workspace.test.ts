@@ -37,7 +37,7 @@ it("opens notes by typing, splits the window by keys, and comes back as it was l
   await application.page.keyboard.press("Control+k");
   await expect.poll(() => rows(application)).toEqual(["Plan", "Garden", "River"]);
   await application.page.keyboard.press("Control+k");
-  expect(await application.page.locator("#quick-open-overlay").isVisible()).toBe(false);
+  await application.page.locator("#quick-open-overlay").waitFor({ state: "hidden" });
 });
 
 it("makes a note by keys alone, with the caret in it", async () => {
@@ -67,7 +67,7 @@ it("leaves the keys to whoever has gone on while a note was being read", async (
   });
   await editor.getByText("Roses").waitFor();
   await page.keyboard.type("ver");
-  expect(await page.getByRole("search").getByLabel("Search files and folders").inputValue()).toBe("river");
+  await expect.poll(() => page.getByRole("search").getByLabel("Search files and folders").inputValue()).toBe("river");
 
   // Of two panes that wait for their text, the later one is meant.
   await application.whileHostWaits(async () => {
@@ -75,7 +75,7 @@ it("leaves the keys to whoever has gone on while a note was being read", async (
     await page.keyboard.press("Control+\\");
   });
   await expect.poll(() => editor.count()).toBe(2);
-  expect(await editor.last().evaluate((text) => text === document.activeElement)).toBe(true);
+  await expect.poll(() => editor.last().evaluate((text) => text === document.activeElement)).toBe(true);
 });
 
 it("reaches everything by typing, also while the pointer rests on a tab", async () => {

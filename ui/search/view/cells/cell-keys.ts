@@ -10,18 +10,14 @@ const CELL = ".quimbel-search-data-row [data-col-key]";
 export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
   const listening = new AbortController();
   const { signal } = listening;
-  let current: { readonly id: string; readonly key: string } | null = null;
 
   root.addEventListener(
     "focusin",
     ({ target }) => {
-      const cell = target instanceof HTMLElement && target.matches(CELL) ? target : null;
-      const place = cell && placeOf(cell);
-      if (!cell || !place) return;
-      const before = current && view.parts.table.cellOf(current.id, current.key);
-      if (before && before !== cell) before.tabIndex = -1;
-      cell.tabIndex = 0;
-      current = place;
+      if (!(target instanceof HTMLElement) || !target.matches(CELL)) return;
+      // A table that was drawn anew begins at its first cell again, whichever had the focus.
+      for (const cell of root.querySelectorAll<HTMLElement>(`${CELL}[tabindex="0"]`)) cell.tabIndex = -1;
+      target.tabIndex = 0;
     },
     { signal },
   );
