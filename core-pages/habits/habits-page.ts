@@ -15,6 +15,7 @@ import type { HabitOccurrence } from "../../ui/routines/records/types";
 import { watchNotes } from "../../ui/routines/watch-notes";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
@@ -124,6 +125,7 @@ export class HabitsPage {
       onChange: () => this.render(),
       refresh: () => data.refreshHabitProjections(),
     });
+    this.endings.push(joinTabStops(this.lists.element, "button"));
     this.endings.push(watchNotes(data, "habit", (habits) => this.receive(habits)));
   }
 

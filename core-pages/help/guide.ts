@@ -27,6 +27,7 @@ export const GUIDE: readonly GuideSection[] = [
     title: "Tabs, splits and sessions",
     group: "Getting started",
     html: `<p>Each thing you open has a tab. Drag a tab to an edge to see two things side by side, or use <kbd data-action="split-right"></kbd> and <kbd data-action="split-down"></kbd>.</p>
+<h4>Without the mouse</h4><p><kbd data-action="next-part"></kbd> goes from the icons to the files, to the open pages, and to an Undo that is offered. In lists the arrow keys go from one to the next, and <kbd>Tab</kbd> passes them all. <kbd>Escape</kbd> and then <kbd>Tab</kbd> lead out of a text.</p>
 <h4>Favourites</h4><p>The star at the window’s edge lists the notes and files that you keep at hand. Add the note in front with <kbd data-action="toggle-favourite"></kbd>, or from the menu of a tab or file.</p>
 <h4>Saved sessions</h4><p><kbd data-action="save-session"></kbd> saves all tabs and splits under a name. Choose it in Favourites to return to it.</p>
 <h4>Recent</h4><p>The clock lists what you opened lately, newest first.</p>`,

@@ -1,6 +1,7 @@
 import { EDITOR_KEYS } from "../../ui/editor/kit/editor-keys";
 import { shellCommands } from "../../ui/shell/commands";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { createTypeahead, flashScrollTarget } from "../../ui/shell/kit/typeahead";
 import { formatCombo } from "../../ui/shell/shortcuts/combos";
 import type { ShortcutRegistry } from "../../ui/shell/shortcuts/shortcut-registry";
@@ -55,12 +56,14 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     event.preventDefault();
     show(link.dataset.guideGoto!);
   });
+  const endStops = joinTabStops(nav, "button");
   const stopFollowing = registry?.subscribe(() => show(current.id));
   show(current.id);
   return {
     focus: () => search.focus({ preventScroll: true }),
     destroy() {
       stopFollowing?.();
+      endStops();
       typeahead.destroy();
     },
   };

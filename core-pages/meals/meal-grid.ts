@@ -4,6 +4,7 @@ import { ratingStars } from "../../ui/meals/dialogs/meal-labels";
 import type { MealCard, MealDay, MealWeekModel } from "../../ui/meals/dialogs/week-model";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
 import { createIcon, type IconName } from "../../ui/shell/kit/icons";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import "./meal-grid.css";
 import "./meal-agenda.css";
 
@@ -58,8 +59,11 @@ class MealGrid implements MealGridHandle {
   /** The week has changed while a card is being dragged, which a new drawing would take away. */
   private isStale = false;
 
+  private readonly endStops: () => void;
+
   constructor(private readonly options: MealGridOptions) {
     options.el.append(this.root);
+    this.endStops = joinTabStops(this.root, ".meal-card, .meal-add");
   }
 
   update(model: MealWeekModel): void {
@@ -80,6 +84,7 @@ class MealGrid implements MealGridHandle {
   }
 
   destroy(): void {
+    this.endStops();
     this.root.remove();
   }
 

@@ -59,7 +59,7 @@ export class SavedViewPage {
 
   focus(): void {
     const target = this.root.querySelector<HTMLElement>(
-      '.saved-view-results [tabindex="0"], .saved-view-results button, .kit-empty button',
+      '.saved-view-results [tabindex="0"]:not(input, button), .saved-view-results button, .kit-empty button',
     );
     target?.focus({ preventScroll: true });
   }

@@ -85,7 +85,7 @@ class TasksPage {
     const mayTakeFocus = claimFocus();
     this.stopFocusing();
     this.stopFocusing = tryUntilListed(this.results, () => {
-      const row = this.results.querySelector<HTMLElement>('.quimbel-search-results [tabindex="0"]');
+      const row = this.results.querySelector<HTMLElement>('.quimbel-search-results [tabindex="0"]:not(input, button)');
       if (row && mayTakeFocus()) row.focus({ preventScroll: true });
       return row !== null;
     });

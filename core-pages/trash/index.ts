@@ -3,6 +3,7 @@ import { itemTypePresentation } from "../../ui/note/types/presentation";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
@@ -45,7 +46,10 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
   // Only now: a deletion may end while the list is read.
   await page.load();
   return {
-    focus: comeBack,
+    focus() {
+      comeBack();
+      page.focus();
+    },
     destroy() {
       clearTimeout(reloading);
       stopWatching?.();
@@ -83,6 +87,7 @@ export class TrashPage {
   private readonly status = buildElement("div", { class: "trash-status", role: "status" });
   private readonly rows: VirtualRows<Row>;
   private readonly stopMarquees: () => void;
+  private readonly endStops: () => void;
   private readonly busy = new Set<string>();
   private entries = new Map<string, TrashEntry>();
   /** What was put back while the list was being read, which may still name it. */
@@ -123,6 +128,7 @@ export class TrashPage {
       updateRow: (element, row, previous) => this.updateRow(element, row, previous),
     });
     const { list, rows } = this;
+    this.endStops = joinTabStops(list, "input, button");
     this.stopMarquees = listenForMarquees({
       list,
       selected: () => this.selected,
@@ -158,10 +164,15 @@ export class TrashPage {
     this.render();
   }
 
+  focus(): void {
+    this.list.querySelector<HTMLElement>(".trash-row button")?.focus({ preventScroll: true });
+  }
+
   destroy(): void {
     this.isDestroyed = true;
     clearTimeout(this.drawing);
     this.stopMarquees();
+    this.endStops();
     this.rows.dispose();
   }
 

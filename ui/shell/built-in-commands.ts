@@ -2,6 +2,7 @@ import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable, ShellCommand } from "./commands";
 import { switchThemeMode } from "./kit/theme-presets";
 import { itemIdOf } from "./page-navigation";
+import { followWindowParts } from "./window-parts";
 import type { ShellActions } from "./workspace-renderer/records/shell-actions";
 import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
@@ -40,6 +41,8 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
   });
   const isInText = () => ["notes", "journal"].includes(workspace()?.getActivePageId() ?? "");
 
+  const goToPart = followWindowParts();
+
   const commands: Readonly<Record<string, ShellCommand>> = {
     "quick-open": { run: () => actions.openQuickOpen?.() },
     "new-task-dialog": inVault(() => actions.newTaskFromShell?.()),
@@ -58,6 +61,8 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     "toggle-maximize-pane": inWorkspace((open) => open.toggleMaximize()),
     "go-back": inWorkspace((open) => open.navigateLeafBack()),
     "go-forward": inWorkspace((open) => open.navigateLeafForward()),
+    "next-part": { run: () => goToPart(1) },
+    "previous-part": { run: () => goToPart(-1) },
     "close-tab": inWorkspace((open) => open.closeActiveLeaf()),
     "open-search": toPage("search", () => actions.shellNavigate?.("search")),
     "ask-ai": toPage("ai", () => {

@@ -5,7 +5,7 @@ import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
-import { rememberFocus } from "./kit/focus";
+import { rememberFocus } from "./kit/focus-place";
 import { keepTyping } from "./kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";

@@ -13,6 +13,7 @@ import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { createButton } from "./kit/controls";
+import { keepFocusInPlace } from "./kit/focus-place";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
@@ -95,6 +96,7 @@ export const shellReady: Promise<void> = nextTurn().then(openShell);
 async function openShell(): Promise<void> {
   startupProgress.stage("shell");
   installTooltips();
+  keepFocusInPlace(() => workspace?.focusActivePage());
   installTextFieldMenu();
   followTheme();
   installWeekStartSource(weekStartSource);

@@ -1,6 +1,7 @@
 import type { CSSProperties, MouseEvent } from "react";
 import type { ArrowSide } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeCallbacks } from "../contracts/node-data";
+import { useToolbarKeys } from "../palettes/toolbar-keys";
 import "./arrows.css";
 
 export interface ArrowConnectionHandlesProps {
@@ -24,10 +25,12 @@ const SIDES: readonly (readonly [side: ArrowSide, label: string])[] = [
 /** The knobs on the sides of a card from which arrows are drawn. */
 export function ArrowConnectionHandles(props: ArrowConnectionHandlesProps) {
   const { nodeId, onArrowConnectionStart, zoom = 1, onMouseEnter, onMouseLeave } = props;
+  const handles = useToolbarKeys();
   if (!nodeId || !onArrowConnectionStart) return null;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame of its own
     <div
+      ref={handles}
       className="canvas-connection-handles"
       role="group"
       aria-label="Create arrow connection"

@@ -1,6 +1,7 @@
 import type { Ref } from "react";
 import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
 import type { CanvasTool } from "../contracts/view";
+import { useToolbarKeys } from "../palettes/toolbar-keys";
 import { type CanvasAction, SELECTION_MODE } from "./canvas-actions";
 import { PaletteButton } from "./palette-button";
 
@@ -19,13 +20,14 @@ export interface CanvasBottomPaletteProps {
 /** The tools of the board, and what can be put on it. */
 export function CanvasBottomPalette(props: CanvasBottomPaletteProps) {
   const { actions, activeTool, selectionMode, isCoarse, getPosition, onRunAction, paletteRef } = props;
+  const toolbar = useToolbarKeys(paletteRef);
   const isPressed = ({ tool }: CanvasAction) => {
     if (!tool) return undefined;
     return tool === SELECTION_MODE ? selectionMode : tool === activeTool;
   };
   return (
     <div
-      ref={paletteRef}
+      ref={toolbar}
       role="toolbar"
       aria-label="Canvas tools"
       className="canvas-floating-palette canvas-bottom-palette nodrag nowheel"

@@ -1,6 +1,7 @@
 import { Frame, LayoutGrid, Scan, SquareStack } from "lucide";
 import { openMenu } from "../../../ui/shell/kit/menu";
 import { ARRANGE_MENU, type ArrangeMenuEntry } from "../arrange/arrange-commands";
+import { useToolbarKeys } from "../palettes/toolbar-keys";
 import { PaletteButton } from "./palette-button";
 
 export interface CanvasSelectionPaletteProps {
@@ -21,9 +22,11 @@ export interface CanvasSelectionPaletteProps {
 /** What can be done with several nodes at once. */
 export function CanvasSelectionPalette(props: CanvasSelectionPaletteProps) {
   const { selection, locked, pileBlockedReason } = props;
+  const toolbar = useToolbarKeys();
   if (selection.ids.length < 2) return null;
   return (
     <div
+      ref={toolbar}
       role="toolbar"
       aria-label="Selection"
       className="canvas-floating-palette canvas-selection-palette nodrag nowheel"

@@ -1,6 +1,7 @@
 import { Grid2x2, Redo2, Scan, Waypoints } from "lucide";
 import type { MouseEvent, Ref } from "react";
 import { MAX_ZOOM, MIN_ZOOM } from "../board/board-keys";
+import { useToolbarKeys } from "../palettes/toolbar-keys";
 import { PaletteButton } from "./palette-button";
 
 export interface CanvasViewPaletteProps {
@@ -30,11 +31,12 @@ export interface CanvasViewPaletteProps {
 /** Undo, the way back through the view, zoom, and what the board shows. */
 export function CanvasViewPalette(props: CanvasViewPaletteProps) {
   const { zoom, showConnections, snapToGrid } = props;
+  const toolbar = useToolbarKeys(props.paletteRef);
   const percent = `${Math.round(zoom * 100)}%`;
   const connections = `${showConnections ? "Hide" : "Show"} wikilink connections`;
   return (
     <div
-      ref={props.paletteRef}
+      ref={toolbar}
       role="toolbar"
       aria-label="Canvas view controls"
       className="canvas-floating-palette canvas-view-palette nodrag nowheel"

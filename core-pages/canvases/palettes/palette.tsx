@@ -3,6 +3,7 @@ import { CardPaletteIcon } from "../../../ui/item-card/action-icons";
 import type { Optional, PaletteAction, PaletteButton, PaletteColor } from "../contracts/palette";
 import { HiddenColorInput, keepToItself, pressColorInput } from "./color-input";
 import { PalettePopoverButton } from "./popover";
+import { useToolbarKeys } from "./toolbar-keys";
 
 export interface CanvasPaletteProps extends ComponentPropsWithoutRef<"div"> {
   readonly actions: readonly Optional<PaletteAction>[];
@@ -15,10 +16,11 @@ export interface CanvasPaletteProps extends ComponentPropsWithoutRef<"div"> {
 /** A small toolbar made from a list of actions. */
 export function CanvasPalette(props: CanvasPaletteProps) {
   const { actions, ariaLabel, paletteRef, className = "", children, ...attributes } = props;
+  const toolbar = useToolbarKeys(paletteRef);
   return (
     <div
       {...attributes}
-      ref={paletteRef}
+      ref={toolbar}
       role="toolbar"
       aria-label={ariaLabel}
       className={`canvas-palette nowheel ${className}`.trim()}

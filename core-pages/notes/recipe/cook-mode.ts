@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { RecipeView } from "../../../ui/meals/contracts/recipe-view";
-import { rememberFocus } from "../../../ui/shell/kit/focus";
+import { rememberFocus } from "../../../ui/shell/kit/focus-place";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { PinStore } from "./cook-pins";
 import { CookScreen, type TimerAlert } from "./cook-screen";

@@ -25,11 +25,6 @@ export function showRateMealDialog({ title, subtitle, rating }: RateMealOptions)
     "aria-label": "Note",
   });
   const save = () => dialog.close({ rating: stars.rating, note: note.value.trim() });
-  note.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
-    event.preventDefault();
-    save();
-  });
   dialog.body.append(
     mealField("Rating", stars.element),
     mealField("Note (optional)", note, { hint: "Added to the meal note." }),

@@ -103,8 +103,12 @@ function passKeysOn(element: HTMLElement, isSelected: boolean): () => void {
     hasLostKeys = false;
   }
   return () => {
-    // Others may go with it.
-    if (document.activeElement === element) hasLostKeys = true;
+    if (document.activeElement !== element) return;
+    hasLostKeys = true;
+    // Its successor is drawn with it. Whatever loses the focus later is no concern of the map.
+    queueMicrotask(() => {
+      hasLostKeys = false;
+    });
   };
 }
 

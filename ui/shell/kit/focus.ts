@@ -6,11 +6,20 @@ const FOCUSABLE =
 /** What Tab can reach inside an element, in document order. */
 export function focusableElements(root: ParentNode): HTMLElement[] {
   return [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (element) =>
-      element.tabIndex >= 0 &&
-      !element.matches(":disabled") &&
-      !element.closest("[hidden], [inert]") &&
-      (element.checkVisibility?.({ visibilityProperty: true }) ?? true),
+    (element) => element.tabIndex >= 0 && canTakeFocus(element),
+  );
+}
+
+/** Whether an element is there to be focused, be it with Tab or by the arrows of its list. */
+export function canTakeFocus(element: Element): boolean {
+  return element.matches(FOCUSABLE) && !element.matches(":disabled") && isShown(element);
+}
+
+export function isShown(element: Element): boolean {
+  return (
+    element.isConnected &&
+    !element.closest("[hidden], [inert]") &&
+    (element.checkVisibility?.({ visibilityProperty: true }) ?? true)
   );
 }
 
@@ -29,16 +38,6 @@ export function trapTab(event: KeyboardEvent, root: HTMLElement): void {
   if (!target) return;
   event.preventDefault();
   target.focus();
-}
-
-/** Remembers what has the focus now; the answer gives it back, if it is still there. */
-export function rememberFocus(): () => void {
-  const before = document.activeElement;
-  return () => {
-    if (before instanceof HTMLElement && before !== document.body && before.isConnected) {
-      before.focus({ preventScroll: true });
-    }
-  };
 }
 
 let lastClaim = 0;

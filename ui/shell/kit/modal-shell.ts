@@ -1,5 +1,6 @@
 import { buildElement, uniqueElementId } from "./build-element";
-import { rememberFocus, trapTab } from "./focus";
+import { trapTab } from "./focus";
+import { rememberFocus } from "./focus-place";
 import { openKeyLayer } from "./key-layers";
 import "./modal-shell.css";
 
@@ -117,10 +118,20 @@ export function openModalFrame(
   function handleKey(event: KeyboardEvent): void {
     if (options.onKey?.(event)) return;
     if (event.key === "Tab") trapTab(event, card);
+    if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) finish(event);
     if (event.key !== "Escape") return;
     event.preventDefault();
     if (!dismissible || options.onBeforeEscape?.(event)) event.stopPropagation();
     else cancel();
+  }
+
+  /** Wherever one is in the dialog, without a way through all of its fields. */
+  function finish(event: KeyboardEvent): void {
+    const primary = [...card.querySelectorAll<HTMLElement>(".kit-button--primary:enabled")].at(-1);
+    if (!primary) return;
+    event.preventDefault();
+    event.stopPropagation();
+    primary.click();
   }
 
   return { overlay, card, titleEl, body, footer, titleId, close, cancel, isClosed: () => closed };

@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/clamp";
 import { buildElement } from "./build-element";
-import { rememberFocus } from "./focus";
+import { rememberFocus } from "./focus-place";
 import { openKeyLayer } from "./key-layers";
 import "./popover.css";
 

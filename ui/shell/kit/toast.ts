@@ -59,8 +59,17 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
   toastContainer().append(toast);
 
   const duration = options.duration ?? DEFAULT_DURATION_MS;
-  const timer = duration > 0 ? setTimeout(() => dismiss("timeout"), duration) : undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
   let dismissed = false;
+  // Nobody is to lose an Undo while going for it.
+  const wait = () => clearTimeout(timer);
+  const count = () => {
+    wait();
+    if (duration > 0 && !dismissed) timer = setTimeout(() => dismiss("timeout"), duration);
+  };
+  for (const type of ["pointerenter", "focusin"]) toast.addEventListener(type, wait);
+  for (const type of ["pointerleave", "focusout"]) toast.addEventListener(type, count);
+  count();
 
   function dismiss(reason: ToastDismissReason = "programmatic"): void {
     if (dismissed) return;

@@ -5,6 +5,7 @@ import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/sta
 import { createConnectView } from "../connect-view";
 import { buildElement } from "../kit/build-element";
 import { createButton, createIconButton } from "../kit/controls";
+import { joinTabStops } from "../kit/joined-stops";
 import { itemIdOf } from "../page-navigation";
 import type { PageParams } from "../workspace-renderer/records/layout";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
@@ -178,10 +179,12 @@ export class FilePanel {
       attributes: { id: "file-panel-collapse-all" },
     });
     const buttons = [this.searchBox.button, newButton, collapse, this.notesList.button, this.pinButton];
+    const header = buildElement("div", { class: "fp-header" }, this.header.element, buttons);
+    joinTabStops(header, "button");
     return buildElement(
       "aside",
       { id: "file-panel", "aria-label": "Files", onKeydown: (event) => this.keyPressed(event) },
-      buildElement("div", { class: "fp-header" }, this.header.element, buttons),
+      header,
       this.searchBox.elements,
       this.zoomSlot,
       buildElement("div", { class: "fp-body" }, this.tree.element, this.emptySlot),

@@ -3,6 +3,7 @@ import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/sta
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
 import { createIcon, type IconName } from "../kit/icons";
+import { joinTabStops } from "../kit/joined-stops";
 import { openMenu } from "../kit/menu";
 import { readStoredTheme, switchTheme, THEME_PRESETS } from "../kit/theme-presets";
 import { mountMaintenanceBadge } from "../maintenance-badge";
@@ -128,6 +129,7 @@ export class IconSidebar {
     );
     this.setExpanded(readDeviceKey(this.store, EXPANDED_KEY) === "1");
     this.update();
+    joinTabStops(element, ".sidebar-icon");
 
     element.addEventListener("click", ({ target }) => {
       const icon = target instanceof Element ? target.closest<HTMLElement>("[data-nav]") : null;

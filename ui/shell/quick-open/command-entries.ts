@@ -65,6 +65,7 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
         commandEntry(`page:${page.id}`, page.title, () => actions.openPage?.(page), {
           keywords: "open page",
           typeLabel: isPluginPage(page) ? "Plugin page" : "Page",
+          isPage: true,
         }),
       ),
     ...newSurfaceCommands(ports),

@@ -20,6 +20,8 @@ export interface QuickOpenEntry {
   /** Keys that do the same, as the user reads them. */
   readonly keys?: string;
   readonly isFavourite?: boolean;
+  /** A command that only shows a page. */
+  readonly isPage?: boolean;
   /** The note's own title, where the row shows another name. */
   readonly tooltip?: string;
   readonly target: QuickOpenTarget;

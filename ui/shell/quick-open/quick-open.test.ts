@@ -163,6 +163,20 @@ describe("Quick Open", () => {
     expect(run).toHaveBeenCalledWith(expect.objectContaining({ title: "New" }));
   });
 
+  it("takes a page's name for the page, though a folder has it too", async () => {
+    const { entries, arrival } = openVault([note("9", "Garden party")]);
+    await arrival;
+    const page: QuickOpenEntry = { ...command, title: "Garden", isPage: true };
+    const { run } = start({
+      vaultEntries: () => entries,
+      commands: () => [{ ...command, title: "Garden tour" }, page],
+    });
+    type("garden");
+    expect(shown()).toEqual(["Garden tour", "Garden", "Garden", "Garden party"]);
+    press("Enter");
+    expect(run).toHaveBeenCalledWith(page);
+  });
+
   it("says that a search failed", async () => {
     start({ searchVault: () => Promise.reject(new Error("The index is locked.")) });
     type("harbour");

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { foldText } from "../../search/fold-text";
 import { buildElement } from "../kit/build-element";
-import { rememberFocus } from "../kit/focus";
+import { rememberFocus } from "../kit/focus-place";
 import { createIcon } from "../kit/icons";
 import { openKeyLayer } from "../kit/key-layers";
 import {
@@ -258,16 +258,23 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
 /** Names are sorted by their length, so the very one is among the first behind the commands. */
 const EXACT_NAME_ROWS = 50;
 
-/** Who writes the whole name of a note or folder means that, and no command. */
+/** Who writes the whole name of a note, page or folder means that, in this order, and no other command. */
 function findExactName(entries: QuickOpenRows, query: string): number {
   const name = foldText(query.trim());
   if (name === "") return 0;
   let seen = 0;
+  let page: number | undefined;
+  let folder: number | undefined;
   for (let at = 0; at < entries.length && seen < EXACT_NAME_ROWS; at++) {
     const entry = entries.at(at);
-    if (!entry || entry.target.kind === "command") continue;
-    if (foldText(entry.title) === name) return at;
-    seen += 1;
+    if (!entry) continue;
+    const { kind } = entry.target;
+    if (kind !== "command") seen += 1;
+    if ((kind === "command" && !entry.isPage) || foldText(entry.title) !== name) continue;
+    if (kind === "command") page ??= at;
+    // The notes of a page mostly lie in a folder of its name.
+    else if (kind === "folder") folder ??= at;
+    else return at;
   }
-  return 0;
+  return page ?? folder ?? 0;
 }

@@ -24,6 +24,8 @@ export const DEFAULT_SHORTCUTS: readonly ShortcutAction[] = Object.freeze([
   action("toggle-maximize-pane", "Maximize the active pane / restore the layout", "Mod+Shift+Enter"),
   action("go-back", "Back to what the tab showed before", "Alt+ArrowLeft"),
   action("go-forward", "Forward again", "Alt+ArrowRight"),
+  action("next-part", "Go to the next part of the window", "F6"),
+  action("previous-part", "Go to the part of the window before", "Shift+F6"),
   action("close-tab", "Close the active tab", "Alt+Shift+W"),
   action("open-search", "Open Search page", "Mod+Shift+F"),
   action("ask-ai", "Open AI assistant for the active document", "Mod+Shift+L"),

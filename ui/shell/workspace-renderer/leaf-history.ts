@@ -1,5 +1,5 @@
 import type { WorkspaceInternals } from "./internals";
-import { dispatchToPage } from "./page-delivery";
+import { dispatchToPage, focusLeafPage } from "./page-delivery";
 import type { PageParams } from "./records/layout";
 import { findLeaf, patchLeaf, withActiveLeaf } from "./records/layout-tree";
 import type { LeafMountRecord, NavEntry } from "./records/leaf-mount";
@@ -44,6 +44,7 @@ export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 
   if (!record || !entry || !w.pages.some(({ id }) => id === entry.page)) return;
   if (leafId !== w.layout.activeLeafId) w.applyWorkspaceLayout(withActiveLeaf(w.layout, leafId));
   captureNavSnapshot(record);
+  const hadFocus = record.container.contains(document.activeElement);
   record.navigatingHistory = true;
   try {
     record.navIndex += step;
@@ -51,6 +52,7 @@ export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 
   } finally {
     record.navigatingHistory = false;
   }
+  if (hadFocus) focusLeafPage(w, leafId);
 }
 
 /** Shows an entry in its tab: a page that is there already only hears the parameters. */

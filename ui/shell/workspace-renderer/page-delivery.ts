@@ -34,14 +34,41 @@ const FOCUS_FRAMES = 5;
 /** Puts the caret into a tab's page as soon as that is there, unless the user has gone elsewhere by then. */
 export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
   const mounting = w.mounts.get(leafId)?.mountPromise;
-  if (mounting) void mounting.then(() => focusSoon(w, leafId, FOCUS_FRAMES));
-  else focusSoon(w, leafId, FOCUS_FRAMES);
+  const before = document.activeElement;
+  if (mounting) void mounting.then(() => focusSoon(w, leafId, before, FOCUS_FRAMES));
+  else focusSoon(w, leafId, before, FOCUS_FRAMES);
 }
 
-function focusSoon(w: WorkspaceInternals, leafId: string, frames: number): void {
-  const instance = w.mounts.get(leafId)?.instance;
-  if (frames === 0 || w.layout.activeLeafId !== leafId) return;
+function focusSoon(w: WorkspaceInternals, leafId: string, before: Element | null, frames: number): void {
+  const record = w.mounts.get(leafId);
+  if (!record || w.layout.activeLeafId !== leafId) return;
   // What is typed into a dialog that was opened meanwhile must not end up in a note.
-  if (instance?.focus && !hasOpenKeyLayer()) instance.focus();
-  else requestAnimationFrame(() => focusSoon(w, leafId, frames - 1));
+  const isCovered = hasOpenKeyLayer();
+  if (record.instance?.focus && !isCovered) record.instance.focus();
+  else if (frames > 0) {
+    requestAnimationFrame(() => focusSoon(w, leafId, before, frames - 1));
+    return;
+  }
+  const now = document.activeElement;
+  if (!isCovered && (now === before || now === document.body)) waitInPage(record);
+}
+
+/** A page that has nothing to focus yet takes the keys itself, and hands them on with what it draws next. */
+function waitInPage(record: LeafMountRecord): void {
+  const { container } = record;
+  if (container.contains(document.activeElement)) return;
+  const drawn = new MutationObserver(() => {
+    if (document.activeElement === container) record.instance?.focus?.();
+  });
+  container.tabIndex = -1;
+  container.focus({ preventScroll: true });
+  drawn.observe(container, { childList: true, subtree: true });
+  container.addEventListener(
+    "focusout",
+    () => {
+      drawn.disconnect();
+      container.removeAttribute("tabindex");
+    },
+    { once: true },
+  );
 }

@@ -1,5 +1,6 @@
 import { installValueInteractions } from "../../../editor/properties/value-interactions";
 import { buildElement } from "../../../shell/kit/build-element";
+import { joinTabStops } from "../../../shell/kit/joined-stops";
 import "./table.css";
 import { releaseContent } from "../columns/cell-content";
 import { widthOf } from "../columns/table-columns";
@@ -72,6 +73,7 @@ export class ResultsTable implements RowPainter, TableFrame {
         ...(view.options.onHoverWikilink && { onHoverWikilink: view.options.onHoverWikilink }),
       }),
       this.followScrolling(),
+      joinTabStops(this.table, ".quimbel-search-row-control-cell :is(input, button)"),
     );
     const wantsGutter = view.isEditing && view.options.rowHandlePlacement !== "inline" && parts.selection;
     this.gutter = wantsGutter ? attachRowGutter(view, this) : null;

@@ -1,0 +1,146 @@
+import { canTakeFocus, focusableElements, isShown } from "./focus";
+import { hasOpenKeyLayer } from "./key-layers";
+
+/** Parts of the window. What has lost the focus in one of them has nothing to do with the others. */
+const REGIONS = '[role="tabpanel"], [role="dialog"], [role="menu"], [role="status"], nav, aside, main, body';
+/** Keys that are meant for a list must not end up as words. */
+const TEXT = 'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable="true"]';
+
+interface Step {
+  readonly parent: Element;
+  readonly index: number;
+}
+
+/** Where an element stands, to go on there when it is taken away. */
+class FocusPlace {
+  /** From the element outwards, to the end of its part of the window. */
+  private readonly path: readonly Step[];
+
+  constructor(private readonly element: HTMLElement) {
+    const path: Step[] = [];
+    let child: Element = element;
+    while (child.parentElement && !child.matches(REGIONS)) {
+      const parent = child.parentElement;
+      path.push({ parent, index: [...parent.children].indexOf(child) });
+      child = parent;
+    }
+    this.path = path;
+  }
+
+  /** The element itself, or the same one drawn anew. */
+  findSame(): HTMLElement | null {
+    const { element } = this;
+    if (canTakeFocus(element)) return element;
+    const left = this.path.find(({ parent }) => parent.isConnected);
+    if (!left || left.parent.matches("body")) return null;
+    const wanted = identityOf(element);
+    const alike = [...left.parent.querySelectorAll<HTMLElement>(kindOf(element))];
+    return alike.find((other) => identityOf(other) === wanted && canTakeFocus(other)) ?? null;
+  }
+
+  /** Or what has taken its place: the next one of its list, the last one, or what the list stands in. */
+  findNearest(): HTMLElement | null {
+    const same = this.findSame();
+    if (same) return same;
+    const kind = kindOf(this.element);
+    for (const { parent, index } of this.path) {
+      if (!isShown(parent)) continue;
+      // A caret has a place of its own, and toasts stand among everything else.
+      if (parent.matches("body") || parent.closest('[contenteditable="true"]')) return null;
+      if (canTakeFocus(parent) && !parent.matches(REGIONS)) return parent as HTMLElement;
+      const others = [...parent.children];
+      const nearby = [...others.slice(index), ...others.slice(0, index).reverse()];
+      const found =
+        findIn(nearby, (other) => [other, ...other.querySelectorAll(kind)].filter((each) => each.matches(kind))) ??
+        findIn(nearby, (other) => [...(canTakeFocus(other) ? [other] : []), ...focusableElements(other)]);
+      if (found) return found;
+    }
+    return null;
+  }
+}
+
+function findIn(elements: readonly Element[], list: (element: Element) => readonly Element[]): HTMLElement | null {
+  for (const element of elements) {
+    const found = list(element).find((each) => canTakeFocus(each) && !each.matches(TEXT));
+    if (found) return found as HTMLElement;
+  }
+  return null;
+}
+
+/** Controls that look alike do alike. */
+function kindOf({ localName, classList }: Element): string {
+  return classList[0] ? `${localName}.${CSS.escape(classList[0])}` : localName;
+}
+
+function identityOf(element: HTMLElement): string {
+  const { id, dataset, textContent } = element;
+  return JSON.stringify([id, element.getAttribute("aria-label"), { ...dataset }, textContent.slice(0, 80)]);
+}
+
+/** Remembers what has the focus now; the answer gives it back, or to what stands there by then. */
+export function rememberFocus(): () => void {
+  const before = document.activeElement;
+  const place = before instanceof HTMLElement && before !== document.body ? new FocusPlace(before) : null;
+  return () => place?.findNearest()?.focus({ preventScroll: true });
+}
+
+/** How long a page has to draw anew what had the focus, or to say itself where the keys go on. */
+const PATIENCE_MS = [0, 30, 60, 120];
+
+/**
+ * Watches the window: whoever deletes a row, or closes what the focus was in, goes on beside it or where they came
+ * from, and not at the top of the window. `enterPage` is called when neither is left.
+ */
+export function keepFocusInPlace(enterPage: () => void): () => void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  let cameFrom: FocusPlace | null = null;
+  let isPressing = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const goOn = (place: FocusPlace, attempt: number) => {
+    if (document.activeElement && document.activeElement !== document.body) return;
+    const isLast = attempt === PATIENCE_MS.length;
+    const target = isLast ? (place.findNearest() ?? cameFrom?.findNearest()) : place.findSame();
+    // What lies under a dialog has to wait for its end.
+    const isCovered = hasOpenKeyLayer() && !target?.closest('[role="dialog"], [role="menu"]');
+    if (target && !isCovered) target.focus({ preventScroll: true });
+    else if (!isLast) timer = setTimeout(() => goOn(place, attempt + 1), PATIENCE_MS[attempt]);
+    else if (!isCovered) enterPage();
+  };
+  document.addEventListener(
+    "pointerdown",
+    () => {
+      isPressing = true;
+      setTimeout(() => {
+        isPressing = false;
+      });
+    },
+    options,
+  );
+  document.addEventListener(
+    "focusin",
+    ({ target, relatedTarget }) => {
+      if (!(target instanceof Element && relatedTarget instanceof HTMLElement)) return;
+      if (target.closest(REGIONS) !== relatedTarget.closest(REGIONS)) cameFrom = new FocusPlace(relatedTarget);
+    },
+    options,
+  );
+  document.addEventListener(
+    "focusout",
+    ({ target, relatedTarget }) => {
+      clearTimeout(timer);
+      // A press beside everything, and a text that is done, are left on purpose.
+      if (relatedTarget || isPressing || !(target instanceof HTMLElement)) return;
+      const place = new FocusPlace(target);
+      timer = setTimeout(() => {
+        if (!target.matches(TEXT) || !canTakeFocus(target)) goOn(place, 0);
+      });
+    },
+    options,
+  );
+  return () => {
+    clearTimeout(timer);
+    listening.abort();
+  };
+}
