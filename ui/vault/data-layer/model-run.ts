@@ -41,6 +41,8 @@ export class ModelRun {
   /** The words of each note's text. */
   private readonly texts = new Map<string, readonly string[]>();
   private readonly links = new Map<string, readonly Link[]>();
+  /** Notes restored while other things happen: where their old links lead is known once all has settled. */
+  private readonly returned = new Set<string>();
   /** The words of the files without an id, each in no other file. */
   private readonly bare = new Set<string>();
 
@@ -120,6 +122,9 @@ export class ModelRun {
         if (result.status === "rejected" && !REFUSALS.test(String(result.reason))) throw result.reason;
       }
       await this.settle();
+      const returned = [...this.returned];
+      this.returned.clear();
+      for (const id of returned) if (this.texts.has(id)) this.learnLinks(id, this.textOf(id));
     }
   }
 
@@ -276,9 +281,9 @@ export class ModelRun {
     this.log.push(`restore ${entry.originalPath} ${entry.id}`);
     // An old text has old links.
     this.links.delete(entry.id!);
+    if (!isAlone) this.returned.add(entry.id!);
     await data.restoreTrashEntry(entry);
     await this.learnNote(entry.id!);
-    if (!isAlone) this.links.delete(entry.id!);
   }
 
   private async restoreVersion(meta: NoteMeta): Promise<void> {
@@ -415,6 +420,7 @@ export class ModelRun {
   }
 
   private learnLinks(source: string, text: string): void {
+    if (this.returned.has(source)) return;
     const known = new Map(this.links.get(source)?.map(({ alias, targetId }) => [alias, targetId]));
     const links = linksIn(text).flatMap(({ alias, ...link }) => {
       const targetId = known.get(alias) ?? this.follow(this.keyOf(source), link);
@@ -435,6 +441,7 @@ export class ModelRun {
 
   /** After a failure, what it concerned may or may not have happened. Links have no such excuse. */
   private async learn(): Promise<void> {
+    this.returned.clear();
     const present = new Set(this.vault.data.listAllMeta().map(({ id }) => id));
     for (const id of [...this.texts.keys()]) if (!present.has(id)) this.forget(id);
     for (const id of present) await this.learnNote(id);
