@@ -12,6 +12,8 @@ type Fields = Readonly<Record<string, unknown>>;
 
 const BATCH_SIZE = 25;
 const RUNNER_BATCH_SIZE = 50;
+/** How many batches of changes keep the disk busy. */
+export const BATCHES_AT_ONCE = 4;
 const CHANGE_ORIGIN = "note-type-backfill";
 
 export interface TypedNote {
@@ -124,15 +126,12 @@ export async function planNoteTypeBackfill(
       unresolved.add(noteId);
     }
   };
-  const outcome = await forEachBatch(
-    candidateIds,
-    async (batch, { end, total }) => {
-      await Promise.all(batch.map(previewNote));
-      const { missingNoteCount } = counts;
-      tell(options.onProgress, { phase: "preview", done: end, total, missingNoteCount });
-    },
-    { batchSize: options.batchSize ?? BATCH_SIZE, signal: options.signal },
-  );
+  const outcome = await forEachBatch(candidateIds, (batch) => Promise.all(batch.map(previewNote)), {
+    batchSize: options.batchSize ?? BATCH_SIZE,
+    signal: options.signal,
+    onProgress: (done, total) =>
+      options.onProgress?.({ phase: "preview", done, total, missingNoteCount: counts.missingNoteCount }),
+  });
   return { ...resultOf(typeName, run, outcome, unresolved), ...counts, missingKeyCounts, byType };
 }
 
@@ -164,17 +163,20 @@ export async function runNoteTypeBackfill(
   };
   const outcome = await forEachBatch(
     run.candidateIds,
-    async (batch, { end, total }) => {
-      await Promise.all(
+    (batch) =>
+      Promise.all(
         batch.map(async (noteId) => {
           const became = await fillNote(noteId).catch(() => "failed" as const);
           counts[became] += 1;
           if (became === "conflicted" || became === "failed") unresolved.add(noteId);
         }),
-      );
-      tell(options.onProgress, { phase: "backfill", done: end, total, ...counts });
+      ),
+    {
+      batchSize: options.batchSize ?? BATCH_SIZE,
+      signal: options.signal,
+      atOnce: BATCHES_AT_ONCE,
+      onProgress: (done, total) => options.onProgress?.({ phase: "backfill", done, total, ...counts }),
     },
-    { batchSize: options.batchSize ?? BATCH_SIZE, signal: options.signal },
   );
   return { ...resultOf(typeName, run, outcome, unresolved), ...counts };
 }
@@ -253,26 +255,36 @@ export interface BatchOutcome<T> {
   readonly remaining: readonly T[];
 }
 
+export interface BatchOptions {
+  readonly batchSize?: number;
+  readonly signal?: AbortSignal;
+  /** So many batches are under way together: while one waits for the disk, the next ones are worked out. */
+  readonly atOnce?: number;
+  /** Told after each batch how many items are done. */
+  readonly onProgress?: (done: number, total: number) => void;
+}
+
 /** Works through a list batch by batch. Between two of them it can be stopped. */
 export async function forEachBatch<T>(
   items: Iterable<T>,
-  callback: (
-    batch: readonly T[],
-    position: { readonly start: number; readonly end: number; readonly total: number },
-  ) => unknown,
-  { batchSize, signal }: { readonly batchSize?: number; readonly signal?: AbortSignal } = {},
+  callback: (batch: readonly T[]) => unknown,
+  { batchSize, signal, atOnce = 1, onProgress }: BatchOptions = {},
 ): Promise<BatchOutcome<T>> {
   const list = [...items];
   const size = Number.isInteger(batchSize) && Number(batchSize) > 0 ? Number(batchSize) : RUNNER_BATCH_SIZE;
-  let processed = 0;
-  while (processed < list.length) {
-    if (signal?.aborted) return { processed, cancelled: true, remaining: list.slice(processed) };
-    const batch = list.slice(processed, processed + size);
-    const end = processed + batch.length;
-    await callback(batch, { start: processed, end, total: list.length });
-    processed = end;
-  }
-  return { processed, cancelled: false, remaining: [] };
+  let next = 0;
+  let done = 0;
+  const work = async () => {
+    while (next < list.length && !signal?.aborted) {
+      const batch = list.slice(next, next + size);
+      next += batch.length;
+      await callback(batch);
+      done += batch.length;
+      tell(onProgress, done, list.length);
+    }
+  };
+  await Promise.all(Array.from({ length: atOnce }, work));
+  return { processed: next, cancelled: next < list.length, remaining: list.slice(next) };
 }
 
 /** Changes many notes, each as `change` says; null leaves one as it is. Gives the number of changed ones. */
@@ -288,8 +300,8 @@ export async function applyNoteFieldsInBatches(
   let changed = 0;
   await forEachBatch(
     noteIds,
-    async (batch, { end, total }) => {
-      await Promise.all(
+    (batch) =>
+      Promise.all(
         batch.map(async (noteId) => {
           const note = await data.get(noteId);
           const wanted = note && change(note);
@@ -297,10 +309,8 @@ export async function applyNoteFieldsInBatches(
           await data.update(noteId, wanted.fields, wanted.content);
           changed += 1;
         }),
-      );
-      options.onProgress?.(end, total);
-    },
-    { batchSize: options.batchSize },
+      ),
+    { batchSize: options.batchSize, onProgress: options.onProgress },
   );
   return changed;
 }
@@ -385,9 +395,12 @@ function copyOf(entries: readonly (readonly [string, unknown])[]): NoteFrontmatt
   return record;
 }
 
-function tell<T>(listener: ((progress: T) => void) | undefined, progress: T): void {
+function tell<Progress extends unknown[]>(
+  listener: ((...progress: Progress) => void) | undefined,
+  ...progress: Progress
+): void {
   try {
-    listener?.(progress);
+    listener?.(...progress);
   } catch {
     // Whoever shows the progress can't stop the work.
   }

@@ -1,6 +1,7 @@
 import { jsonEqual } from "../../../../shared/json/values";
 import { frontmatterHash } from "../../../editor/pane/frontmatter-hash";
 import {
+  BATCHES_AT_ONCE,
   currentGenerations,
   declaredTypeOf,
   forEachBatch,
@@ -158,15 +159,18 @@ export async function applyBulkTypeChange(
   const outcomes = new Map<string, CommitOutcome>();
   const { cancelled } = await forEachBatch(
     entries,
-    async (batch, { end, total }) => {
-      await Promise.all(
+    (batch) =>
+      Promise.all(
         batch.map(async (entry) => {
           outcomes.set(entry.id, await commitOne(entry, plan.newType, options).catch(() => "failed" as const));
         }),
-      );
-      onProgress?.({ done: end, total });
+      ),
+    {
+      batchSize,
+      ...(signal && { signal }),
+      atOnce: BATCHES_AT_ONCE,
+      onProgress: (done, total) => onProgress?.({ done, total }),
     },
-    { batchSize, ...(signal && { signal }) },
   );
   const count = (wanted: CommitOutcome) => [...outcomes.values()].filter((outcome) => outcome === wanted).length;
   return {

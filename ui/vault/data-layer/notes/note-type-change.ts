@@ -204,7 +204,17 @@ function checkNote(revision: string, frontmatter: NoteFrontmatter, plan: NoteTyp
   return frontmatterMatchesTypeChangeEvidence(frontmatter, plan, {}) ? null : conflict("note-snapshot");
 }
 
-async function readNoteTypes({ backgroundFs: fs }: DataLayerInternals): Promise<NoteTypeFileSnapshot> {
+/** Where many notes change at once, one look at the definitions does for all that ask before it is over. */
+function readNoteTypes(data: DataLayerInternals): Promise<NoteTypeFileSnapshot> {
+  const underWay = readings.get(data);
+  if (underWay) return underWay;
+  const reading = readNoteTypeFile(data).finally(() => readings.delete(data));
+  readings.set(data, reading);
+  return reading;
+}
+const readings = new WeakMap<DataLayerInternals, Promise<NoteTypeFileSnapshot>>();
+
+async function readNoteTypeFile({ backgroundFs: fs }: DataLayerInternals): Promise<NoteTypeFileSnapshot> {
   try {
     return parseNoteTypeRegistryDocument(await fs.read(NOTE_TYPE_REGISTRY_PATH)).snapshot;
   } catch (error) {
