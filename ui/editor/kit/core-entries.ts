@@ -1,5 +1,4 @@
 import { history } from "@codemirror/commands";
-import { syntaxHighlighting } from "@codemirror/language";
 import { EditorView, tooltips } from "@codemirror/view";
 import { closingMarkerEscape } from "./closing-marker";
 import { editContextCaret } from "./edit-context-caret";
@@ -15,7 +14,6 @@ export const kitEntries: KitEntries = {
   history: () => history(),
   keyBindings: editorKeyBindings,
   markdownLanguage: [noteMarkdown, structureIndexField, keepReadOnlyText],
-  syntaxHighlighting: ({ highlight }) => (highlight ? syntaxHighlighting(highlight) : []),
   lineWrapping: EditorView.lineWrapping,
   tooltips: () => tooltips({ position: "fixed", parent: document.body, tooltipSpace: spaceForMenus }),
 };

@@ -86,21 +86,9 @@ export function changesViewMode(update: ViewUpdate): boolean {
   );
 }
 
-/** A view plugin whose decorations are built from what is in view. */
-export function createDecorationPlugin(
-  build: (view: EditorView) => DecorationSet,
-  needsRebuild: (update: ViewUpdate) => boolean = (update) =>
-    update.docChanged || update.viewportChanged || changesViewMode(update),
-) {
-  return ViewPlugin.define(
-    (view) => ({
-      decorations: build(view),
-      update(update) {
-        if (needsRebuild(update)) this.decorations = build(update.view);
-      },
-    }),
-    { decorations: (plugin) => plugin.decorations },
-  );
+/** Whether other lines may be in view, or the same ones with other words. */
+export function changesLines(update: ViewUpdate): boolean {
+  return update.docChanged || update.viewportChanged || changesViewMode(update);
 }
 
 /** Lets one line at a time be edited as raw Markdown while the others are drawn. */
@@ -135,7 +123,7 @@ export function createEditableDecorationPlugin(build: (view: EditorView, editing
           const { head } = update.state.selection.main;
           if (!this.isEditingLine(update.state.doc.lineAt(head))) this.editingFrom = null;
         }
-        if (update.docChanged || update.selectionSet || update.viewportChanged || changesViewMode(update)) {
+        if (update.selectionSet || changesLines(update)) {
           this.decorations = build(update.view, this);
         }
       }

@@ -1,5 +1,5 @@
 import { syntaxTree } from "@codemirror/language";
-import type { EditorState } from "@codemirror/state";
+import type { EditorState, Transaction } from "@codemirror/state";
 import { type NodeType, Tree } from "@lezer/common";
 
 /** A block of the document's syntax tree. The parser gives an unchanged block as the same tree again. */
@@ -11,7 +11,8 @@ export interface BlockNode {
 }
 
 const WANTED = new Set(["FencedCode", "BlockMath", "Blockquote"]);
-const ENTERED = new Set(["Document", "BulletList", "OrderedList", "ListItem"]);
+const LISTS = new Set(["BulletList", "OrderedList"]);
+const ENTERED = new Set(["Document", "ListItem", ...LISTS]);
 
 const SKIP = 1;
 const TAKE = 2;
@@ -23,8 +24,8 @@ const actions: number[] = [];
 const found = new WeakMap<Tree, readonly BlockNode[]>();
 
 /**
- * Code, math blocks and quotes of a document, also those in lists. Runs on every key, so it looks into nothing
- * but lists, and into a list only when it has changed.
+ * Code, math blocks and quotes of a document, also those in lists. It looks into nothing but lists, and into a list
+ * only when it has changed.
  */
 export function findBlockNodes(state: EditorState): readonly BlockNode[] {
   const tree = syntaxTree(state);
@@ -38,6 +39,37 @@ export function findBlockNodes(state: EditorState): readonly BlockNode[] {
   return blocks;
 }
 
+/** Finds them after a change from those before it, where it changed the words of a single block. */
+export function followBlockNodes({ changes, startState, state }: Transaction): void {
+  const [before, after] = [syntaxTree(startState), syntaxTree(state)];
+  const known = found.get(before);
+  const isWhole = before.length === startState.doc.length && after.length === state.doc.length;
+  if (!known || found.has(after) || !isWhole) return;
+  const edits: { fromA: number; toA: number; fromB: number; toB: number }[] = [];
+  changes.iterChangedRanges((fromA, toA, fromB, toB) => edits.push({ fromA, toA, fromB, toB }));
+  const [edit] = edits;
+  if (!edit || edits.length > 1) return;
+  const [old, block] = [before.cursor(), after.cursor()];
+  if (!old.childAfter(edit.fromA - 1) || !block.childAfter(edit.fromB - 1)) return;
+  const { from, to, type, tree } = block;
+  const grown = edit.toB - edit.toA;
+  if (type !== old.type || from !== old.from || from > edit.fromB || to < edit.toB || to !== old.to + grown) return;
+  const isList = LISTS.has(type.name);
+  if (!tree || !(isList || (actions[type.id] ?? decide(type)) === SKIP)) return;
+  // From the first block on that is still the same, all are.
+  const hasNext = block.nextSibling();
+  if (hasNext !== old.nextSibling() || (hasNext && (!block.tree || block.tree !== old.tree))) return;
+  found.set(after, [
+    ...known.filter((node) => node.to < from),
+    ...(isList ? blocksOfList(tree).map((node) => moved(node, from)) : []),
+    ...known.filter((node) => node.from > to - grown).map((node) => (grown === 0 ? node : moved(node, grown))),
+  ]);
+}
+
+function moved(node: BlockNode, by: number): BlockNode {
+  return { ...node, from: node.from + by, to: node.to + by };
+}
+
 function collect(tree: Tree, offset: number, list: BlockNode[]): void {
   const { children, positions } = tree;
   for (let index = 0; index < children.length; index += 1) {
@@ -48,8 +80,8 @@ function collect(tree: Tree, offset: number, list: BlockNode[]): void {
     const from = offset + positions[index]!;
     if (action === TAKE) {
       list.push({ tree: child, name: child.type.name as BlockNode["name"], from, to: from + child.length });
-    } else if (child.type.name === "BulletList" || child.type.name === "OrderedList") {
-      for (const block of blocksOfList(child)) list.push({ ...block, from: from + block.from, to: from + block.to });
+    } else if (LISTS.has(child.type.name)) {
+      for (const block of blocksOfList(child)) list.push(moved(block, from));
     } else collect(child, from, list);
   }
 }

@@ -4,6 +4,7 @@ import { Decoration, type DecorationSet, Direction, EditorView, keymap, type Wid
 import { blockRangeFilter, caretEdge, drawBlock, isDecorationRefresh, roomBesideBlocks } from "../kit/block-widgets";
 import { movesCaret } from "../kit/caret";
 import { listHiddenRanges, textHiders } from "../kit/hidden-ranges";
+import { followBlockNodes } from "./block-nodes";
 
 /** A range that something is drawn in place of. */
 export interface Replacement {
@@ -75,6 +76,7 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
 
   const update = (value: Value<Entry>, transaction: Transaction): Value<Entry> => {
     const { startState, state } = transaction;
+    if (transaction.docChanged) followBlockNodes(transaction);
     const isOtherTree = syntaxTree(startState) !== syntaxTree(state);
     const follow = options.follow ?? (() => options.find(state));
     const isSame = !transaction.docChanged && (!isOtherTree || options.follow !== undefined);

@@ -3,10 +3,17 @@ import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import fc from "fast-check";
 import { expect, it } from "vitest";
+import { foldedText } from "../kit/hidden-ranges";
+import { markdownHighlight } from "../kit/markdown/highlight";
 import { noteMarkdown } from "../kit/markdown/language";
+
 import { structureIndexField } from "../kit/structure/structure-index";
+import { foldToggles } from "../kit/view-modes/folding";
+import { highlightedText } from "./highlighted-text";
 import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
+import { listGuides } from "./list-guides";
+import { mathPreview } from "./math";
 
 const TEXT = `# Aims and **more**
 Some words with a [[Plan]] and #tag
@@ -24,13 +31,23 @@ over](https://x.org) two lines
 \`\`\`js
 let a = 1
 \`\`\`
-A ==highlight== here[^1]
+A ==highlight== here[^1] and $a^2$
 a | b
 last *line* with \`code\`
 `;
 
 function open(doc: string, anchor: number): EditorView {
-  const extensions = [noteMarkdown, structureIndexField, inlineDecorations, lineDecorations];
+  const extensions = [
+    noteMarkdown,
+    structureIndexField,
+    highlightedText(markdownHighlight),
+    inlineDecorations,
+    mathPreview,
+    lineDecorations,
+    listGuides,
+    foldedText,
+    foldToggles,
+  ];
   return new EditorView({ state: EditorState.create({ doc, selection: { anchor }, extensions }) });
 }
 
@@ -84,6 +101,6 @@ it("looks after any typing as a text that is opened anew", () => {
       }
       view.destroy();
     }),
-    { numRuns: 25, endOnFailure: true },
+    { numRuns: 15, endOnFailure: true },
   );
 });

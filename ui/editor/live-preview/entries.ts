@@ -1,6 +1,7 @@
 import { caretTracking } from "../kit/caret";
 import type { KitEntries } from "../kit/positions";
 import type { NoteEditorEntries } from "../note-editor/contracts";
+import { highlightedText } from "./highlighted-text";
 import { htmlEmbeds } from "./html-embeds";
 import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
@@ -15,6 +16,7 @@ import "./live-preview.css";
 
 export const kitEntries: KitEntries = {
   wikilinkPreview: [caretTracking, inlineDecorations],
+  syntaxHighlighting: ({ highlight }) => (highlight ? highlightedText(highlight) : []),
   mathPreview,
   listGuides,
 };

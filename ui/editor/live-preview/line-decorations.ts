@@ -1,13 +1,13 @@
 import { type Extension, RangeSet } from "@codemirror/state";
-import { type DecorationSet, ViewPlugin } from "@codemirror/view";
+import type { DecorationSet } from "@codemirror/view";
 import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import { caretPosition } from "../kit/caret";
+import { drawLines } from "../kit/drawn-lines";
 import { getStructureIndex } from "../kit/structure/structure-index";
 import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { buildCalloutDecorations } from "./callouts";
 import { buildCodeBlockDecorations } from "./code-blocks";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
-import { DrawnLines } from "./drawn-lines";
 import { buildHeadingLineDecorations } from "./heading-lines";
 import { buildListDecorations } from "./list-lines";
 import { changesPreview } from "./preview-changes";
@@ -49,10 +49,7 @@ const builders = [
 ];
 
 /** Draws the lines in view as headings, quotes, callouts, tasks, items, code and rules. */
-export const lineDecorations: Extension = ViewPlugin.define(
-  (view) => {
-    const lines = new DrawnLines(view, (text) => RangeSet.join(builders.map((build) => build(text))) as DecorationSet);
-    return { lines, update: (update) => lines.update(update, changesPreview(update)) };
-  },
-  { decorations: ({ lines }) => lines.decorations },
+export const lineDecorations: Extension = drawLines(
+  (text) => RangeSet.join(builders.map((build) => build(text))) as DecorationSet,
+  changesPreview,
 );

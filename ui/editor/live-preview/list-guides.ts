@@ -3,7 +3,8 @@ import type { EditorState, Extension } from "@codemirror/state";
 import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../shell/kit/build-element";
 import type { FoldRange } from "../kit/contracts/structure";
-import { createDecorationPlugin } from "../kit/hidden-ranges";
+import { drawLines } from "../kit/drawn-lines";
+import { changesLines } from "../kit/hidden-ranges";
 import {
   foldedRangeStartsAt,
   indentWidth,
@@ -12,7 +13,7 @@ import {
   parseListLine,
 } from "../kit/structure/list-lines";
 import { getStructureIndex } from "../kit/structure/structure-index";
-import { visibleLines } from "../kit/visible-lines";
+import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { DecorationList } from "./decoration-list";
 import { LIST_INDENT_STEP } from "./list-indent";
 
@@ -70,7 +71,9 @@ export function childListFoldRanges(state: EditorState, position: number): FoldR
 }
 
 /** Folds everything below an item's children, or unfolds it when all of it is folded. */
-function toggleChildBullets(view: EditorView, itemFrom: number): void {
+function toggleChildBullets(view: EditorView, lineNumber: number): void {
+  if (lineNumber > view.state.doc.lines) return;
+  const itemFrom = view.state.doc.line(lineNumber).from;
   const ranges = childListFoldRanges(view.state, itemFrom);
   const own = ranges.length === 0 ? listItemFoldRange(view.state, itemFrom) : null;
   const all = own ? [own] : ranges;
@@ -80,12 +83,13 @@ function toggleChildBullets(view: EditorView, itemFrom: number): void {
   if (effects.length > 0) view.dispatch({ effects });
 }
 
-export class ListGuidesWidget extends WidgetType {
+/** Knows its items by their lines, which stay the same while somebody types in one. */
+class ListGuidesWidget extends WidgetType {
   private readonly key: string;
 
   constructor(readonly ancestors: readonly ListAncestor[]) {
     super();
-    this.key = ancestors.map(({ from, indentLen }) => `${from}:${indentLen}`).join("|");
+    this.key = ancestors.map(({ lineNumber, indentLen }) => `${lineNumber}:${indentLen}`).join("|");
   }
 
   override eq(other: ListGuidesWidget): boolean {
@@ -93,10 +97,10 @@ export class ListGuidesWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    const guides = this.ancestors.map(({ from, indentLen }) => {
+    const guides = this.ancestors.map(({ lineNumber, indentLen }) => {
       const highlight = (on: boolean) => {
-        const { lineFrom } = hit.dataset;
-        for (const guide of view.contentDOM.querySelectorAll(`.cm-list-guide-hit[data-line-from="${lineFrom}"]`)) {
+        const { line } = hit.dataset;
+        for (const guide of view.contentDOM.querySelectorAll(`.cm-list-guide-hit[data-line="${line}"]`)) {
           guide.classList.toggle("is-active", on);
         }
       };
@@ -107,12 +111,12 @@ export class ListGuidesWidget extends WidgetType {
           title: "Toggle child bullets",
           "aria-label": "Toggle child bullets",
           role: "button",
-          "data-line-from": from,
+          "data-line": lineNumber,
           onMousedown: (event) => {
             if (event.button !== 0) return;
             event.preventDefault();
             event.stopPropagation();
-            toggleChildBullets(view, Number(hit.dataset.lineFrom));
+            toggleChildBullets(view, Number(hit.dataset.line));
           },
           onPointerenter: () => highlight(true),
           onPointerleave: () => highlight(false),
@@ -125,11 +129,11 @@ export class ListGuidesWidget extends WidgetType {
     return buildElement("span", { class: "cm-list-guides", "data-levels": this.levels }, guides);
   }
 
-  /** Typing above the list moves its items: the lines stay, and learn where their items begin now. */
+  /** A new line above the list moves its items: what is drawn stays, and learns where its items are now. */
   override updateDOM(element: HTMLElement): boolean {
     if (element.dataset.levels !== this.levels) return false;
-    this.ancestors.forEach(({ from }, index) => {
-      (element.children[index] as HTMLElement).dataset.lineFrom = String(from);
+    this.ancestors.forEach(({ lineNumber }, index) => {
+      (element.children[index] as HTMLElement).dataset.line = String(lineNumber);
     });
     return true;
   }
@@ -143,7 +147,7 @@ export class ListGuidesWidget extends WidgetType {
   }
 }
 
-function buildListGuides(view: EditorView): DecorationSet {
+function buildListGuides(view: TextInView): DecorationSet {
   const { state } = view;
   const { fenced } = getStructureIndex(state);
   const list = new DecorationList();
@@ -160,4 +164,4 @@ function buildListGuides(view: EditorView): DecorationSet {
 }
 
 /** Lines down the levels of a list. A press on one folds what stands below its item's children. */
-export const listGuides: Extension = createDecorationPlugin(buildListGuides);
+export const listGuides: Extension = drawLines(buildListGuides, changesLines);

@@ -12,6 +12,7 @@ import type { SyntaxNode, Tree } from "@lezer/common";
 import { buildElement } from "../../shell/kit/build-element";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
 import { selectionTouches, showSource } from "../kit/caret";
+import { DrawnLines } from "../kit/drawn-lines";
 import {
   loadedMathTypesetter,
   loadMathTypesetter,
@@ -20,6 +21,7 @@ import {
   typesetMath,
 } from "../kit/math/math-typesetter";
 import "../kit/math/math.css";
+import type { TextInView } from "../kit/visible-lines";
 import { type BlockNode, findBlockNodes } from "./block-nodes";
 import { arrowsEnterBlocks, blockReplacements } from "./block-replacements";
 import { mathMacros } from "./math-macros-store";
@@ -67,7 +69,7 @@ export function mathRangeOf(state: EditorState, node: SyntaxNode, block: boolean
 }
 
 /** The formulas within lines that are in view, but for those in quotes. */
-export function collectInlineMath({ state, visibleRanges }: EditorView): MathRange[] {
+export function collectInlineMath({ state, visibleRanges }: TextInView): MathRange[] {
   const found: MathRange[] = [];
   for (const { from, to } of visibleRanges) {
     syntaxTree(state).iterate({
@@ -264,18 +266,18 @@ const blockMath = blockReplacements<MathRange>({
 
 const inlineMath = ViewPlugin.fromClass(
   class {
-    decorations: DecorationSet = Decoration.none;
+    readonly lines: DrawnLines;
     private readonly stopListening: () => void;
     private isWaiting = false;
     private isGone = false;
 
     constructor(private readonly view: EditorView) {
       this.stopListening = mathMacros.subscribe(() => this.refresh());
-      this.build();
+      this.lines = new DrawnLines(view, (text) => this.build(text));
     }
 
     update(update: ViewUpdate): void {
-      if (changesPreview(update) || update.transactions.some(isDecorationRefresh)) this.build();
+      this.lines.update(update, changesPreview(update) || update.transactions.some(isDecorationRefresh));
     }
 
     destroy(): void {
@@ -283,12 +285,12 @@ const inlineMath = ViewPlugin.fromClass(
       this.stopListening();
     }
 
-    private build(): void {
-      const { state } = this.view;
+    private build(text: TextInView): DecorationSet {
+      const { state } = text;
       // Only the state may replace line breaks.
-      const ranges = collectInlineMath(this.view).filter(({ from, to }) => to <= state.doc.lineAt(from).to);
-      this.decorations = buildMathDecorations(state, ranges);
+      const ranges = collectInlineMath(text).filter(({ from, to }) => to <= state.doc.lineAt(from).to);
       if (ranges.length > 0 || state.field(blockMath).entries.length > 0) this.loadTypesetter();
+      return buildMathDecorations(state, ranges);
     }
 
     private loadTypesetter(): void {
@@ -304,7 +306,7 @@ const inlineMath = ViewPlugin.fromClass(
       if (!this.isGone) this.view.dispatch({ effects: refreshDecorations.of(null) });
     }
   },
-  { decorations: (plugin) => plugin.decorations },
+  { decorations: ({ lines }) => lines.decorations },
 );
 
 /** Shows formulas as they read, and their source while they are edited. */

@@ -5,13 +5,14 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import type { FoldRange } from "../contracts/structure";
 import type { TextRange } from "../contracts/view-modes";
+import { drawLines } from "../drawn-lines";
 import { bindEditorKeys } from "../editor-keys";
-import { changesViewMode, createDecorationPlugin, listFoldedRanges } from "../hidden-ranges";
+import { changesLines, listFoldedRanges } from "../hidden-ranges";
 import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
 import { foldedRangeStartsAt, hasDeeperLines, listItemFoldRange, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { hideStructureRange, revealStructureRange } from "../view-effects";
-import { visibleLines } from "../visible-lines";
+import { type TextInView, visibleLines } from "../visible-lines";
 import { dispatchKeepingScroll } from "./scroll-host";
 import { getStructureToggleState, isStructureModeOn, structureModeField } from "./structure-mode";
 import type { StructureToggleState } from "./structure-units";
@@ -102,7 +103,7 @@ export class IndentFoldToggle extends WidgetType {
   }
 }
 
-export function headingFoldToggles(view: EditorView): DecorationSet {
+function headingFoldToggles(view: TextInView): DecorationSet {
   const { state } = view;
   const { headings } = getStructureIndex(state);
   const hasStructure = isStructureModeOn(state);
@@ -123,7 +124,7 @@ export function headingFoldToggles(view: EditorView): DecorationSet {
 const parentLine = Decoration.line({ class: "cm-list-line-with-children" });
 const foldedParentLine = Decoration.line({ class: "cm-list-line-with-children cm-list-line-folded" });
 
-export function indentFoldToggles(view: EditorView): DecorationSet {
+function indentFoldToggles(view: TextInView): DecorationSet {
   const { state } = view;
   return Decoration.set(
     visibleLines(view).flatMap((line) => {
@@ -193,15 +194,15 @@ const unfoldAtCaret: Command = (view) => {
 
 /** Marks in front of headings and of lines with deeper ones below them, which fold what belongs to them. */
 export const foldToggles: Extension = [
-  createDecorationPlugin(
+  drawLines(
     headingFoldToggles,
     (update) =>
-      update.docChanged ||
-      update.viewportChanged ||
-      changesViewMode(update) ||
+      changesLines(update) ||
       update.startState.field(structureModeField, false) !== update.state.field(structureModeField, false),
+    // What structure mode shows below a heading may change with every key.
+    ({ spec }) => spec.widget instanceof HeadingFoldToggle && spec.widget.structureMode,
   ),
-  createDecorationPlugin(indentFoldToggles),
+  drawLines(indentFoldToggles, changesLines),
   EditorState.phrases.of({ "folded code": "Folded text", unfold: "Expand section" }),
   bindEditorKeys({ fold: foldAtCaret, unfold: unfoldAtCaret }),
 ];

@@ -4,10 +4,12 @@ import { convertPlainBlockIds } from "../../../note/structure/anchor-tokens";
 import { buildElement } from "../../../shell/kit/build-element";
 import { pasteText } from "../../kit/commands/insertions";
 import type { BacklinkTarget } from "../../kit/contracts/block-backlinks";
-import { changesViewMode } from "../../kit/hidden-ranges";
+import { DrawnLines } from "../../kit/drawn-lines";
+import { changesLines } from "../../kit/hidden-ranges";
 import { explainRefusedEdits } from "../../kit/refused-edits";
 import { editorBlockBacklinks, editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
+import type { TextInView } from "../../kit/visible-lines";
 import { listBlockAnchors, typedAnchors } from "./anchor-entries";
 import { anchorFollowsBlock } from "./anchor-follows-block";
 import {
@@ -43,12 +45,11 @@ const hidden = Decoration.replace({});
 function anchorDecorations(openBacklink: OpenBacklink | undefined): Extension {
   return ViewPlugin.fromClass(
     class {
-      decorations: DecorationSet;
-      hiddenRanges: DecorationSet = Decoration.none;
+      readonly lines: DrawnLines;
       private readonly stopWatching: (() => void) | undefined;
 
       constructor(view: EditorView) {
-        this.decorations = this.build(view);
+        this.lines = new DrawnLines(view, (text) => drawAnchors(text, openBacklink));
         const noteId = view.state.facet(editorSourceNoteId);
         const { watch } = view.state.facet(editorBlockBacklinks) ?? {};
         if (noteId) this.stopWatching = watch?.(noteId, () => view.dispatch({ effects: linksChanged.of(null) }));
@@ -58,46 +59,41 @@ function anchorDecorations(openBacklink: OpenBacklink | undefined): Extension {
         const hasNewLinks = update.transactions.some(({ effects }) =>
           effects.some((effect) => effect.is(linksChanged)),
         );
-        if (update.docChanged || update.viewportChanged || hasNewLinks || changesViewMode(update)) {
-          this.decorations = this.build(update.view);
-        }
+        this.lines.update(update, hasNewLinks || changesLines(update));
       }
 
       destroy(): void {
         this.stopWatching?.();
       }
-
-      private build(view: EditorView): DecorationSet {
-        const { state } = view;
-        const builder = new RangeSetBuilder<Decoration>();
-        const hiddenRanges = new RangeSetBuilder<Decoration>();
-        const noteId = state.facet(editorSourceNoteId);
-        const backlinks = state.facet(editorBlockBacklinks);
-        for (const { from, to } of view.visibleRanges) {
-          const entries = listBlockAnchors(state, from, to);
-          for (const [index, entry] of entries.entries()) {
-            const lineStart = state.doc.lineAt(entry.from).from;
-            // A heading's tie to the mind map may stand before its anchor.
-            const owner = entry.anchorId ? entry : entries[index + 1];
-            const isFirst = index === 0 || entries[index - 1]!.from < lineStart;
-            if (isFirst && noteId && backlinks && owner?.anchorId && owner.blockTo === entry.blockTo) {
-              const count = backlinks.list(noteId, owner.anchorId).reduce((total, link) => total + link.count, 0);
-              const widget = new BlockLinkIndicator(noteId, owner.anchorId, count, openBacklink);
-              builder.add(lineStart, lineStart, Decoration.widget({ widget, side: -1 }));
-            }
-            builder.add(entry.from, entry.to, hidden);
-            hiddenRanges.add(entry.from, entry.to, hidden);
-          }
-        }
-        this.hiddenRanges = hiddenRanges.finish();
-        return builder.finish();
-      }
     },
     {
-      decorations: (plugin) => plugin.decorations,
-      provide: (plugin) => EditorView.atomicRanges.of((view) => view.plugin(plugin)?.hiddenRanges ?? Decoration.none),
+      decorations: ({ lines }) => lines.decorations,
+      provide: (plugin) =>
+        EditorView.atomicRanges.of((view) => view.plugin(plugin)?.lines.decorations ?? Decoration.none),
     },
   );
+}
+
+function drawAnchors({ state, visibleRanges }: TextInView, openBacklink: OpenBacklink | undefined): DecorationSet {
+  const builder = new RangeSetBuilder<Decoration>();
+  const noteId = state.facet(editorSourceNoteId);
+  const backlinks = state.facet(editorBlockBacklinks);
+  for (const { from, to } of visibleRanges) {
+    const entries = listBlockAnchors(state, from, to);
+    for (const [index, entry] of entries.entries()) {
+      const lineStart = state.doc.lineAt(entry.from).from;
+      // A heading's tie to the mind map may stand before its anchor.
+      const owner = entry.anchorId ? entry : entries[index + 1];
+      const isFirst = index === 0 || entries[index - 1]!.from < lineStart;
+      if (isFirst && noteId && backlinks && owner?.anchorId && owner.blockTo === entry.blockTo) {
+        const count = backlinks.list(noteId, owner.anchorId).reduce((total, link) => total + link.count, 0);
+        const widget = new BlockLinkIndicator(noteId, owner.anchorId, count, openBacklink);
+        builder.add(lineStart, lineStart, Decoration.widget({ widget, side: -1 }));
+      }
+      builder.add(entry.from, entry.to, hidden);
+    }
+  }
+  return builder.finish();
 }
 
 class BlockLinkIndicator extends WidgetType {

@@ -10,12 +10,13 @@ import {
 import { extractWikilinks } from "../../../note/links/wikilinks";
 import { allowsBlockWidget } from "../../kit/block-widgets";
 import { caretPosition, movesCaret } from "../../kit/caret";
+import { DrawnLines } from "../../kit/drawn-lines";
 import { transclusionTargetOf } from "../../kit/images/image-markup";
 import { isAssetLinkTarget } from "../../kit/preview/asset-links";
 import { askLinkPolicy } from "../../kit/preview/wikilinks";
 import { editorAncestorNotes, editorLinkPolicy, editorNestingDepth, editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
-import { visibleLines } from "../../kit/visible-lines";
+import { type TextInView, visibleLines } from "../../kit/visible-lines";
 import type { TransclusionRequest } from "./contracts";
 import { TransclusionCard } from "./transclusion-card";
 import "./transclusion.css";
@@ -54,7 +55,7 @@ export class TransclusionWidget extends WidgetType {
   }
 }
 
-export function buildTransclusionDecorations(view: EditorView): DecorationSet {
+function buildTransclusionDecorations(view: TextInView): DecorationSet {
   const { state } = view;
   const { fenced } = getStructureIndex(state);
   const caret = caretPosition(state);
@@ -89,23 +90,22 @@ export function buildTransclusionDecorations(view: EditorView): DecorationSet {
 /** Shows other notes, and parts of them, where a note embeds them. */
 export const TransclusionPlugin = ViewPlugin.fromClass(
   class {
-    decorations: DecorationSet;
+    readonly lines: DrawnLines;
 
     constructor(view: EditorView) {
-      this.decorations = buildTransclusionDecorations(view);
+      this.lines = new DrawnLines(view, buildTransclusionDecorations);
     }
 
-    update({ view, docChanged, viewportChanged, startState, state, transactions }: ViewUpdate): void {
+    update(update: ViewUpdate): void {
+      const { view, docChanged, viewportChanged, startState, state, transactions } = update;
       // Effects fold text, change what a workspace shares, or ask for everything to be drawn anew.
       const hasEffects = transactions.some(({ effects }) => effects.length > 0);
-      if (docChanged || viewportChanged || hasEffects || movesCaret(startState, state)) {
-        this.decorations = buildTransclusionDecorations(view);
-      }
+      this.lines.update(update, docChanged || viewportChanged || hasEffects || movesCaret(startState, state));
       if (startState.readOnly === state.readOnly) return;
       for (const element of view.contentDOM.querySelectorAll<HTMLElement>(".cm-transclusion")) {
         if (element.closest(".cm-editor") === view.dom) cards.get(element)?.setHostReadOnly(state.readOnly);
       }
     }
   },
-  { decorations: ({ decorations }) => decorations },
+  { decorations: ({ lines }) => lines.decorations },
 );

@@ -1,13 +1,13 @@
 import { syntaxTree } from "@codemirror/language";
-import type { ChangeDesc, EditorState, Line, Range } from "@codemirror/state";
-import type { Decoration, DecorationSet, ViewUpdate } from "@codemirror/view";
-import type { Tree } from "@lezer/common";
+import type { ChangeDesc, EditorState, Extension, Line, Range } from "@codemirror/state";
+import { type Decoration, type DecorationSet, ViewPlugin, type ViewUpdate } from "@codemirror/view";
+import type { Tree, TreeCursor } from "@lezer/common";
 import { readLineStart } from "../../note/text/line-start";
-import { caretPosition } from "../kit/caret";
-import type { TextRange } from "../kit/contracts/view-modes";
-import { changesViewMode } from "../kit/hidden-ranges";
-import { getStructureIndex } from "../kit/structure/structure-index";
-import type { TextInView } from "../kit/visible-lines";
+import { caretPosition } from "./caret";
+import type { TextRange } from "./contracts/view-modes";
+import { changesViewMode } from "./hidden-ranges";
+import { getStructureIndex } from "./structure/structure-index";
+import type { TextInView } from "./visible-lines";
 
 /** Longer lines are drawn in parts. */
 const MAX_LINE_LENGTH = 2000;
@@ -43,23 +43,38 @@ export class DrawnLines {
     this.isMovable = this.canMove(this.decorations);
   }
 
+  /** Takes the decorations along with the text; false when they don't reach as far as one sees now. */
+  move({ changes, view }: ViewUpdate): boolean {
+    const drawn = this.movedBy(changes);
+    if (!this.isMovable || !view.visibleRanges.every(isWithinOne(drawn))) return false;
+    this.decorations = this.decorations.map(changes);
+    this.drawn = drawn;
+    return true;
+  }
+
   private redrawLine(update: ViewUpdate): boolean {
     const line = this.isMovable ? typedLine(update) : null;
     if (!line) return false;
     const { changes, state, view } = update;
-    const drawn = this.drawn.map(({ from, to }) => ({ from: changes.mapPos(from, -1), to: changes.mapPos(to, 1) }));
-    const isDrawn = ({ from, to }: TextRange) => drawn.some((range) => range.from <= from && range.to >= to);
+    const drawn = this.movedBy(changes);
+    const isDrawn = isWithinOne(drawn);
     if (!isDrawn(line) || !view.visibleRanges.every(isDrawn)) return false;
     const moved = this.decorations.map(changes);
+    const before = decorationsWithin(moved, line);
     const redrawn = this.build({ state, visibleRanges: [line] });
+    const add = decorationsWithin(redrawn, line);
     // What reaches into other lines is theirs, too.
-    if (!this.canMove(redrawn) || reachesOut(moved, line) || reachesOut(redrawn, line)) return false;
-    const add: Range<Decoration>[] = [];
-    for (const cursor = redrawn.iter(); cursor.value; cursor.next())
-      add.push(cursor.value.range(cursor.from, cursor.to));
-    this.decorations = moved.update({ filterFrom: line.from, filterTo: line.to, filter: () => false, add });
+    if (!before || !add || !this.canMove(redrawn)) return false;
+    const isSame = before.length === add.length && before.every((range, index) => isSameRange(range, add[index]!));
+    this.decorations = isSame
+      ? moved
+      : moved.update({ filterFrom: line.from, filterTo: line.to, filter: () => false, add });
     this.drawn = drawn;
     return true;
+  }
+
+  private movedBy(changes: ChangeDesc): readonly TextRange[] {
+    return this.drawn.map(({ from, to }) => ({ from: changes.mapPos(from, -1), to: changes.mapPos(to, 1) }));
   }
 
   private canMove(decorations: DecorationSet): boolean {
@@ -69,14 +84,39 @@ export class DrawnLines {
   }
 }
 
-function reachesOut(decorations: DecorationSet, line: TextRange): boolean {
-  let found = false;
-  decorations.between(line.from, line.to, (from, to) => {
-    if (from >= line.from && to <= line.to) return;
-    found = true;
-    return false;
+/** Shows what `build` makes of the text in view. The other two are those of `DrawnLines`. */
+export function drawLines(
+  build: (text: TextInView) => DecorationSet,
+  isOther: (update: ViewUpdate) => boolean,
+  knowsPlace?: (decoration: Decoration) => boolean,
+): Extension {
+  return ViewPlugin.define(
+    (view) => {
+      const lines = new DrawnLines(view, build, knowsPlace);
+      return { lines, update: (update) => lines.update(update, isOther(update)) };
+    },
+    { decorations: ({ lines }) => lines.decorations },
+  );
+}
+
+function isWithinOne(ranges: readonly TextRange[]): (part: TextRange) => boolean {
+  return (part) => ranges.some(({ from, to }) => from <= part.from && to >= part.to);
+}
+
+/** Null when one of them reaches out of the line. */
+function decorationsWithin(decorations: DecorationSet, line: TextRange): Range<Decoration>[] | null {
+  const found: Range<Decoration>[] = [];
+  let isWithin = true;
+  decorations.between(line.from, line.to, (from, to, value) => {
+    isWithin = from >= line.from && to <= line.to;
+    found.push(value.range(from, to));
+    return isWithin ? undefined : false;
   });
-  return found;
+  return isWithin ? found : null;
+}
+
+function isSameRange(a: Range<Decoration>, b: Range<Decoration>): boolean {
+  return a.from === b.from && a.to === b.to && (a.value === b.value || a.value.eq(b.value));
 }
 
 /** Everything that draws asks about the same update. */
@@ -140,23 +180,22 @@ function isSameAround({ changes, startState, state }: ViewUpdate, before: Line, 
   return isAbove && (range.to <= line.to || isSameTree(oldTree, tree, changes, line.to + 1, range.to, grown));
 }
 
+/** The parser gives an unchanged block as the same tree again, so only blocks at the changed line are looked into. */
 function isSameTree(before: Tree, after: Tree, changes: ChangeDesc, from: number, to: number, by: number): boolean {
-  const nodes: number[] = [];
-  before.iterate({
-    from: from - by,
-    to: to - by,
-    enter: (node) => void nodes.push(node.type.id, changes.mapPos(node.from, -1), changes.mapPos(node.to, 1)),
-  });
-  let at = 0;
-  let isSame = true;
-  after.iterate({
-    from,
-    to,
-    enter(node) {
-      isSame &&= nodes[at] === node.type.id && nodes[at + 1] === node.from && nodes[at + 2] === node.to;
-      at += 3;
-      return isSame;
-    },
-  });
-  return isSame && at === nodes.length;
+  const isSamePlace = (a: TreeCursor, b: TreeCursor) =>
+    a.type === b.type && changes.mapPos(a.from, -1) === b.from && changes.mapPos(a.to, 1) === b.to;
+  const isSameWithin = (a: TreeCursor, b: TreeCursor): boolean => {
+    let [inA, inB] = [a.childAfter(from - by), b.childAfter(from)];
+    if (!inA || !inB) return inA === inB;
+    while (inA && inB && (a.from <= to - by || b.from <= to)) {
+      const isShared = a.tree !== null && a.tree === b.tree;
+      if (!isSamePlace(a, b) || !(isShared || isSameWithin(a, b))) return false;
+      [inA, inB] = [a.nextSibling(), b.nextSibling()];
+    }
+    const isSame = (!inA || a.from > to - by) && (!inB || b.from > to);
+    a.parent();
+    b.parent();
+    return isSame;
+  };
+  return isSameWithin(before.cursor(), after.cursor());
 }
