@@ -77,7 +77,7 @@ function createDateFormatHelp(): { readonly element: HTMLElement; close(): void 
   const popup = buildElement(
     "div",
     {
-      class: "settings-help-popup",
+      class: "kit-raised settings-help-popup",
       role: "dialog",
       "aria-label": "Date format reference",
       hidden: true,

@@ -59,7 +59,7 @@ export function CanvasConnectionsDialog(props: CanvasConnectionsDialogProps) {
 
   return (
     <div
-      className="canvas-connections-dialog nodrag nowheel nopan"
+      className="kit-raised canvas-connections-dialog nodrag nowheel nopan"
       role="dialog"
       aria-labelledby={titleId}
       onKeyDown={pressKey}

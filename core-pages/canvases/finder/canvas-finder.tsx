@@ -61,7 +61,7 @@ function FinderPanel({ editor }: CanvasLayerProps) {
   return (
     <section
       ref={panel}
-      className="canvas-finder nodrag nowheel nopan"
+      className="kit-raised canvas-finder nodrag nowheel nopan"
       aria-label="Find items"
       onFocus={() => {
         hasKeys.current = true;

@@ -30,7 +30,7 @@ export function CanvasBottomPalette(props: CanvasBottomPaletteProps) {
       ref={toolbar}
       role="toolbar"
       aria-label="Canvas tools"
-      className="canvas-floating-palette canvas-bottom-palette nodrag nowheel"
+      className="kit-raised canvas-floating-palette canvas-bottom-palette nodrag nowheel"
     >
       {actions
         .filter((action) => isCoarse || !action.mobileOnly)

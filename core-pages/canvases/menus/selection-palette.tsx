@@ -29,7 +29,7 @@ export function CanvasSelectionPalette(props: CanvasSelectionPaletteProps) {
       ref={toolbar}
       role="toolbar"
       aria-label="Selection"
-      className="canvas-floating-palette canvas-selection-palette nodrag nowheel"
+      className="kit-raised canvas-floating-palette canvas-selection-palette nodrag nowheel"
       style={{ left: selection.screenX, top: selection.screenY }}
     >
       <PaletteButton label="Create frame" icon={Frame} onClick={props.onFrame} />

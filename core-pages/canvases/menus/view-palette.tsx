@@ -39,7 +39,7 @@ export function CanvasViewPalette(props: CanvasViewPaletteProps) {
       ref={toolbar}
       role="toolbar"
       aria-label="Canvas view controls"
-      className="canvas-floating-palette canvas-view-palette nodrag nowheel"
+      className="kit-raised canvas-floating-palette canvas-view-palette nodrag nowheel"
     >
       <PaletteButton
         label="Undo Canvas change"

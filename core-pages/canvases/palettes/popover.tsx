@@ -110,7 +110,7 @@ function Popover({ title, sections, button, onClose }: PopoverProps) {
       ref={element}
       role="dialog"
       aria-label={title}
-      className="canvas-palette-popover nodrag nowheel"
+      className="kit-raised canvas-palette-popover nodrag nowheel"
       style={{ left: place.x, top: place.y }}
       onClick={keepToItself}
       onDoubleClick={keepToItself}

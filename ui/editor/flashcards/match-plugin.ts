@@ -181,7 +181,7 @@ function popupOver(match: FlashcardMatch): Tooltip {
 
 function lazyPopup(view: EditorView, match: FlashcardMatch): TooltipView {
   const dom = document.createElement("div");
-  dom.className = "cm-flashcard-popup";
+  dom.className = "kit-raised cm-flashcard-popup";
   let popup: { destroy(): void } | null = null;
   let isGone = false;
   const loading = import("./flashcard-popup").then(({ openFlashcardPopup }) => {

@@ -97,7 +97,12 @@ export function openCalloutTypePicker(
   });
   const picker = buildElement(
     "div",
-    { class: "cm-callout-picker", role: "listbox", "aria-label": "Callout type", onPointerleave: showFocused },
+    {
+      class: "kit-raised cm-callout-picker",
+      role: "listbox",
+      "aria-label": "Callout type",
+      onPointerleave: showFocused,
+    },
     items,
   );
 

@@ -115,7 +115,7 @@ export class ListPropertyPicker {
     const id = `list-property-options-${lastListNumber}`;
     const list = buildElement("div", { class: "list-property-picker__list", role: "listbox", id });
     list.setAttribute("aria-label", this.settings.ariaLabel ?? "List property");
-    const element = buildElement("div", { class: "list-property-picker__popover" }, list);
+    const element = buildElement("div", { class: "kit-raised list-property-picker__popover" }, list);
     const dropdown = openDropdown({
       field: this.el,
       element,

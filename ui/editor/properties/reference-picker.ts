@@ -234,7 +234,7 @@ class PickerPopup {
     this.list.addEventListener("mousedown", (event) => this.press(event));
     const element = buildElement(
       "div",
-      { class: "reference-picker__popover" },
+      { class: "kit-raised reference-picker__popover" },
       this.filter,
       this.status,
       this.list,

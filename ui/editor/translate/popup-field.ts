@@ -48,7 +48,7 @@ function popupOver(range: TextRange): Tooltip {
 /** The popup comes with its first use: most notes are read without it. */
 function lazyPopup(view: EditorView, range: TextRange): TooltipView {
   const dom = document.createElement("div");
-  dom.className = "cm-translate-popup";
+  dom.className = "kit-raised cm-translate-popup";
   let destroy = () => {
     destroy = () => {};
   };

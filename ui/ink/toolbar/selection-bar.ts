@@ -38,7 +38,7 @@ class SelectionBar implements InkSelectionBar {
     const { addLink, link, bookmark, color, highlight, erase, more } = this;
     this.element = buildElement(
       "div",
-      { class: "ink-selection-bar", role: "toolbar", "aria-label": "Selection", hidden: true },
+      { class: "kit-raised ink-selection-bar", role: "toolbar", "aria-label": "Selection", hidden: true },
       [addLink, link, bookmark, color, highlight, erase, more],
     );
     this.element.addEventListener("pointerdown", (event) => event.preventDefault());

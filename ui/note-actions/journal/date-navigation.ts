@@ -114,7 +114,7 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
         "div",
         {
           id: popoverId,
-          class: "journal-calendar-popover",
+          class: "kit-raised journal-calendar-popover",
           role: "dialog",
           "aria-label": "Journal calendar",
           hidden: !isOpen,

@@ -85,7 +85,7 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
     },
     attributes: { class: "kit-button kit-button--small reminder-tray-all" },
   });
-  const summary = buildElement("div", { class: "reminder-tray-summary", hidden: true }, count, toggle, all);
+  const summary = buildElement("div", { class: "kit-raised reminder-tray-summary", hidden: true }, count, toggle, all);
   const list = buildElement("div", { class: "reminder-tray-list" });
   const element = buildElement(
     "section",
@@ -174,7 +174,13 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
       action("Dismiss", () => put("")),
       buildElement("div", { class: "reminder-split" }, postpone, more),
     );
-    const element = buildElement("article", { class: "reminder-card", "data-note-id": id }, title, detail, actions);
+    const element = buildElement(
+      "article",
+      { class: "kit-raised reminder-card", "data-note-id": id },
+      title,
+      detail,
+      actions,
+    );
     const card = { element, title, detail, postpone, row };
     cards.set(id, card);
 

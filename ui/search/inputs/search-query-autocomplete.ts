@@ -59,7 +59,7 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
   const anchor = options.anchor ?? input.parentElement;
   const menuId = `search-query-option-${++lastMenu}`;
   const menu = options.menu ?? buildElement("div");
-  menu.classList.add("search-query-autocomplete");
+  menu.classList.add("kit-raised", "search-query-autocomplete");
   menu.id ||= `${menuId}-list`;
   menu.setAttribute("role", "listbox");
   menu.setAttribute("aria-label", "Suggestions");

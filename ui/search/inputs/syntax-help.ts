@@ -85,7 +85,7 @@ export function toggleSearchSyntaxHelp(trigger: HTMLElement): (() => void) | nul
   );
   const popover = buildElement(
     "div",
-    { class: "quimbel-search-help-popover", role: "dialog", "aria-label": "Search syntax help" },
+    { class: "kit-raised quimbel-search-help-popover", role: "dialog", "aria-label": "Search syntax help" },
     header,
     buildElement(
       "div",

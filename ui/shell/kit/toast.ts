@@ -32,7 +32,7 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
     (action) => typeof action?.onClick === "function",
   ) as ToastAction[];
 
-  const toast = buildElement("div", { class: "quimbel-toast" }, [
+  const toast = buildElement("div", { class: "kit-raised quimbel-toast" }, [
     buildElement("span", { class: "quimbel-toast-content" }, [
       buildElement("span", { class: "quimbel-toast-message", text: options.message }),
       ...buildDetail(options.detail),

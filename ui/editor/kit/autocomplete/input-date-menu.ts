@@ -22,7 +22,7 @@ export function attachDateMenu(
   { container, testId }: { readonly container: HTMLElement; readonly testId?: string },
 ): InputDateMenu {
   const menu = buildElement("div", {
-    class: "cm-date-menu input-date-menu",
+    class: "kit-raised cm-date-menu input-date-menu",
     role: "listbox",
     "aria-label": "Dates",
     hidden: true,

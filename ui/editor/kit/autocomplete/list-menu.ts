@@ -21,7 +21,7 @@ export class ListMenu {
     className: string,
     label: string,
   ) {
-    this.dom = buildElement("div", { class: className, role: "listbox", "aria-label": label });
+    this.dom = buildElement("div", { class: `kit-raised ${className}`, role: "listbox", "aria-label": label });
   }
 
   /** Shows other rows, or a hint where there are none. */

@@ -37,7 +37,7 @@ export function buildFormattingToolbar(view: EditorView): TooltipView {
   const menu = buildElement(
     "div",
     {
-      class: "cm-selection-menu cm-selection-menu-formatting",
+      class: "kit-raised cm-selection-menu cm-selection-menu-formatting",
       role: "toolbar",
       "aria-label": "Text formatting",
     },

@@ -105,10 +105,14 @@ export function buildFullSelectionMenu(
   ];
   // Without a selection there is so little to do that all of it can be read at once.
   const menu = allowRangeActions
-    ? buildElement("div", { class: "cm-selection-menu", role: "toolbar", "aria-label": "Selection" }, buttons())
+    ? buildElement(
+        "div",
+        { class: "kit-raised cm-selection-menu", role: "toolbar", "aria-label": "Selection" },
+        buttons(),
+      )
     : buildElement(
         "div",
-        { class: "cm-selection-menu cm-selection-menu-list", role: "menu", "aria-label": "Text" },
+        { class: "kit-raised cm-selection-menu cm-selection-menu-list", role: "menu", "aria-label": "Text" },
         ask && readQuestion(view.state, options).question !== "" && menuItem("Ask AI", ask),
         canEdit && menuItem("Paste", paste),
         links,
@@ -168,7 +172,7 @@ function submenu(label: string, icon: IconName, items: readonly (HTMLElement | n
     "div",
     { class: "cm-sel-menu-group" },
     createMenuButton({ label, icon }),
-    buildElement("div", { class: "cm-sel-submenu", role: "menu", "aria-label": label }, items),
+    buildElement("div", { class: "kit-raised cm-sel-submenu", role: "menu", "aria-label": label }, items),
   );
 }
 
