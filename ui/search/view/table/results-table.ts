@@ -1,6 +1,7 @@
 import { installValueInteractions } from "../../../editor/properties/value-interactions";
 import { buildElement } from "../../../shell/kit/build-element";
 import { joinTabStops } from "../../../shell/kit/joined-stops";
+import { afterNextFrame } from "../../../shell/kit/next-frame";
 import "./table.css";
 import { releaseContent } from "../columns/cell-content";
 import { widthOf } from "../columns/table-columns";
@@ -12,13 +13,15 @@ import { buildFooter } from "./footer";
 import { buildGroupHeader, buildHiddenGroupsBody } from "./group-rows";
 import { buildHeader } from "./header";
 import { attachRowGutter } from "./row-gutter";
-import { type RowPainter, RowWindow } from "./row-window";
+import { DRAWN_WHOLE, type RowPainter, RowWindow } from "./row-window";
 import { attachHorizontalWheelScroll, attachStickyTableHeader } from "./scrolling";
 import { CONTROL_WIDTH, pinAt, type TableFrame } from "./table-frame";
 
 /** As high as a row is by the style sheet, where nothing is laid out. */
 const FALLBACK_ROW_HEIGHT = 36;
 const FALLBACK_HEIGHT = 800;
+/** As many as are drawn, laid out and painted within a frame. */
+const ROWS_IN_FRAME = 12;
 /** Behind the last column, also where the columns need all there is. */
 const ADD_BUTTON_WIDTH = 44;
 
@@ -43,6 +46,8 @@ export class ResultsTable implements RowPainter, TableFrame {
   private readonly gutter: { refresh(): void; dispose(): void } | null;
   private rowHeight = FALLBACK_ROW_HEIGHT;
   private isDisposed = false;
+  /** How many rows are drawn beyond the view. Those in view are seen first, the others follow frame by frame. */
+  private most = 0;
 
   constructor(
     private readonly view: SearchView,
@@ -63,6 +68,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.layOutColumns();
     this.measure();
     this.draw(false);
+    void this.drawTheRest();
     // The keyboard comes in here; arrows lead on.
     this.table.querySelector<HTMLElement>(".quimbel-search-data-row > [data-col-key]")?.setAttribute("tabindex", "0");
     this.attachments.push(
@@ -147,6 +153,12 @@ export class ResultsTable implements RowPainter, TableFrame {
     if (!element || !drawn || !column) return;
     drawn.row = this.view.rowOf(id) ?? drawn.row;
     this.drawCell(drawn, column);
+  }
+
+  /** Goes back to where a table was scrolled. The rows there are drawn when this returns. */
+  scrollTo(place: { readonly left: number; readonly top: number }): void {
+    this.scroller.scrollTo(place);
+    this.draw(false);
   }
 
   /** Scrolls a row into view, and gives its element. */
@@ -386,12 +398,22 @@ export class ResultsTable implements RowPainter, TableFrame {
     return window.body.classList.contains("quimbel-search-group-body") ? this.rowHeight : 0;
   }
 
+  private async drawTheRest(): Promise<void> {
+    while (this.most < DRAWN_WHOLE) {
+      await afterNextFrame();
+      if (this.isDisposed) return;
+      this.most += ROWS_IN_FRAME;
+      this.draw(false);
+    }
+  }
+
   private draw(refresh: boolean): void {
+    const { rowHeight, most } = this;
     const { top, bottom } = this.seen();
     let offset = this.table.tHead?.offsetHeight ?? 0;
     for (const window of this.windows) {
       offset += this.leadingHeight(window);
-      window.draw(top - offset, bottom - offset, this.rowHeight, refresh);
+      window.draw(top - offset, bottom - offset, { rowHeight, refresh, most });
       offset += window.length * this.rowHeight;
     }
   }

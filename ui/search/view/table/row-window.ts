@@ -11,8 +11,16 @@ export interface RowPainter {
   heldId(): string | null;
 }
 
-/** Shorter lists are drawn whole. */
-const DRAWN_WHOLE = 80;
+export interface DrawOptions {
+  readonly rowHeight: number;
+  /** Rows that are drawn already may have changed. */
+  readonly refresh: boolean;
+  /** How many rows may be drawn beyond each edge. None at first, so that what is in view is seen at once. */
+  readonly most: number;
+}
+
+/** Shorter lists are drawn whole, unless they are farther than this from what is in view. */
+export const DRAWN_WHOLE = 80;
 /** Rows drawn beyond both edges. */
 const MARGIN = 12;
 
@@ -55,11 +63,11 @@ export class RowWindow {
   }
 
   /** Draws what stands between two heights, counted from the first row of the list. */
-  draw(top: number, bottom: number, rowHeight: number, refresh: boolean): void {
+  draw(top: number, bottom: number, { rowHeight, refresh, most }: DrawOptions): void {
     const { rows, drawn, painter } = this;
-    const whole = rows.length <= DRAWN_WHOLE;
-    const first = whole ? 0 : Math.min(rows.length, Math.max(0, Math.floor(top / rowHeight) - MARGIN));
-    const last = whole ? rows.length : Math.min(rows.length, Math.max(0, Math.ceil(bottom / rowHeight) + MARGIN));
+    const margin = Math.min(most, rows.length <= DRAWN_WHOLE ? DRAWN_WHOLE : MARGIN);
+    const first = Math.min(rows.length, Math.max(0, Math.floor(top / rowHeight) - margin));
+    const last = Math.min(rows.length, Math.max(0, Math.ceil(bottom / rowHeight) + margin));
     // A few rows at each step, and none where only pixels were scrolled.
     if (!refresh && this.isCurrent && first === this.first && last === this.last) return;
     Object.assign(this, { first, last, isCurrent: true });

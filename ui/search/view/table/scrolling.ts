@@ -28,7 +28,7 @@ export function attachStickyTableHeader(view: SearchView, { table, scroller }: P
   };
   document.addEventListener("scroll", scrolled, { capture: true, passive: true });
   window.addEventListener("resize", schedule, { passive: true });
-  place();
+  schedule();
   return () => {
     cancelAnimationFrame(frame);
     document.removeEventListener("scroll", scrolled, { capture: true });

@@ -5,6 +5,7 @@ import { createRowOpenButton } from "./open-button";
 import { ResultsTable } from "./results-table";
 
 const tables = new WeakMap<SearchView, ResultsTable>();
+const tablesIn = new WeakMap<HTMLElement, ResultsTable>();
 
 const ROW = ".quimbel-search-data-row";
 const CELL = "td[data-col-key]";
@@ -13,6 +14,7 @@ export const tableLayout: ResultLayout<SearchView> = {
   render(container, _rows, _definition, view) {
     const table = new ResultsTable(view, container);
     tables.set(view, table);
+    tablesIn.set(container, table);
     return {
       dispose() {
         table.dispose();
@@ -33,7 +35,8 @@ export const tableLayout: ResultLayout<SearchView> = {
   restoreScroll(container, state) {
     const place = state as TablePlace | null;
     if (!place) return;
-    scrollerIn(container)?.scrollTo(place);
+    // A new table is at its start. To ask it to go there would have it laid out at once.
+    if (place.left > 0 || place.top > 0) tablesIn.get(container)?.scrollTo(place);
     if (!place.focused || document.activeElement !== document.body) return;
     const { id, key } = place.focused;
     const cell = `${ROW}[data-id="${CSS.escape(id)}"] [data-col-key="${CSS.escape(key)}"]`;
