@@ -1,5 +1,7 @@
+import { nextTurn } from "../../shared/fs/next-turn";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createIcon } from "../../ui/shell/kit/icons";
+import { afterNextFrame } from "../../ui/shell/kit/next-frame";
 import { createTypeahead, flashScrollTarget } from "../../ui/shell/kit/typeahead";
 import { resetFolderSuggestions } from "../../ui/shell/settings/folder-input";
 import { availableSettingsTabs, type SettingsTabEntry } from "../../ui/shell/settings/settings-tabs";
@@ -158,10 +160,25 @@ export class SettingsPage implements SettingsPagePorts {
         buildElement("div", { class: "settings-body" }, nav, panels),
       ),
     );
-    for (const record of this.tabs.values()) if (record.content.isEager) this.mountTab(record, {});
     const wanted = params["section"];
     const first = this.tabs.keys().next().value ?? "";
     this.activateSettingsTab(typeof wanted === "string" && this.tabs.has(wanted) ? wanted : first, params);
+    void this.fillSearchedTabs();
+  }
+
+  /** One after the other, once the tab that is open can be seen. */
+  private async fillSearchedTabs(): Promise<void> {
+    const { tabs } = this;
+    await afterNextFrame();
+    for (const record of tabs.values()) {
+      if (this.isDestroyed || this.tabs !== tabs) return;
+      this.fillIfSearched(record);
+      await nextTurn();
+    }
+  }
+
+  private fillIfSearched(record: TabRecord): void {
+    if (record.content.isEager && record.generation === 0) void this.mountTab(record, {});
   }
 
   private registerSettingsTab(tab: SettingsTabEntry): TabRecord {
@@ -266,6 +283,7 @@ export class SettingsPage implements SettingsPagePorts {
       listLabel: "Matching settings",
       emptyText: "No matching settings",
       getEntries: () => {
+        for (const record of this.tabs.values()) this.fillIfSearched(record);
         this.entries ??= buildSettingsSearchIndex(
           [...this.tabs.values()].map(({ tab, panel }) => ({ ...tab, groupLabel: tab.group, panel })),
         );
