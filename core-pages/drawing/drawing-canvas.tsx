@@ -11,7 +11,6 @@ import { ComponentSurface, sceneForDrawingComponent } from "./component-surface"
 import { DrawingCard, type DrawingCardPorts } from "./drawing-cards";
 import { DrawingMainMenu } from "./main-menu";
 import { keepShapeLibrary, readShapeLibrary } from "./shape-library";
-import { installDrawingTextMetrics } from "./text-metrics";
 import { isDrawingCardNearViewport } from "./viewport";
 import "@excalidraw/excalidraw/index.css";
 
@@ -42,7 +41,6 @@ export function mountDrawingCanvas(
   ports: DrawingCanvasPorts,
 ): { destroy(): void } {
   const { Excalidraw } = component;
-  installDrawingTextMetrics(component);
   const initialData = { ...sceneForDrawingComponent(scene, currentTheme()), libraryItems: readShapeLibrary() };
   let canvas: DrawingCanvas | null = null;
   let before: readonly ExcalidrawElement[] = [];

@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { nextTurn } from "../../shared/fs/next-turn";
 import { openExternalLink } from "../../ui/editor/kit/external-links";
 import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { createHoverWikilinkCallback } from "../../ui/editor/kit/interactions/link-hover";
@@ -33,6 +34,7 @@ import { type DrawingFile, DrawingSession, type DrawingStatus } from "./drawing-
 import { NotePlacing, type Point } from "./note-placing";
 import { addCards, changeCard, drawingViewportCenter, moveCardTargets } from "./scene-editing";
 import { openSceneFile } from "./scene-file";
+import { installDrawingTexts } from "./text-metrics";
 import { DrawingTitleInput } from "./title-input";
 
 export interface DrawingEditorPorts {
@@ -139,8 +141,11 @@ export class DrawingEditor {
     const { data, noteId } = this.ports;
     this.tell("Loading", "");
     try {
-      const [scene] = await Promise.all([this.session.load(), loadDrawingComponent()]);
+      const [scene, component] = await Promise.all([this.session.load(), loadDrawingComponent()]);
       const { mountDrawingCanvas } = await import("./drawing-canvas");
+      // Each takes a moment, and both in one task would hold up the window.
+      installDrawingTexts(component);
+      await nextTurn();
       if (!this.isOpen) return;
       const openHoverFloat = this.ports.ctx.openHoverFloat?.bind(this.ports.ctx);
       const mounted = mountDrawingCanvas(this.canvasHost, scene, {

@@ -3,8 +3,8 @@ import type { DrawingComponent } from "../../ui/vault/drawing/component";
 const DEFAULT_FONT_SIZE = 20;
 let isInstalled = false;
 
-/** Lets the drawing component measure its texts, also where the browser gives no widths. */
-export function installDrawingTextMetrics({ setCustomTextMetricsProvider }: DrawingComponent): void {
+/** Lets the drawing component measure its texts, also where the browser gives no widths, and sets up its fonts. */
+export function installDrawingTexts({ setCustomTextMetricsProvider, convertToExcalidrawElements }: DrawingComponent) {
   if (isInstalled) return;
   isInstalled = true;
   const context = document.createElement("canvas").getContext("2d");
@@ -16,6 +16,8 @@ export function installDrawingTextMetrics({ setCustomTextMetricsProvider }: Draw
       return Number.isFinite(width) && width > 0 ? width : estimateLineWidth(text, font);
     },
   });
+  // The component declares its hundreds of font files when it first meets a text.
+  convertToExcalidrawElements([{ type: "text", text: " ", x: 0, y: 0 }]);
 }
 
 function estimateLineWidth(text: string, font: string): number {
