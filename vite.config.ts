@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { defineConfig, type Plugin } from "vite";
 
@@ -60,6 +61,20 @@ const drawingFonts: Plugin = {
   },
 };
 
+/** Where the drawing component, its words loaded, goes on to draw all of itself. */
+const DRAWING_APPEARS = /(await [\w$]+\([\w$]+\)),([\w$]+\(!1\))\}/g;
+
+/** Lets keys and frames in while the drawing component builds its interface, which it would do in one long task. */
+const drawingInSlices: Plugin = {
+  name: "drawing-in-slices",
+  transform(code, id) {
+    if (!id.endsWith("/@excalidraw/excalidraw/dist/prod/index.js")) return null;
+    if (code.match(DRAWING_APPEARS)?.length !== 1) this.error("The drawing component appears in another way now.");
+    const sliced = code.replace(DRAWING_APPEARS, "$1,drawInSlices(()=>$2)}");
+    return { code: `import{startTransition as drawInSlices}from"react";${sliced}`, map: null };
+  },
+};
+
 const EDITOR_MODULE = /\/(?:@codemirror\/(?:state|view)|ui\/editor\/note-editor)\//;
 
 /**
@@ -80,8 +95,28 @@ const editorCompiledWhole: Plugin = {
   },
 };
 
+/** In characters. The browser needs some milliseconds to run a chunk of this length, and to keep what it compiled. */
+const LARGE_CHUNK = 30_000;
+
+/** Marks large chunks in the manifest, so that a page's loader runs each of them by itself. */
+const largeChunks: Plugin = {
+  name: "large-chunks",
+  writeBundle: {
+    order: "post",
+    async handler({ dir = "" }, bundle) {
+      const file = path.join(dir, "manifest.json");
+      const manifest = JSON.parse(await readFile(file, "utf8")) as Record<string, { file: string; isLarge?: true }>;
+      for (const entry of Object.values(manifest)) {
+        const chunk = bundle[entry.file];
+        if (chunk?.type === "chunk" && chunk.code.length > LARGE_CHUNK) entry.isLarge = true;
+      }
+      await writeFile(file, JSON.stringify(manifest));
+    },
+  },
+};
+
 export default defineConfig({
-  plugins: [buildVersion, pdfResources, drawingFonts, editorCompiledWhole],
+  plugins: [buildVersion, pdfResources, drawingFonts, drawingInSlices, editorCompiledWhole, largeChunks],
   define: { __QUIMBEL_BUILD__: JSON.stringify(buildId) },
   root: path.join(here, "ui"),
   base: "/",

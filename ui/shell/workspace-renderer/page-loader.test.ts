@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { boundedFileViewerError, combineAbortSignals, wrapFileViewerInstance } from "./file-viewer-glue";
-import { builtPages, collectManifestCss, readManifest } from "./page-loader";
+import { builtPages, collectManifestCss, largeImports, readManifest } from "./page-loader";
 import { CORE_PAGES } from "./records/core-pages";
 
 const manifest = readManifest({
@@ -17,6 +17,18 @@ const manifest = readManifest({
 it("finds the built pages, and every style sheet that one of them may come to need", () => {
   expect(builtPages(CORE_PAGES, manifest).map(({ id }) => id)).toEqual(["notes"]);
   expect(collectManifestCss(manifest, "core-pages/notes/index.ts")).toEqual(["notes.css", "kit.css", "later.css"]);
+});
+
+it("runs the large files of a page one by one, those first that others need", () => {
+  const built = {
+    page: { file: "page.js", imports: ["list", "editor"], dynamicImports: ["later"], isLarge: true },
+    list: { file: "list.js", imports: ["small", "editor"], isLarge: true },
+    small: { file: "small.js", imports: ["text"] },
+    editor: { file: "editor.js", imports: ["text", "list"], isLarge: true },
+    text: { file: "text.js", isLarge: true },
+    later: { file: "later.js", isLarge: true },
+  };
+  expect(largeImports(built, "page").map(({ file }) => file)).toEqual(["text.js", "editor.js", "list.js"]);
 });
 
 it("combines signals, and leaves a single one as it is", () => {

@@ -9,6 +9,8 @@ export interface ManifestEntry {
   /** Keys of what it loads at once, and of what it may load later. */
   readonly imports?: readonly string[];
   readonly dynamicImports?: readonly string[];
+  /** Running it takes so long that nothing else should happen in the same task. */
+  readonly isLarge?: boolean;
 }
 
 /** The build's output by source path, such as `core-pages/notes/index.ts`. */
@@ -55,14 +57,35 @@ export async function loadCorePageModule(page: CorePageEntry): Promise<PageModul
   const built = await loadBuildManifest();
   const entry = Object.hasOwn(built, page.entry) ? built[page.entry] : undefined;
   if (!entry) throw new Error(`core-page entry not found in manifest: ${page.entry}`);
-  const sheets = collectManifestCss(built, page.entry);
-  for (const file of sheets) linkStylesheet(file);
-  const address = new URL(BASE_PATH + entry.file, document.baseURI).href;
-  const [module] = await Promise.all([
-    import(/* @vite-ignore */ address) as Promise<PageModule>,
-    ...sheets.map(waitForStylesheet),
-  ]);
+  const sheets = linkStylesheets(collectManifestCss(built, page.entry));
+  // A single request for all of them would also run them in a single task, and the window stand still meanwhile.
+  const large = largeImports(built, page.entry).filter(({ file }) => !imported.has(file));
+  const running = large.map(importBuilt);
+  const [module] = await Promise.all([importBuilt(entry), ...running, ...sheets.map(waitForStylesheet)]);
+  return module as PageModule;
+}
+
+const imported = new Set<string>();
+
+async function importBuilt({ file }: ManifestEntry): Promise<unknown> {
+  const module: unknown = await import(/* @vite-ignore */ new URL(BASE_PATH + file, document.baseURI).href);
+  imported.add(file);
   return module;
+}
+
+/** The large files that an entry can't start without, each after those that it needs itself. */
+export function largeImports(built: BuildManifest, entryKey: string): ManifestEntry[] {
+  const visited = new Set<string>();
+  const large: ManifestEntry[] = [];
+  const visit = (key: string): void => {
+    const entry = Object.hasOwn(built, key) ? built[key] : undefined;
+    if (!entry || visited.has(key)) return;
+    visited.add(key);
+    entry.imports?.forEach(visit);
+    if (entry.isLarge && key !== entryKey) large.push(entry);
+  };
+  visit(entryKey);
+  return large;
 }
 
 /** Fetches a page's code while the window waits for something else. It runs once the page is loaded. */
@@ -97,24 +120,23 @@ export function collectManifestCss(built: BuildManifest, entryKey: string): stri
   return [...sheets];
 }
 
-function findStylesheet(file: string): HTMLLinkElement | undefined {
-  const { href } = new URL(BASE_PATH + file, document.baseURI);
+function linkStylesheets(files: readonly string[]): HTMLLinkElement[] {
   const links = document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]');
-  return [...links].find((link) => link.href === href);
-}
-
-function linkStylesheet(file: string): void {
-  if (findStylesheet(file)) return;
-  const link = document.createElement("link");
-  link.rel = "stylesheet";
-  link.href = BASE_PATH + file;
-  document.head.append(link);
+  const known = new Map([...links].map((link) => [link.href, link]));
+  return files.map((file) => {
+    const { href } = new URL(BASE_PATH + file, document.baseURI);
+    const link = known.get(href) ?? document.createElement("link");
+    if (link.isConnected) return link;
+    link.rel = "stylesheet";
+    link.href = href;
+    document.head.append(link);
+    return link;
+  });
 }
 
 /** Waits until a linked style sheet has loaded or failed: a page without its looks is better than none. */
-export function waitForStylesheet(file: string): Promise<void> {
-  const link = findStylesheet(file);
-  if (!link || link.sheet) return Promise.resolve();
+function waitForStylesheet(link: HTMLLinkElement): Promise<void> {
+  if (link.sheet) return Promise.resolve();
   return new Promise((resolve) => {
     const listeners = new AbortController();
     const done = () => {
