@@ -3,6 +3,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { afterNextFrame } from "../../../shell/kit/next-frame";
 import "./table.css";
+import { unsavedCell } from "../cells/unsaved-cells";
 import { releaseContent } from "../columns/cell-content";
 import { widthOf } from "../columns/table-columns";
 import { ALL_ROWS_KEY } from "../constants";
@@ -153,6 +154,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     if (!element || !drawn || !column) return;
     drawn.row = this.view.rowOf(id) ?? drawn.row;
     this.drawCell(drawn, column);
+    this.applyState(element, drawn.row);
   }
 
   /** Goes back to where a table was scrolled. The rows there are drawn when this returns. */
@@ -264,8 +266,10 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 
   private applyState(element: HTMLTableRowElement, row: ViewRow): void {
-    const isDone = row.status === "done";
-    element.classList.toggle("quimbel-search-row--completed", isDone || row.status === "cancelled");
+    // Also what no disk has taken yet, as the cell of the status shows it.
+    const { value: status } = unsavedCell(row.id, "status") ?? { value: row.status };
+    const isDone = status === "done";
+    element.classList.toggle("quimbel-search-row--completed", isDone || status === "cancelled");
     const isSelected = this.view.parts.selection?.selectedIds.has(row.id) ?? false;
     element.classList.toggle("quimbel-search-row--selected", isSelected);
     const box = element.querySelector<HTMLInputElement>(":scope > td > div > .quimbel-search-status-checkbox");
