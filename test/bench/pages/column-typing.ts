@@ -27,6 +27,7 @@ globalThis.openLongNote = (place) => {
   const columnsController = createSessionColumnsController({
     noteId: "bench",
     session: {
+      ytext,
       getCurrent: () => ({ body }),
       transact: (mutate, options) => ytext.doc!.transact(() => mutate(ytext), options?.origin),
       getAuthority: () => ({ status: "writable", readOnly: false, reason: null }),

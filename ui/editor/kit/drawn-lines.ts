@@ -58,6 +58,8 @@ export class DrawnLines {
     const { changes, state, view } = update;
     const drawn = this.movedBy(changes);
     const isDrawn = isWithinOne(drawn);
+    // Nothing is drawn of a line in a column, which has an editor of its own.
+    if (!drawn.some(({ from, to }) => from <= line.to && to >= line.from)) return this.move(update);
     if (!isDrawn(line) || !view.visibleRanges.every(isDrawn)) return false;
     const moved = this.decorations.map(changes);
     const before = decorationsWithin(moved, line);

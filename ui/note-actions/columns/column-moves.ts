@@ -6,6 +6,8 @@ export interface BodyEdit {
   readonly from: number;
   readonly to: number;
   readonly insert: string;
+  /** What stands there until then, from those who know it already. */
+  readonly removed?: string;
 }
 
 export interface MovePlan {

@@ -1,13 +1,14 @@
 import { type ColumnsEditResult, reorderColumns } from "../../note/structure/column-edits";
-import type { ColumnsDocument } from "../../note/structure/columns-document";
+import type { Column, ColumnsDocument } from "../../note/structure/columns-document";
 import { applyTextEdits, diffTextToEdits } from "../../vault/live/text-edits";
-import { applyEdits, type BodyEdit, columnTextOf, findColumn, replaceColumnText } from "./column-moves";
+import { applyEdits, type BodyEdit, findColumn, replaceColumnText } from "./column-moves";
 import type { ColumnsOperationResult, ColumnsSession } from "./contracts";
 
 export interface ColumnWritesPorts {
   readonly session: ColumnsSession;
   /** The columns of the note as it is now. */
   readonly document: () => ColumnsDocument;
+  readonly textOf: (column: Column) => string;
   /** Why nothing may be written, if so. */
   readonly refusal: () => "released" | "read-only" | null;
 }
@@ -26,32 +27,36 @@ export class ColumnWrites {
     edits: readonly BodyEdit[],
     options: { readonly origin?: unknown } = UNDOABLE,
   ): ColumnsOperationResult {
-    const planned = applyEdits(expected, edits);
-    if (planned === expected) return { ok: true, status: "unchanged" };
+    // Whoever types in a column of a long note has no time for its whole text: it is put together only after a failure.
+    const planned = () => applyEdits(expected, edits);
+    const [edit] = edits;
+    const removed = edits.length === 1 ? edit?.removed : undefined;
+    if (removed === undefined ? planned() === expected : removed === edit!.insert) {
+      return { ok: true, status: "unchanged" };
+    }
     const { session } = this.ports;
+    const length = edits.reduce((all, { from, to, insert }) => all + insert.length - (to - from), expected.length);
     let caught: { readonly error: unknown } | null = null;
     try {
       session.transact((text) => {
-        if (text.toString() !== expected) throw new Error(STALE);
+        if (session.getCurrent().body !== expected || text.length !== expected.length) throw new Error(STALE);
         let body = expected;
-        for (const edit of edits) {
-          const next = applyEdits(body, [edit]);
+        for (const [index, edit] of edits.entries()) {
           // Only what differs is written, so that carets and the edits of others around it stay in place.
-          const old = body.slice(edit.from, edit.to);
+          const old = edit.removed ?? body.slice(edit.from, edit.to);
           const changes = diffTextToEdits(old, edit.insert);
           applyTextEdits(
             text,
             changes.map((change) => ({ ...change, position: change.position + edit.from })),
           );
-          body = next;
+          if (index < edits.length - 1) body = applyEdits(body, [edit]);
         }
       }, options);
     } catch (error) {
       caught = { error };
     }
     const { body } = session.getCurrent();
-    // Comparing texts of a megabyte takes longer than the edit, and without a failure there is nothing to find out.
-    if (caught ? body === planned : body.length === planned.length) {
+    if (caught ? body === planned() : body.length === length) {
       return { ok: true, status: "applied", recoveredObserverError: caught !== null };
     }
     const isStale = caught?.error instanceof Error && caught.error.message === STALE;
@@ -74,10 +79,12 @@ export class ColumnWrites {
     const document = this.ports.document();
     const column = findColumn(document, regionId, columnId);
     if (!column) return { ok: false, status: "missing" };
-    const current = columnTextOf(document, column);
+    const current = this.ports.textOf(column);
     if (expected !== undefined && expected !== current) return { ok: false, status: "stale" };
     if (text === current) return { ok: true, status: "unchanged" };
-    return this.applyColumnsTransaction(document.source, [replaceColumnText(column, text)]);
+    return this.applyColumnsTransaction(document.source, [
+      { ...replaceColumnText(column, text), removed: current + column.framing },
+    ]);
   }
 
   moveColumn(

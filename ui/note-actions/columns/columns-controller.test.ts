@@ -29,6 +29,7 @@ function openNote(a = "left", b = "right") {
   const controller = createPaneColumnsController({
     noteId: "note",
     session: {
+      ytext,
       getCurrent: () => ({ body: ytext.toString() }),
       transact(mutate, options) {
         if (isRefusing) throw new Error("The vault is being moved.");

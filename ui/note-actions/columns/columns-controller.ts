@@ -1,6 +1,6 @@
-import { StateEffect } from "@codemirror/state";
+import { StateEffect, type Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { yUndoManagerKeymap } from "y-codemirror.next";
+import { ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
 import { UndoManager } from "yjs";
 import { routeKeyToMenus } from "../../editor/kit/autocomplete/menu-host";
 import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from "../../editor/kit/contracts/view-modes";
@@ -8,11 +8,16 @@ import { getStructureIndex } from "../../editor/kit/structure/structure-index";
 import { focusLine, setFilterHeadingContext } from "../../editor/kit/view-effects";
 import type { NoteEditorView, ScrollToLineOptions } from "../../editor/note-editor/contracts";
 import { shareUndoSteps } from "../../editor/note-editor/shared-text";
-import { type ColumnsDocument, type ColumnsRegion, parseColumnsDocument } from "../../note/structure/columns-document";
+import {
+  type Column,
+  type ColumnsDocument,
+  type ColumnsRegion,
+  parseColumnsDocument,
+} from "../../note/structure/columns-document";
 import { mergeBodies } from "../../shell/note-session/merge-bodies";
 import { diffTextToEdits } from "../../vault/live/text-edits";
 import { type ColumnPlace, isOnEdgeRow, neighbourLine } from "./caret-movement";
-import { columnTextOf, findColumn, type MovePlanResult, planMoveIntoColumn, planMoveToParent } from "./column-moves";
+import { findColumn, type MovePlanResult, planMoveIntoColumn, planMoveToParent } from "./column-moves";
 import { storableColumnText } from "./column-text";
 import { ColumnWrites } from "./column-writes";
 import type {
@@ -52,8 +57,8 @@ class Controller implements ColumnsController {
   private readonly endings: (() => void)[] = [];
   private readonly parentFocus = () => this.setActive(null);
   private parsed: ColumnsDocument = parseColumnsDocument("");
-  /** The session's own text. Telling the same one takes no time, comparing a long one with its like does. */
-  private parsedBody = "";
+  /** The same text where the editor of the note has it. Taking a part of that doesn't put the whole together. */
+  private parsedText: Text | null = null;
   /** The columns as they were when somebody undid something, until that was looked at. */
   private beforeUndo: ColumnsDocument | null = null;
   private parent: EditorView | null = null;
@@ -69,6 +74,7 @@ class Controller implements ColumnsController {
     this.writes = new ColumnWrites({
       session,
       document: () => this.document(),
+      textOf: (column) => this.textOf(column),
       refusal: () => (!this.isLive ? "released" : this.isReadOnly() ? "read-only" : null),
     });
     const readOnlyChanged = () => this.applyReadOnly();
@@ -246,15 +252,34 @@ class Controller implements ColumnsController {
 
   // The note around the columns.
 
-  /** The editor of the note has read the same text already, most of the time. */
+  /** The columns of the note as it is now. Their source is the session's own text, never one that only equals it. */
   private document(): ColumnsDocument {
     const { body } = this.options.session.getCurrent();
-    if (this.parsedBody !== body) {
+    if (this.parsed.source !== body) {
+      const doc = this.shownText(body);
       const shown = this.parent && getStructureIndex(this.parent.state).columnsDocument;
-      this.parsed = shown?.source === body ? shown : parseColumnsDocument(body);
-      this.parsedBody = body;
+      const isRead = shown && (doc !== null || shown.source === body);
+      this.parsed = isRead ? Object.freeze({ ...shown, source: body }) : parseColumnsDocument(body);
+      this.parsedText = doc;
     }
     return this.parsed;
+  }
+
+  /**
+   * What the editor of the note shows, if that is the session's text. It is when both share one: comparing them would
+   * put a long note together and read all of it, at each key.
+   */
+  private shownText(body: string): Text | null {
+    const { ytext } = this.options.session;
+    const state = this.parent?.state;
+    const isShared = ytext !== undefined && state?.facet(ySyncFacet)?.ytext === ytext;
+    return isShared && state && state.doc.length === body.length ? state.doc : null;
+  }
+
+  private textOf(column: Column): string {
+    const { from, to } = column.contentRange;
+    const document = this.document();
+    return this.parsedText?.sliceString(from, to) ?? document.source.slice(from, to);
   }
 
   private findParent(): EditorView | null {
@@ -395,9 +420,8 @@ class Controller implements ColumnsController {
     let result = this.writes.setColumnText(regionId, columnId, text, base);
     if (!result.ok && result.status === "stale") {
       // Somebody else wrote into the column, and this editor hasn't heard of it yet.
-      const document = this.document();
-      const column = findColumn(document, regionId, columnId);
-      const current = column ? columnTextOf(document, column) : base;
+      const column = findColumn(this.document(), regionId, columnId);
+      const current = column ? this.textOf(column) : base;
       text = storableColumnText(mergeBodies(base, text, current));
       result = this.writes.setColumnText(regionId, columnId, text, current);
       if (result.ok) this.scheduleRefresh();
@@ -434,7 +458,7 @@ class Controller implements ColumnsController {
         if (!this.isReadOnly()) this.takeTyped(record.key, record.editor.getContent());
         continue;
       }
-      const text = columnTextOf(document, column);
+      const text = this.textOf(column);
       const shown = record.editor.getContent();
       // Code without an end yet stands in the note with one. Only such a column needs to be read line by line.
       if (text === record.text && (shown === text || storableColumnText(shown) === text)) continue;

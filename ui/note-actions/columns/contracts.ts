@@ -9,7 +9,7 @@ import type { NoteSessionLease } from "../../shell/note-session/lease";
 
 /** The part of a note session that columns need. Without authority to ask for, they can't be edited. */
 export interface ColumnsSession
-  extends Partial<Pick<NoteSessionLease, "subscribe" | "getAuthority" | "subscribeAuthority">> {
+  extends Partial<Pick<NoteSessionLease, "ytext" | "subscribe" | "getAuthority" | "subscribeAuthority">> {
   getCurrent(): { readonly body: string };
   transact(mutator: (text: Y.Text) => void, options?: { readonly origin?: unknown }): void;
 }
