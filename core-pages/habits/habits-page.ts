@@ -382,14 +382,11 @@ export class HabitsPage {
   }
 
   private async checkIn(model: HabitViewModel, date: DateKey): Promise<void> {
-    const { id, title, row, target, projection } = model;
+    const { id, title, row, target } = model;
     if (this.checkIns.isWriting(id, date)) return;
     try {
-      let occurrence = model.occurrences.get(date) ?? null;
-      if (!projection || date < projection.from || date > projection.to) {
-        const [known] = await this.data.listHabitOccurrences(id, { from: date, to: date });
-        occurrence = known ?? occurrence;
-      }
+      // As the note tells it: a start may still show an older state, and what isn't in the dialog is lost with "Save".
+      const [occurrence = null] = await this.data.listHabitOccurrences(id, { from: date, to: date });
       const result = await showHabitCompletionDialog({ habit: row, date, occurrence, target, title: `Edit ${title}` });
       if (!result || this.isDestroyed) return;
       const changes = new Map<DateKey, HabitOccurrence | null>([[result.previousDate, null]]);

@@ -83,15 +83,15 @@ export class DayView {
     return this.editor;
   }
 
-  /** Without a point one writes on where the day ends. */
-  async activate(point?: Point): Promise<boolean> {
+  /** Without a point one writes on where the day ends, unless the keys are somebody else's by then. */
+  async activate(point?: Point, mayFocus: () => boolean = () => true): Promise<boolean> {
     const wasEditing = this.isEditing;
-    const editor = await this.surface.activate(point);
+    const editor = await this.surface.activate(point, mayFocus);
     if (!editor) return false;
     if (!point) {
       const end = editor.getContent().length;
       if (!wasEditing) editor.setSelectionPositions({ anchor: end, head: end });
-      editor.focus();
+      if (mayFocus()) editor.focus();
     }
     return true;
   }

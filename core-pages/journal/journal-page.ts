@@ -11,6 +11,7 @@ import {
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createIconButton } from "../../ui/shell/kit/controls";
+import { claimFocus } from "../../ui/shell/kit/focus";
 import { openMenu } from "../../ui/shell/kit/menu";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
@@ -129,11 +130,12 @@ export class JournalPage {
 
   /** Opens on today, with the caret in it, unless another day is asked for. */
   async start(params: PageParams): Promise<void> {
+    const mayFocus = claimFocus();
     const wanted = isDateKey(params.date) && !params.focusToday ? params.date : null;
     // The days that are there can be read at once, also where today's can't be made.
     const [newest] = this.entries;
     if (wanted || newest) await this.feed.jumpTo((wanted && this.has(wanted) ? wanted : newest?.date) ?? "");
-    await this.selectDay(wanted ?? today());
+    await this.selectDay(wanted ?? today(), mayFocus);
     this.receive(params);
   }
 
@@ -177,7 +179,7 @@ export class JournalPage {
   }
 
   /** Goes to a day to write in it. One without an entry gets one. */
-  private async selectDay(date: string): Promise<void> {
+  private async selectDay(date: string, mayFocus = claimFocus()): Promise<void> {
     this.navigation.setSelectedDate(date);
     if (!this.has(date)) {
       try {
@@ -190,7 +192,7 @@ export class JournalPage {
       this.takeEntries();
     }
     if (!(await this.reveal(date)) || this.isDestroyed) return;
-    await this.days.get(date)?.activate();
+    await this.days.get(date)?.activate(undefined, mayFocus);
   }
 
   private async reveal(date: string): Promise<boolean> {

@@ -70,11 +70,11 @@ export class EditTools {
     return this.parts?.toolbar.hasOverflow() ?? false;
   }
 
-  /** Editing has begun. */
-  begin(): void {
+  /** Editing has begun. The keys may belong to somebody else by now. */
+  begin(takesFocus: boolean): void {
     this.parts ??= this.create();
     this.parts.input.setEnabled(this.ports.canEdit());
-    this.ports.view.input.focus({ preventScroll: true });
+    if (takesFocus) this.ports.view.input.focus({ preventScroll: true });
   }
 
   setEnabled(on: boolean): void {

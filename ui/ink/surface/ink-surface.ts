@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
+import { claimFocus } from "../../shell/kit/focus";
 import { openMenu } from "../../shell/kit/menu";
 import { showToast } from "../../shell/kit/toast";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
@@ -181,7 +182,7 @@ class Surface implements InkSurface {
     this.mode = "loading";
     this.message = null;
     const abort = new AbortController();
-    const done = this.acquire(abort.signal).finally(() => {
+    const done = this.acquire(abort.signal, claimFocus()).finally(() => {
       this.entering = null;
     });
     this.entering = { done, abort };
@@ -189,7 +190,7 @@ class Surface implements InkSurface {
     return done;
   }
 
-  private async acquire(signal: AbortSignal): Promise<boolean> {
+  private async acquire(signal: AbortSignal, mayFocus: () => boolean): Promise<boolean> {
     let session: InkEditingSession;
     try {
       session = await this.options.acquireSession({ signal });
@@ -214,7 +215,7 @@ class Surface implements InkSurface {
     this.takeState(session.state());
     if (this.sheet) this.view.refreshLayout(this.sheet);
     this.view.reset();
-    this.tools.begin();
+    this.tools.begin(mayFocus());
     this.refresh();
     this.hasFailed = false;
     this.early?.open();

@@ -84,7 +84,8 @@ export interface EditableSurfaceOptions<Target> {
 /** A Markdown text that is a finished page until somebody wants to write in it. */
 export interface EditableMarkdownSurface<Target> {
   /** Null when there is nothing to edit, or writing was called off meanwhile. */
-  activate(point?: Point): Promise<SurfaceEditor | null>;
+  /** Without a point the editor takes the focus where the caret was, if it still may. */
+  activate(point?: Point, mayFocus?: () => boolean): Promise<SurfaceEditor | null>;
   deactivate(): void;
   setTarget(target: Target, options?: { readonly content?: string }): Promise<EditableSource | null>;
   setReadOnly(readOnly: boolean): void;

@@ -138,3 +138,11 @@ it("follows a link in the page instead of opening the editor", async () => {
   press(container.querySelector("p"));
   expect(surface.isEditing()).toBe(true);
 });
+
+it("opens its editor without taking the keys from somebody who types elsewhere by then", async () => {
+  const { surface, editors } = open(fakeSource("One"));
+  await surface.activate(undefined, () => false);
+  expect(surface.isEditing()).toBe(true);
+  expect(editors[0]!.focus).not.toHaveBeenCalled();
+  surface.destroy();
+});

@@ -29,7 +29,7 @@ export function createEditableMarkdownSurface<Target>(
   }
   const surface = new Surface(container, options);
   return Object.freeze<EditableMarkdownSurface<Target>>({
-    activate: (point) => surface.activate(point),
+    activate: (point, mayFocus) => surface.activate(point, mayFocus),
     deactivate: () => surface.deactivate(),
     setTarget: (target, { content = "" } = {}) => surface.setTarget(target, content),
     setReadOnly: (readOnly) => surface.setReadOnly(readOnly === true),
@@ -84,7 +84,7 @@ class Surface<Target> {
     this.acquisition = this.acquire();
   }
 
-  async activate(point?: Point): Promise<SurfaceEditor | null> {
+  async activate(point?: Point, mayFocus: () => boolean = () => true): Promise<SurfaceEditor | null> {
     if (this.destroyed || this.isEditing) return this.mounted?.editor ?? null;
     const { generation } = this;
     const isWanted = () => generation === this.generation && this.isEditing;
@@ -110,7 +110,7 @@ class Surface<Target> {
       if (point) editor.focusAtCoords(point.clientX, point.clientY);
       else {
         if (selection && !this.isContinuous) editor.setSelectionPositions(selection);
-        editor.focus();
+        if (mayFocus()) editor.focus();
       }
     });
     return editor;
