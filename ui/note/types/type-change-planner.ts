@@ -87,7 +87,7 @@ export function planNoteTypeChange(
   const newType = to || "note";
   const frontmatter = recordFrom(Object.entries(given ?? {}).filter(([, value]) => value !== undefined));
   const oldResolution = resolveNoteType(oldType, context);
-  const newResolution = resolveNoteType(newType, context);
+  const newResolution = newType === oldType ? oldResolution : resolveNoteType(newType, context);
 
   // A built-in type works without its optional properties, so a note gets them when they are filled in.
   const additions = (newResolution.custom ? newResolution.properties : [])

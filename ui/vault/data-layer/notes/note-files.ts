@@ -17,15 +17,26 @@ export class NoteLockedError extends Error {
 
 const BYTE_ORDER_MARK = "\ufeff";
 
+type ParsedNote = Pick<NoteFileRead, "frontmatter" | "content" | "rawText" | "isUtf8">;
+
 /** Reads a note file and takes it apart. A locked note fails with `NoteLockedError`. */
 export async function readNoteFile(fs: Pick<IVaultFs, "read" | "stat">, path: string): Promise<NoteFileRead> {
   const [bytes, stat] = await Promise.all([fs.read(path), fs.stat(path)]);
-  const note = parseNoteFile(bytes);
-  if (isLockedNoteHeader(note.frontmatter)) throw new NoteLockedError(path);
-  return { ...note, lastModified: stat?.modifiedAt ?? 0, size: bytes.length };
+  return { ...parseOpenNote(bytes, path), lastModified: stat?.modifiedAt ?? 0, size: bytes.length };
 }
 
-export function parseNoteFile(bytes: Uint8Array): Pick<NoteFileRead, "frontmatter" | "content" | "rawText" | "isUtf8"> {
+/** The same for whoever has no use for the file's time, which takes a look of its own. */
+export async function readNoteText(fs: Pick<IVaultFs, "read">, path: string): Promise<ParsedNote> {
+  return parseOpenNote(await fs.read(path), path);
+}
+
+function parseOpenNote(bytes: Uint8Array, path: string): ParsedNote {
+  const note = parseNoteFile(bytes);
+  if (isLockedNoteHeader(note.frontmatter)) throw new NoteLockedError(path);
+  return note;
+}
+
+export function parseNoteFile(bytes: Uint8Array): ParsedNote {
   const { text: rawText, isUtf8 } = decode(bytes);
   const { data, content } = parseFrontmatter(withoutMark(rawText));
   return { frontmatter: data, content, rawText, isUtf8 };

@@ -27,7 +27,13 @@ import type {
 import { noteNotFoundError } from "../workspace/workspace";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
-import { NoteLockedError, readNoteFile, type VerifiedNoteWrite, writeNoteBytesVerified } from "./note-files";
+import {
+  NoteLockedError,
+  readNoteFile,
+  readNoteText,
+  type VerifiedNoteWrite,
+  writeNoteBytesVerified,
+} from "./note-files";
 
 export async function getNote(
   data: DataLayerInternals,
@@ -45,7 +51,7 @@ export async function getNote(
   data._assertNoteRead(meta);
   try {
     const path = notePath(meta);
-    const { frontmatter, content } = await readNoteFile(options.backgroundIo ? data.backgroundFs : data.fs, path);
+    const { frontmatter, content } = await readNoteText(options.backgroundIo ? data.backgroundFs : data.fs, path);
     if (!isPersonal) {
       if (frontmatter["id"] !== noteId) throw new WorkspacePolicyError("duplicate-note-identity", "read", path);
       await data.sharedScope?.loadCollaborativeNoteLinks(meta);
