@@ -40,16 +40,17 @@ export class InkNoteView {
   /** The element must be on the page by then. */
   mount(): void {
     const { noteId } = this;
+    const reading = {
+      get: () => getReadingMode(noteId),
+      set: (on: boolean) => setReadingMode(on, noteId),
+      subscribe: (listener: () => void) => onReadingModeChange(listener, noteId),
+    };
     this.surface = mountInkNoteSurface(this.host, noteId, {
       editable: true,
-      mode: "edit",
+      // What only came with the pointer is looked at, and has a button for those who want to write.
+      ...(!this.options.ctx.floatingPane?.isPreview && { mode: "edit", reading }),
       hoverToEdit: false,
       editHeight: Math.max(160, this.host.clientHeight - 96),
-      reading: {
-        get: () => getReadingMode(noteId),
-        set: (on) => setReadingMode(on, noteId),
-        subscribe: (listener) => onReadingModeChange(listener, noteId),
-      },
       openMenu: (button, entries) => void this.showMenu(button, entries),
       onState: (report) => this.followRows(report),
     });

@@ -85,6 +85,12 @@ it("translates and explains a word with keys that nobody finds, and sends nothin
   expect(await filesWith(folder, [ANTHROPIC_KEY, DEEPL_KEY])).toEqual([]);
   await app.open();
   await app.page.getByRole("treeitem", { name: "Garden" }).click();
+  // What was translated before isn't asked for again.
+  const asked = web.requests.length;
+  await pressWord(app, "kot", "Alt");
+  await app.page.getByRole("dialog", { name: "Translation" }).getByText("cat", { exact: true }).waitFor();
+  expect(web.requests.slice(asked)).toEqual([]);
+  await app.page.keyboard.press("Escape");
   await pressWord(app, "mały", "Alt");
   await app.page.getByText("mały (PL–EN-US)").waitFor();
 });

@@ -1,3 +1,4 @@
+import { followOpenDocument } from "../../shell/open-documents";
 import { getSettings } from "../../vault/settings/settings";
 import { explainTranslation } from "../language-tasks/explain-translation";
 import type { LanguageTools } from "../records/translation";
@@ -38,5 +39,6 @@ export function forgetTranslations(): Promise<void> {
   return translations.clear();
 }
 
-// What was translated in the last seconds would have to be asked for again.
-window.addEventListener("pagehide", () => void translations.flush());
+// What was translated in the last seconds would have to be asked for again. The browser keeps nothing that is stored
+// only while its page goes.
+followOpenDocument(() => translations.flush());

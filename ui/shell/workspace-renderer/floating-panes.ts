@@ -317,7 +317,8 @@ export class FloatingPanes {
 
   private dismissSoon(floatId: string): void {
     const view = this.views.get(floatId);
-    if (!view || !this.floatOf(floatId)?.hover) return;
+    // A quick pointer is in the preview before its link hears that it left.
+    if (!view || view.pointerInside || !this.floatOf(floatId)?.hover) return;
     clearTimeout(view.dismissal);
     view.dismissal = setTimeout(() => {
       if (view.holds === 0) this.close(floatId);

@@ -39,6 +39,11 @@ it.each<[string, string, BlockMoveIntent, string, string]>([
   ["# A\nx\n\n# B\ny", "# B", "before", "# A", "# B\ny\n# A\nx\n"],
   ["a\n\nb", "b", "before", "a", "b\na\n"],
   ["a\nb", "b", "after", "a", "a\nb"],
+  ["- a\n- b\n\nend", "end", "after", "- a", "- a\n\nend\n\n- b\n"],
+  ["1. a\n2. b\n\nend", "end", "before", "1. a", "end\n\n1. a\n2. b\n"],
+  ["end\n\n- a", "end", "after", "- a", "\n- a\n\nend"],
+  ["- a\n    - b\n    - c\n\nend", "end", "after", "    - b", "- a\n    - b\n\n    end\n\n    - c\n"],
+  ["- a\n- b\n\n> end", "> end", "before", "- b", "- a\n\n> end\n\n- b\n"],
 ])("moves in %j the block %j %s %j", (text, source, intent, target, after) => {
   const { state } = open(`${text}|`);
   const plan = planBlockMove({

@@ -1,7 +1,8 @@
 import type { ChangeSet, EditorState, Line, Text } from "@codemirror/state";
+import { parseAtxHeadingLine } from "../../../note/text/headings";
 import type { TextRange } from "../contracts/view-modes";
 import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
-import { blockRangeAtLine, firstTextOffset } from "./block-ranges";
+import { blockRangeAtLine, blocksAt, firstTextOffset } from "./block-ranges";
 import { orderedListSiblingMarks, renumberOrderedLists } from "./ordered-lists";
 
 export type BlockMoveIntent = "before" | "after" | "child";
@@ -156,7 +157,10 @@ function childStep(doc: Text, item: Line): number {
   return LIST_LEVEL_WIDTH;
 }
 
-/** The moved text as it reads in its new place: items take the indentation of those that they join. */
+/**
+ * The moved text as it reads in its new place: it takes the indentation of the items that it joins. Words further left
+ * would end their list, and make code of the items below.
+ */
 export function transformMovedText(
   movedText: string,
   intent: BlockMoveIntent,
@@ -165,8 +169,8 @@ export function transformMovedText(
 ): string {
   const lines = movedText.split("\n");
   const first = lines[0] ?? "";
-  if (!parseListLine(first)) return movedText;
   const target = parseListLine(targetLineText);
+  if (!parseListLine(first) && !(target && joinsItems(movedText))) return movedText;
   const wanted = (target?.indentLen ?? 0) + (intent === "child" ? step : 0);
   const delta = wanted - indentWidth(first);
   return delta === 0 ? movedText : lines.map((line) => shiftIndentation(line, delta)).join("\n");
@@ -186,11 +190,27 @@ function removalRange({ doc }: EditorState, { from, to }: TextRange): TextRange 
 }
 
 function insertedText(
-  { doc }: EditorState,
+  state: EditorState,
   position: number,
   text: string,
 ): { readonly text: string; readonly start: number } {
+  const { doc } = state;
+  const next = doc.lineAt(position);
   // Behind a last line that doesn't end in a line break.
-  if (doc.lineAt(position).from < position) return { text: `\n${text}`, start: 1 };
-  return { text: `${text}\n`, start: 0 };
+  const isBehindText = next.from < position;
+  const above = isBehindText ? next : next.number > 1 ? doc.line(next.number - 1) : null;
+  const isOther = joinsItems(text);
+  const start = (isBehindText ? "\n" : "") + (isOther && above && standsInItem(state, above) ? "\n" : "");
+  const end = isBehindText ? "" : isOther && parseListLine(next.text) ? "\n\n" : "\n";
+  return { text: start + text + end, start: start.length };
+}
+
+/** Right below an item, words go on with it, and a numbered item right below words goes on with those. */
+function joinsItems(text: string): boolean {
+  const first = text.split("\n", 1)[0]!;
+  return first.trim() !== "" && !parseListLine(first) && !parseAtxHeadingLine(first);
+}
+
+function standsInItem(state: EditorState, line: Line): boolean {
+  return line.text.trim() !== "" && blocksAt(state, firstTextOffset(line)).item !== null;
 }

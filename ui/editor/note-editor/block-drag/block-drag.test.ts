@@ -45,7 +45,7 @@ describe("a dragged block", () => {
     const target = openMarkedEditor("- a\n- b");
     const dragged = take(source, "Two");
     expect(moveToOtherNote(dragged, plan(dragged, target, "- b", "before"))).toBe(true);
-    expect([textOf(source), textOf(target)]).toEqual(["One\nThree", "- a\nTwo\n- b"]);
+    expect([textOf(source), textOf(target)]).toEqual(["One\nThree", "- a\n\nTwo\n\n- b"]);
   });
 
   it("stays in its note too when that note refuses to lose it", () => {
