@@ -44,7 +44,7 @@ export function judge(files: ReadonlyMap<string, string>, memory: Memory, killed
     const age = `${((killedAt - at) / 1000).toFixed(1)} s before the kill, ${where}`;
     const found = kept.filter(([, content]) => content.includes(text));
     const count = found.reduce((sum, [, content]) => sum + content.split(text).length - 1, 0);
-    if (count > 1) problems.push(`doubled: ${text}, ${age}: ${found.map(([path]) => path).join(", ")}`);
+    if (count > 1) problems.push(`doubled: ${text}, ${age}: ${found.map((file) => placeOf(text, file)).join(", ")}`);
     if (count > 0 || killedAt - at < mayBeLostMs) continue;
     const inHistory = [...files].find(([, content]) => content.includes(text));
     problems.push(inHistory ? `only in ${inHistory[0]}: ${text}, ${age}` : `lost: ${text}, ${age}`);
@@ -77,6 +77,11 @@ export function judge(files: ReadonlyMap<string, string>, memory: Memory, killed
   }
   for (const [path, content] of files) if (/\.json$/.test(path) && !isJson(content)) problems.push(`torn: ${path}`);
   return problems;
+}
+
+function placeOf(word: string, [path, content]: readonly [string, string]): string {
+  const at = content.indexOf(word);
+  return `${path} (${JSON.stringify(content.slice(Math.max(0, at - 40), at + 40))})`;
 }
 
 /** Forgets what was too young to be kept, also where a part of it is left, as in History. */
