@@ -104,9 +104,9 @@ export class Hands {
     this.memory.settings.set(what, [...(this.memory.settings.get(what) ?? []), { value, at: this.application.now }]);
   }
 
-  /** No word is part of another one. */
+  /** No word is part of another one, also not of one behind whose beginning the next was typed after a kill. */
   word(kind: string): string {
-    return `${kind}${this.count()}${kind}`;
+    return `${kind}${this.count()}z`;
   }
 
   count(): number {
