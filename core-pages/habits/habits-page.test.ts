@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { localDateKey } from "../../ui/routines/records/completion-inputs";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { HabitsPage } from "./habits-page";
+
+it("edits a check-in as the note tells it, also while the index is behind", async () => {
+  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const schedule = JSON.stringify({ version: 1, kind: "daily", timezone, start: "2020-01-01", pausedUntil: null });
+  const note = `---\nid: h\ntype: habit\ntitle: Read\nstatus: active\nhabitSchedule: ${schedule}\n---\n\nWhy.\n`;
+  const { data, fs, text } = await openTestVault({ "Read.md": note }, { now: Date.now, personalVaultIdentity: "v" });
+  await data.editHabitOccurrence("h", { date: localDateKey(Date.now()), status: "completed", note: "Early" });
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = new HabitsPage(container, {} as PageContext, data as unknown as VaultDataLayer);
+  fs.put("Read.md", (await text("Read.md"))!.replace("Early", "Early, and late"));
+  const today = await vi.waitUntil(() => container.querySelector<HTMLElement>(".habit-strip [data-today]"));
+  today.click();
+  const field = await vi.waitUntil(() => document.querySelector<HTMLTextAreaElement>(".habit-dialog textarea"));
+  expect(field.value).toBe("Early, and late");
+  page.destroy();
+  await data.shutdown();
+});
