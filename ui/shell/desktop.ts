@@ -13,6 +13,7 @@ import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
 import { rebuildVaultIpcError } from "../vault/fs/vault-bridge";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { showToast } from "./kit/toast";
+import { typedAheadIsHandedOver } from "./last-note/show-ahead";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
 import { flushOpenDocuments } from "./open-documents";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
@@ -58,7 +59,10 @@ export async function startDesktopPlatform(): Promise<void> {
       const platform = getDesktopPlatform();
       return platform ? renderUpdatesSection(container, platform) : { destroy() {} };
     },
-    loadQuitParticipants: async () => quitParticipants(),
+    async loadQuitParticipants() {
+      await typedAheadIsHandedOver();
+      return quitParticipants();
+    },
   });
 }
 

@@ -18,6 +18,8 @@ import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from ".
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
 import { installWindowKeys } from "./kit/window-keys";
+import { rememberLastNote } from "./last-note/remember-last-note";
+import { lastNoteIsReplaceable } from "./last-note/show-ahead";
 import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
@@ -72,6 +74,12 @@ let filePanel: FilePanel | null = null;
 let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
+const lastNoteMayDiffer = rememberLastNote({
+  store: localStorage,
+  vaultKey: activeVaultKey,
+  workspace: () => workspace,
+  data: openVaultData,
+});
 
 /** For the settings page. */
 const shortcutsApi = {
@@ -168,6 +176,8 @@ async function openWorkspace(): Promise<void> {
   // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([open.visiblePagesMounted, patience]);
+  await lastNoteIsReplaceable();
+  lastNoteMayDiffer();
 }
 
 /** Shows the open vault as it was left. */
@@ -305,6 +315,7 @@ function fillShellActions(): void {
     onPageChanged() {
       sidebar?.update();
       filePanel?.update();
+      lastNoteMayDiffer();
     },
     openInFloatingWindow: (pageId, params, title) => workspace?.openFloat(pageId, params, title),
     openInNewTab: (pageId, params) => workspace?.openInNewTab(pageId, params),

@@ -6,6 +6,7 @@ import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
 import { showToast } from "./kit/toast";
+import { showLastNoteAhead } from "./last-note/show-ahead";
 import { startupProgress } from "./startup/startup-progress";
 import { requestVaultFolder } from "./vault-folder";
 
@@ -18,6 +19,7 @@ export const windowVault: VaultData = createVaultData({
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   requestVaultFolder,
   createSourceWriteRuntime,
+  onFilesReady: (fs) => void showLastNoteAhead(fs),
   dataLayerExtras: () => ({
     settings: settingsReader,
     onLinksLeftBehind: tellOfLinksLeftBehind,

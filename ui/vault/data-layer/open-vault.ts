@@ -30,6 +30,8 @@ export interface VaultDataPorts
   extends Omit<StorageKindPorts, "reportStage">,
     Omit<VaultStoragePorts<VaultDataLayer>, "createDataLayer" | "reportStage"> {
   readonly startup: Pick<StartupTracker, "stage" | "work" | "vaultState">;
+  /** A vault's files can be read; its data layer, and with it the index, is yet to come. */
+  onFilesReady?(fs: VaultStorageConfig["fs"]): void;
   /** Asked anew for every vault. */
   dataLayerExtras?(config: VaultStorageConfig): DataLayerExtras;
 }
@@ -80,6 +82,7 @@ async function openDataLayer(
 ): Promise<VaultDataLayer> {
   const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
   ports.startup.stage("data");
+  ports.onFilesReady?.(fs);
   const index = createVaultIndex({
     resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
   });

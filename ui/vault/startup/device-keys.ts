@@ -7,9 +7,12 @@ export const ACTIVE_VAULT_KEY = "quimbel-active-vault";
 export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
 /** Which vaults sync, as a JSON object by vault key. */
 export const SYNC_META_KEY = "quimbel-sync-meta";
+/** The note that was seen last in a vault, with the vault's key at the end. */
+export const LAST_NOTE_KEY_PREFIX = "quimbel:last-note:";
 /** Kept for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
   "quimbel:workspace:",
+  LAST_NOTE_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",

@@ -1,0 +1,95 @@
+import { rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const header = "---\nid: plan\ntitle: Plan\n---\n";
+
+/** The application with a note open, whose next start waits as if the vault's index took long. */
+async function startWithSlowIndex(body: string): Promise<Application> {
+  const application = await Application.start({ files: { "Plan.md": header + body, "Road.md": "Long.\n" } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  const isRemembered = () => Object.keys(localStorage).some((key) => key.startsWith("quimbel:last-note:"));
+  await expect.poll(() => page.evaluate(isRemembered)).toBe(true);
+  await page.addInitScript(() => {
+    const { send } = WebSocket.prototype;
+    let held: (() => void)[] | null = null;
+    let isOpen = false;
+    const letVaultOpen = () => {
+      isOpen = true;
+      for (const sendNow of held?.splice(0) ?? []) sendNow();
+      held = null;
+    };
+    WebSocket.prototype.send = function (frame) {
+      if (held) return void held.push(() => send.call(this, frame));
+      send.call(this, frame);
+      if (isOpen || typeof frame !== "string" || !frame.includes("read-bounded") || !frame.includes("Plan.md")) return;
+      held = [];
+      // Who closes the window waits for the vault, and it opens just then.
+      this.addEventListener("message", ({ data }) => String(data).includes("prepare-to-quit") && letVaultOpen());
+    };
+    Object.assign(globalThis, { letVaultOpen });
+  });
+  await page.reload({ waitUntil: "commit" });
+  await ahead(application).waitFor();
+  return application;
+}
+
+const ahead = ({ page }: Application) => page.locator(".last-note .cm-content");
+
+async function openVault(application: Application): Promise<void> {
+  await application.page.evaluate("letVaultOpen()");
+  await ahead(application).waitFor({ state: "detached" });
+}
+
+it("takes what is typed, pasted and composed before the vault is open, beside what another program writes", async () => {
+  const application = await startWithSlowIndex("First line\n\nMiddle\n\nLast line\n");
+  const { page } = application;
+  const keyboard = await page.context().newCDPSession(page);
+  await ahead(application).getByText("Last line").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" typed\nnext");
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", " pasted");
+    document.activeElement?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  });
+  expect(await application.read("Plan.md"), "Nothing is written yet").toContain("Last line\n");
+  await writeFile(path.join(application.vault, "Plan.md"), `${header}First line, theirs\n\nMiddle\n\nLast line\n`);
+
+  await keyboard.send("Input.imeSetComposition", { text: " に", selectionStart: 2, selectionEnd: 2 });
+  await page.evaluate("letVaultOpen()");
+  await page.getByRole("treeitem", { name: "Plan" }).waitFor();
+  await keyboard.send("Input.imeSetComposition", { text: " にほ", selectionStart: 3, selectionEnd: 3 });
+  expect(await ahead(application).innerText(), "A word that is being composed keeps its place").toContain("にほ");
+  await keyboard.send("Input.insertText", { text: " 日本" });
+  await ahead(application).waitFor({ state: "detached" });
+  await page.keyboard.type(" and on");
+
+  const joined = "First line, theirs\n\nMiddle\n\nLast line typed\nnext pasted 日本 and on\n";
+  await expect.poll(() => application.read("Plan.md")).toContain(joined);
+});
+
+it("saves what was typed before the vault is open when the window is closed", async () => {
+  const application = await startWithSlowIndex("A line\n");
+  await ahead(application).getByText("A line").click();
+  await application.page.keyboard.press("End");
+  await application.page.keyboard.type(" and more");
+  await application.stop();
+  expect(await application.read("Plan.md")).toContain("A line and more\n");
+});
+
+it("tells of words whose note is gone when the vault opens", async () => {
+  const application = await startWithSlowIndex("A line\n");
+  await ahead(application).getByText("A line").click();
+  await application.page.keyboard.type("Kept ");
+  await rm(path.join(application.vault, "Plan.md"));
+  await openVault(application);
+  await application.page.getByText("What you typed could not be written into “Plan”.").waitFor();
+  await application.page.getByRole("button", { name: "Show it" }).click();
+  await application.page.getByText("Kept").waitFor();
+});

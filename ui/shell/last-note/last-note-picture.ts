@@ -1,0 +1,186 @@
+import { EditorView } from "@codemirror/view";
+import { copyTextToClipboard } from "../../editor/kit/copy-text";
+import { createEditor } from "../../editor/note-editor/create-editor";
+import { applyNoteFont } from "../../editor/pane/note-font";
+import { commitTypedValues } from "../../editor/properties/focused-control";
+import { parseColumnsDocument } from "../../note/structure/columns-document";
+import { noteFontPropertyKey } from "../../note/types/builtins";
+import { getReadingMode } from "../../note-actions/reading-mode";
+import { type NoteSource, noteSourceOf, recordOfSource } from "../../vault/index/note-source";
+import { buildElement } from "../kit/build-element";
+import { showToast } from "../kit/toast";
+import { STARTUP_STAGE_LABELS, type StartupTracker } from "../startup/startup-tracker";
+import type { LastNote } from "./last-note";
+import { focusCell, focusedCell, followComposition, handOver, typedWords } from "./typed-ahead";
+import "../../editor/pane/editor-pane.css";
+import "./last-note-picture.css";
+
+/** The note's own editor is there soon after its page, or something else is shown. */
+const PATIENCE_MS = 2000;
+/** With words to hand over, a note that loads slowly is worth the wait. */
+const PATIENCE_WITH_WORDS_MS = 15_000;
+/** Frames don't come while the window is hidden, and the words must not wait for them. */
+const LOOK_MS = 10;
+
+export interface PicturePorts {
+  readonly startup: Pick<StartupTracker, "subscribe">;
+  /** The element that will hold the note's own page. */
+  findPage(): Element | null;
+}
+
+/** A note's file, if it still holds that note and everybody may read it. Columns have editors that need the vault. */
+export function readableSource({ noteId, path }: Pick<LastNote, "noteId" | "path">, bytes: Uint8Array) {
+  const source = noteSourceOf(bytes, { size: bytes.length, modifiedAt: 0, hash: "" });
+  const record = recordOfSource(path, source);
+  const isReadable = "note" in record && record.note.id === noteId && !record.note.locked;
+  return isReadable && parseColumnsDocument(source.body).regions.length === 0 ? source : null;
+}
+
+/**
+ * Shows the text of a note until its own editor is there. It can be read and written: what is typed goes into the note
+ * as soon as its own editor can take it.
+ */
+export class LastNotePicture {
+  private readonly main: HTMLElement;
+  private readonly root: HTMLElement;
+  private readonly status = buildElement("div", { class: "last-note-status", role: "status" });
+  private readonly editor;
+  private readonly before: string;
+  private readonly isComposing: () => boolean;
+  private readonly ending: Promise<void>;
+  private tellEnd = () => {};
+  private stopFollowing = () => {};
+  private waitingSince: number | null = null;
+
+  constructor(
+    private readonly note: LastNote,
+    { body, frontmatter }: NoteSource,
+    private readonly ports: PicturePorts,
+  ) {
+    const heading = buildElement("textarea", { class: "inline-filename-header-input", rows: 1, readonly: true });
+    heading.value = note.heading;
+    heading.tabIndex = -1;
+    heading.style.top = `${note.headingTop}px`;
+    const text = buildElement("div", { class: "editor-pane-text" });
+    text.style.paddingTop = `${note.textTop}px`;
+    const column = buildElement("div", { class: "editor-pane-column" }, heading, text);
+    column.style.maxWidth = note.measure;
+    this.main = buildElement("div", { class: "editor-pane-main" }, column);
+    this.main.style.paddingInline = note.sides;
+    this.root = buildElement(
+      "div",
+      { class: "editor-pane last-note" },
+      buildElement("div", { class: "editor-pane-body" }, this.main),
+      this.status,
+    );
+    this.root.style.inset = note.insets.map((length) => `${length}px`).join(" ");
+    applyNoteFont(this.root, frontmatter?.[noteFontPropertyKey]);
+    this.editor = createEditor({
+      el: text,
+      content: body,
+      autoHeight: true,
+      initialReadOnly: getReadingMode(note.noteId),
+      onChange: () => this.showStatus("What you type is written as soon as the vault is open."),
+    });
+    // Nobody should take it for the note's own text, which may already be there behind it.
+    this.editor.getView().contentDOM.setAttribute("aria-label", `Text of ${note.heading}`);
+    this.before = this.editor.getContent();
+    this.ending = new Promise((resolve) => {
+      this.tellEnd = resolve;
+    });
+    this.isComposing = followComposition(this.root);
+    for (const type of ["paste", "drop"] as const) this.root.addEventListener(type, refuseFiles, { capture: true });
+    document.body.append(this.root);
+    this.stopFollowing = ports.startup.subscribe(({ status, stage }) => {
+      if (status === "failed") this.end(null);
+      else if (status === "ready") void this.giveWay();
+      else if (!this.hasWords()) this.showStatus(STARTUP_STAGE_LABELS[stage]);
+    });
+  }
+
+  /** Resolves when nothing typed is left here. */
+  whenHandedOver(): Promise<void> {
+    commitTypedValues();
+    if (this.hasWords() || this.isComposing()) return this.ending;
+    // Nobody waits for what would be typed from now on.
+    this.editor.setReadOnly(true);
+    return Promise.resolve();
+  }
+
+  private hasWords(): boolean {
+    return this.editor.getContent() !== this.before;
+  }
+
+  private showStatus(text: string): void {
+    if (this.status.textContent !== text) this.status.textContent = text;
+  }
+
+  /** Resolves once the note's own editor could take over, or when that isn't worth waiting for any longer. */
+  async whenReplaceable(): Promise<void> {
+    this.waitingSince ??= performance.now();
+    while (!this.findOwnEditor() && !this.isTooLate()) await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  }
+
+  private async giveWay(): Promise<void> {
+    if (this.findOwnEditor() === null) await this.whenReplaceable();
+    while (this.findOwnEditor() && this.isComposing()) await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    this.end(this.findOwnEditor());
+  }
+
+  private findOwnEditor(): EditorView | null {
+    const element = this.ports.findPage()?.querySelector<HTMLElement>(".editor-pane-text > .cm-editor");
+    return element ? EditorView.findFromDOM(element) : null;
+  }
+
+  private isTooLate(): boolean {
+    const page = this.ports.findPage();
+    const isLoading = page?.childElementCount === 0 || page?.querySelector(".editor-pane");
+    const patience = isLoading && this.hasWords() ? PATIENCE_WITH_WORDS_MS : PATIENCE_MS;
+    return performance.now() > (this.waitingSince ?? 0) + patience;
+  }
+
+  private end(own: EditorView | null): void {
+    this.stopFollowing();
+    const hadFocus = this.root.contains(document.activeElement);
+    const cell = hadFocus ? focusedCell(this.editor.getView()) : null;
+    if (hadFocus) commitTypedValues();
+    const hasWords = this.hasWords();
+    const isTaken = own !== null && (hasWords || hadFocus) && this.tryToHandOver(own);
+    const page = own?.dom.closest(".editor-pane-main");
+    if (page) page.scrollTop = this.main.scrollTop;
+    if (hadFocus) own?.focus();
+    if (own && cell) focusCell(own, cell);
+    if (hasWords && !isTaken) this.tellOfWords();
+    this.editor.destroy();
+    this.root.remove();
+    this.tellEnd();
+  }
+
+  private tryToHandOver(own: EditorView): boolean {
+    try {
+      return handOver(this.before, this.editor.getView(), own);
+    } catch (error) {
+      console.error("[shell] What was typed ahead could not be handed over:", error);
+      return false;
+    }
+  }
+
+  private tellOfWords(): void {
+    const text = this.editor.getContent();
+    showToast({
+      message: `What you typed could not be written into “${this.note.heading}”.`,
+      detail: { label: "Show it", text: typedWords(this.before, text) },
+      action: { label: "Copy whole text", onClick: () => void copyTextToClipboard(text) },
+      duration: 0,
+    });
+  }
+}
+
+/** Only the open vault can keep files. Text that comes with a picture of it is pasted. */
+function refuseFiles(event: ClipboardEvent | DragEvent): void {
+  const transfer = "clipboardData" in event ? event.clipboardData : event.dataTransfer;
+  if (!transfer?.files.length || transfer.getData("text/plain").trim() !== "") return;
+  event.preventDefault();
+  event.stopPropagation();
+  showToast({ message: "Pictures and files can be added once the vault is open. Please try again then." });
+}

@@ -1,0 +1,94 @@
+// @vitest-environment happy-dom
+import { EditorView } from "@codemirror/view";
+import { beforeEach, expect, it } from "vitest";
+import { createEditor } from "../../editor/note-editor/create-editor";
+import { buildColumnsRegionText } from "../../note/structure/column-edits";
+import { createStartupTracker } from "../startup/startup-tracker";
+import type { WorkspaceLayout } from "../workspace-renderer/records/layout";
+import { newLeaf, newSplit, newTabGroup } from "../workspace-renderer/records/layout-tree";
+import { type LastNote, leafOfLastNote, readLastNote, writeLastNote } from "./last-note";
+import { LastNotePicture, readableSource } from "./last-note-picture";
+
+const note: LastNote = {
+  noteId: "n1",
+  path: "Plan.md",
+  heading: "Plan",
+  insets: [85, 9, 9, 313],
+  room: [1280, 800],
+  headingTop: 16,
+  textTop: 105,
+  sides: "40px",
+  measure: "none",
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  document.body.replaceChildren();
+});
+
+it.each([
+  ["the note", "---\nid: n1\ntitle: Plan\n---\nWords.", "Words."],
+  ["another note in its place", "---\nid: n2\ntitle: Plan\n---\nWords.", undefined],
+  ["a file without an id", "Words.", undefined],
+  ["a locked note", "---\nid: n1\ntitle: Plan\nlocked: 1\nlockedKey: k1\n---\nc2VhbGVk", undefined],
+  ["columns", `---\nid: n1\ntitle: Plan\n---\n${buildColumnsRegionText()}`, undefined],
+])("shows only the note itself, and nothing sealed: %s", (_, text, body) => {
+  const source = readableSource(note, new TextEncoder().encode(text));
+  expect(source?.body).toBe(body);
+});
+
+it("is shown only where the workspace opens with the beginning of that note, in the same place", () => {
+  const leafFor = (pageId: string, params: Record<string, unknown>) => {
+    const leaf = newLeaf(pageId, params, "");
+    const layout: WorkspaceLayout = { root: newTabGroup([leaf]), activeLeafId: leaf.id, floats: [] };
+    return leafOfLastNote(note, layout) === leaf.id;
+  };
+  expect(leafFor("notes", { noteId: "n1" })).toBe(true);
+  expect(leafFor("notes", { noteId: "n2" })).toBe(false);
+  expect(leafFor("notes", { noteId: "n1", lineNumber: 40 })).toBe(false);
+  expect(leafFor("tasks", { noteId: "n1" })).toBe(false);
+
+  const [plan, other] = [newLeaf("notes", { noteId: "n1" }, ""), newLeaf("notes", { noteId: "n2" }, "")];
+  const sideBySide = newSplit("horizontal", [newTabGroup([plan]), newTabGroup([other])]);
+  const layout: WorkspaceLayout = { root: sideBySide, activeLeafId: plan.id, floats: [] };
+  expect(leafOfLastNote({ ...note, room: [innerWidth, innerHeight] }, layout)).toBe(plan.id);
+  expect(leafOfLastNote({ ...note, room: [innerWidth + 100, innerHeight] }, layout)).toBeNull();
+});
+
+it("does without a damaged record", () => {
+  const ports = { store: localStorage, vaultKey: () => "v" };
+  writeLastNote(ports, note);
+  expect(readLastNote(ports)).toEqual(note);
+  writeLastNote(ports, { ...note, insets: [1, 2] as never });
+  expect(readLastNote(ports)).toBeNull();
+});
+
+/** What is typed ahead, and the note's own text by the time it opens. */
+it.each([
+  ["the same text", "Some words.\n\nThe end.", "Some words.\n\nThe end, typed."],
+  ["changed elsewhere", "New. Some words.\n\nThe end.", "New. Some words.\n\nThe end, typed."],
+  ["with other line ends", "Some words.\r\n\r\nThe end.", "Some words.\n\nThe end, typed."],
+])("gives words and caret to the note's own editor: %s", async (_, content, expected) => {
+  const startup = createStartupTracker();
+  const page = document.createElement("div");
+  const text = document.createElement("div");
+  text.className = "editor-pane-text";
+  page.append(text);
+  const file = "---\nid: n1\ntitle: Plan\n---\nSome words.\r\n\r\nThe end.";
+  const source = readableSource(note, new TextEncoder().encode(file))!;
+  const shown = new LastNotePicture(note, source, { startup, findPage: () => page });
+  document.body.append(page);
+  const ahead = EditorView.findFromDOM(document.querySelector<HTMLElement>(".last-note .cm-editor")!)!;
+  const end = ahead.state.doc.length - 1;
+  ahead.dispatch({ changes: { from: end, insert: ", typed" }, selection: { anchor: end + 7 } });
+  ahead.focus();
+
+  const own = createEditor({ el: text, content });
+  startup.finish();
+  await shown.whenHandedOver();
+  expect(document.querySelector(".last-note")).toBeNull();
+  expect(own.getContent()).toBe(expected);
+  expect(own.getSelectionPositions().head).toBe(expected.length - 1);
+  expect(own.getView().contentDOM).toBe(document.activeElement);
+  own.destroy();
+});
