@@ -5,6 +5,8 @@ import { type LastNote, type LastNotePorts, measureNotePane, writeLastNote } fro
 
 /** Time for a page to take its place after something was opened or moved. */
 const SETTLE_MS = 1000;
+/** A text that isn't there by then may never come. */
+const PATIENCE_MS = 60_000;
 
 /** Nothing can be written any more, as when the window closes. */
 const CLOSING_PANE = ".editor-pane--workspace-readonly";
@@ -17,16 +19,18 @@ export interface RememberPorts extends LastNotePorts {
 /** Keeps where the note in the active tab lies, in its vault and in the window. To be told when another page is shown. */
 export function rememberLastNote(ports: RememberPorts): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const remember = () => {
+  const remember = (delay = SETTLE_MS) => {
     clearTimeout(timer);
     const note = findShownNote(ports);
     if (note !== undefined) writeLastNote(ports, note);
+    // The text may take long to open.
+    else if (delay < PATIENCE_MS) timer = setTimeout(() => remember(delay * 2), delay * 2);
   };
   const rememberSoon = () => {
     clearTimeout(timer);
     timer = setTimeout(remember, SETTLE_MS);
   };
-  window.addEventListener("pagehide", remember);
+  window.addEventListener("pagehide", () => remember());
   // The sidebar, a splitter or a fold of properties may have moved the text.
   for (const type of ["pointerup", "resize"]) window.addEventListener(type, rememberSoon, { passive: true });
   return rememberSoon;
