@@ -5,10 +5,13 @@ import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../ui/no
 import { buildElement } from "../../ui/shell/kit/build-element";
 import {
   canOpenExternally,
+  canShowInFolder,
   describeOpeningApplication,
   type ExternalOpenResult,
+  getShowInFolderLabel,
   isExternalFileOpenAvailable,
   openFileExternally,
+  showFileInFolder,
 } from "../../ui/viewers/external-file-open";
 import { createViewAction, createViewMessage } from "../../ui/viewers/view-parts";
 
@@ -50,7 +53,7 @@ export class FileActions {
         : `${kind} Save a copy to open it in another app.`,
       {
         actions: canOpen
-          ? [this.createOpenAction(), this.createApplicationHint()]
+          ? this.createWaysToOpen()
           : [
               createViewAction("Save a copy", () => this.saveCopy(this.ports.showStatus)),
               buildElement("p", {
@@ -67,9 +70,14 @@ export class FileActions {
   /** To the system's application; for what it might run as a program, only to the folder. */
   createWayOut(): readonly HTMLElement[] {
     const path = this.ports.path();
-    if (canOpenExternally(path)) return [this.createOpenAction(), this.createApplicationHint()];
+    if (canOpenExternally(path)) return this.createWaysToOpen();
     if (!systemFileBrowserAvailable()) return [this.createFallbackActions()];
     return [createViewAction("Show in system file browser", async () => void (await showFileInSystemBrowser(path)))];
+  }
+
+  private createWaysToOpen(): HTMLElement[] {
+    const show = createViewAction(getShowInFolderLabel(), () => this.report(showFileInFolder(this.ports.path())));
+    return [this.createOpenAction(), ...(canShowInFolder() ? [show] : []), this.createApplicationHint()];
   }
 
   private createApplicationHint(): HTMLElement {
@@ -92,11 +100,16 @@ export class FileActions {
   }
 
   private async openElsewhere(): Promise<void> {
+    this.opening = new AbortController();
+    await this.report(openFileExternally(this.ports.path(), { signal: this.opening.signal }));
+  }
+
+  /** Says what went wrong, unless another file is shown by then. */
+  private async report(work: Promise<ExternalOpenResult>): Promise<void> {
     const { ports } = this;
     const isCurrent = ports.guard();
-    this.opening = new AbortController();
     ports.showStatus("");
-    const result = await openFileExternally(ports.path(), { signal: this.opening.signal });
+    const result = await work;
     if (isCurrent()) ports.showStatus(describeFailure(result));
   }
 

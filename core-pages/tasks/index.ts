@@ -8,7 +8,7 @@ import { pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { claimFocus } from "../../ui/shell/kit/focus";
 import { showToast } from "../../ui/shell/kit/toast";
-import { mountVaultPage } from "../../ui/shell/vault-page";
+import { mountAskedPage } from "../../ui/shell/vault-page";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -25,24 +25,7 @@ const NOT_VISIBLE = "None of that day’s tasks are visible in the current Tasks
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   ctx.setTitle("Tasks");
   ctx.setContext({ docId: null, docType: "task", selectedText: "" });
-  let page: TasksPage | null = null;
-  let wanted: PageParams = ctx.initialParams ?? {};
-  const mounted = mountVaultPage(container, "Tasks", (data) => {
-    page = new TasksPage(container, ctx, data, wanted);
-    wanted = {};
-    return page;
-  });
-  const stopNavigating = ctx.onNavigate((params) => {
-    if (page) page.receive(params);
-    else wanted = params;
-  });
-  return {
-    ...mounted,
-    destroy() {
-      stopNavigating();
-      mounted.destroy();
-    },
-  };
+  return mountAskedPage(container, ctx, "Tasks", (data, wanted) => new TasksPage(container, ctx, data, wanted));
 }
 
 class TasksPage {

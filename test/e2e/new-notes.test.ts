@@ -175,6 +175,21 @@ it("defines a property, and lets notes follow options that swap their names", as
   expect(mood.options).toEqual([{ value: "bad" }, { value: "good" }]);
 });
 
+it("says what is wrong with a formula before a property is made of it", async () => {
+  const { page, saved } = await start();
+  const dialog = page.getByRole("dialog");
+  await page.getByRole("button", { name: "Add property" }).click();
+  await dialog.getByRole("combobox", { name: "Name" }).fill("total");
+  await dialog.getByLabel("Type").selectOption("calculated");
+  await dialog.getByLabel("Formula").fill("prop('total') * 2");
+  await page.getByTestId("property-config-save").click();
+  await dialog.getByText("cannot depend on themselves: total → total").waitFor();
+  await dialog.getByLabel("Formula").fill("2 * 21");
+  await page.getByTestId("property-config-save").click();
+  await page.locator('[data-property-key="total"]').getByText("42").waitFor();
+  await saved(".quimbel/property-defs.json").toContain("2 * 21");
+});
+
 it("deletes the picture of a value only once the property is stored without it", async () => {
   const { application, page } = await start({
     "Done.md": "---\nid: done\ntitle: Done\nready: true\n---\n",

@@ -1,5 +1,4 @@
 import { messageOf } from "../../shared/error-message";
-import { joinPath } from "../../shared/fs/paths";
 import { showToast } from "../shell/kit/toast";
 import {
   revealFileInFilePanel,
@@ -37,10 +36,10 @@ export function showFileInSystemBrowser(path: string): Promise<boolean> {
 export function showFileInFilePanel(path: string): Promise<boolean> {
   return attempt("Could not show file in Quimbel file browser: ", async () => {
     const data = getWorkspaceScope().dataLayer;
-    for (const { id, subdir, filename } of data?.listAllMeta() ?? []) {
-      if (joinPath(subdir, filename) === path) return revealFileInFilePanel(id);
-    }
-    const isBare = data?.listBare().some(({ subdir, filename }) => joinPath(subdir, filename) === path);
+    const isShown = (item: ListedItem) => vaultItemRelativePath(item) === path;
+    const note = data?.listAllMeta().find(isShown);
+    if (note) return revealFileInFilePanel(note.id);
+    const isBare = data?.listBare().some(isShown);
     return revealItemInFilePanel(`${isBare ? "bare" : "raw"}:${path}`);
   });
 }
@@ -50,11 +49,13 @@ export function showFolderInFilePanel(path: string): Promise<boolean> {
   return attempt("Could not show folder in Quimbel file browser: ", () => revealFolderInFilePanel(path));
 }
 
-/** Where the file of a listed item is; null for an item without one. */
-export function vaultItemRelativePath(item: {
+interface ListedItem {
   readonly subdir?: string | null;
   readonly filename?: string | null;
-}): string | null {
+}
+
+/** Where the file of a listed item is; null for an item without one. */
+export function vaultItemRelativePath(item: ListedItem): string | null {
   if (!item.filename) return null;
   return item.subdir ? `${item.subdir}/${item.filename}` : item.filename;
 }

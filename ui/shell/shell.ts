@@ -1,5 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
+import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { installWeekStartSource } from "../search/dates/context";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
@@ -25,7 +26,7 @@ import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
-import { installFilePanel, revealFolderInFilePanel } from "./navigation-drawer/window-panel";
+import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell } from "./new-note";
 import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
@@ -194,11 +195,7 @@ function showWorkspace(): Workspace {
     assetRoute: builtAssetPageRoute,
     recentItems,
     favourites: itemFavourites,
-    revealFolder: (path) => {
-      revealFolderInFilePanel(path).catch((error: Error) => {
-        showToast({ message: `Could not show folder in Quimbel file browser: ${error.message}` });
-      });
-    },
+    revealFolder: (path) => void showFolderInFilePanel(path),
   });
   // Nothing adds pages later, so a tab of one that is missing need not wait for it.
   workspace.refreshWorkspacePages({ settled: true });

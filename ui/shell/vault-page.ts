@@ -2,7 +2,8 @@ import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { createConnectView } from "./connect-view";
 import { isDesktop } from "./desktop";
 import { requestVaultFolder } from "./vault-folder";
-import type { PageInstance } from "./workspace-renderer/records/page-context";
+import type { PageParams } from "./workspace-renderer/records/layout";
+import type { PageContext, PageInstance } from "./workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";
 
 const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
@@ -34,6 +35,37 @@ export function mountVaultPage(
       stop();
       close();
       container.replaceChildren();
+    },
+  };
+}
+
+/** The same for a page that others ask to show something. What is asked before a vault is open waits for it. */
+export function mountAskedPage(
+  container: HTMLElement,
+  ctx: PageContext,
+  title: string,
+  open: (
+    data: VaultDataLayer,
+    wanted: PageParams,
+  ) => Required<PageInstance> & { readonly receive: (params: PageParams) => void },
+): Required<PageInstance> {
+  let receive: ((params: PageParams) => void) | null = null;
+  let wanted: PageParams = ctx.initialParams ?? {};
+  const mounted = mountVaultPage(container, title, (data) => {
+    const page = open(data, wanted);
+    wanted = {};
+    receive = (params) => page.receive(params);
+    return page;
+  });
+  const stopNavigating = ctx.onNavigate((params) => {
+    if (receive) receive(params);
+    else wanted = params;
+  });
+  return {
+    ...mounted,
+    destroy() {
+      stopNavigating();
+      mounted.destroy();
     },
   };
 }

@@ -3,6 +3,7 @@ import { FRAME_CONTENT_PADDING } from "../../../ui/vault/canvas/records/constant
 import { expandFrameBoundsToInclude } from "../../../ui/vault/canvas/records/frames";
 import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasNode, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { sameRect } from "../editor/node-forms";
 import type { NodeMove } from "./layouts";
 import { MAX_PUSHES, PUSH_DOWN_GAP } from "./limits";
 import { framesByChild, isArrangeable } from "./selection";
@@ -70,8 +71,4 @@ export function pushDownOverlaps(
 function isCovered(card: CanvasRect, upper: CanvasRect, below: number): boolean {
   const isAside = card.x >= upper.x + upper.width || card.x + card.width <= upper.x;
   return !isAside && card.y < below && card.y + card.height > upper.y;
-}
-
-function sameRect(a: CanvasRect, b: CanvasRect): boolean {
-  return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 }

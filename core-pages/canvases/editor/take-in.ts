@@ -3,7 +3,7 @@ import type { CanvasThreeWayClassification } from "../../../ui/vault/canvas/reco
 import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
-import { flowNodeToCanvasNode, sameRect } from "./node-forms";
+import { flowNodeToCanvasNode, sameFlowNodeBounds } from "./node-forms";
 
 // A board may change elsewhere while it is open here: in another pane, on another device, by another program.
 
@@ -32,9 +32,7 @@ export function takeInForeignChange(
   const unchanged = new Map(shownNodes.map((node) => [node.id, node]));
   const isEdited = (node: CanvasBoardNode) => {
     const then = unchanged.get(node.id);
-    return (
-      !then || then.data.props !== node.data.props || !sameRect(...([then, node].map(flowNodeToCanvasNode) as Pair))
-    );
+    return !then || then.data.props !== node.data.props || !sameFlowNodeBounds(then, flowNodeToCanvasNode(node));
   };
   const list = next.nodes.flatMap(({ id }): CanvasBoardNode[] => {
     const node = current.get(id);
@@ -47,8 +45,6 @@ export function takeInForeignChange(
   const own = nodes.filter((node) => !nextIds.has(node.id) && (!before.has(node.id) || isEdited(node)));
   return [...list, ...own];
 }
-
-type Pair = [CanvasNode, CanvasNode];
 
 /**
  * The canvas after changes that contradict each other: where both sides changed a node, the stored one stands. What

@@ -1,4 +1,4 @@
-import { type MenuEntry, openMenu } from "../../shell/kit/menu";
+import type { MenuEntry } from "../../shell/kit/menu";
 import { requestHoverDismiss, requestHoverFloat } from "../../shell/kit/note-open-button";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkEditController } from "../contracts/edit-controller";
@@ -6,6 +6,7 @@ import type { InkLinkDecoration } from "../contracts/links";
 import type { InkSurfaceOptions } from "../contracts/surface";
 import { inkLinkDecorations } from "../links/decorations";
 import type { InkLinkTarget, InkSheet } from "../records/types";
+import { openMenuAtPoint } from "../toolbar/menu-entries";
 import { toView } from "./overlay";
 import type { SurfaceView } from "./surface-view";
 
@@ -161,7 +162,10 @@ export class SurfaceLinks {
     // What changes a link works on the selected writing.
     const { strokeIds = [] } = this.ports.getSheet()?.links?.[link.id] ?? {};
     if (this.ports.isEditing()) this.ports.controller()?.selectStrokes(strokeIds);
-    openMenu({ anchor: { x: left, y: bottom }, label: "Link", entries: this.menuEntries(link) });
+    openMenuAtPoint({ x: left, y: bottom }, this.menuEntries(link), {
+      label: "Link",
+      returnFocus: this.ports.view.input,
+    });
   }
 
   private menuEntries({ id, target }: InkLinkDecoration): readonly MenuEntry[] {

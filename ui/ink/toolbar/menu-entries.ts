@@ -1,4 +1,3 @@
-import { buildElement } from "../../shell/kit/build-element";
 import { type MenuEntry, openMenu } from "../../shell/kit/menu";
 import type { PopoverHandle } from "../../shell/kit/popover";
 import type { InkEditCommandName, InkEditController } from "../contracts/edit-controller";
@@ -11,17 +10,7 @@ export function openMenuAtPoint(
   entries: readonly MenuEntry[],
   { label = "Menu", returnFocus }: { readonly label?: string; readonly returnFocus?: HTMLElement | null } = {},
 ): PopoverHandle {
-  const anchor = buildElement("span", { class: "ink-menu-anchor", style: `left: ${x}px; top: ${y}px` });
-  document.body.append(anchor);
-  return openMenu({
-    anchor,
-    label,
-    entries,
-    onClose: () => {
-      anchor.remove();
-      returnFocus?.focus({ preventScroll: true });
-    },
-  });
+  return openMenu({ anchor: { x, y }, label, entries, onClose: () => returnFocus?.focus({ preventScroll: true }) });
 }
 
 /** All that can be done with a selection, in groups. */

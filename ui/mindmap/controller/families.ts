@@ -6,8 +6,7 @@ import { nodeOperations } from "./nodes";
 import { positionOperations } from "./positions";
 import { viewOperations } from "./view";
 
-/** All families of a map's operations. */
-export const FAMILIES = [
+const families = [
   viewOperations,
   positionOperations,
   editingOperations,
@@ -17,6 +16,6 @@ export const FAMILIES = [
 
 type Operations = MindmapController & MindmapSharedSteps;
 type OperationsOf<Family> = Family extends (map: MindmapControllerInternals) => infer Provided ? keyof Provided : never;
-type Missing = Exclude<keyof Operations, OperationsOf<(typeof FAMILIES)[number]>>;
-/** Names the operations that are declared but that no family has, if there are any. */
-export const missingOperations: readonly [Missing] extends readonly [never] ? null : Missing = null;
+type Missing = Exclude<keyof Operations, OperationsOf<(typeof families)[number]>>;
+/** All families of a map's operations. The compiler names one here that is declared and that none of them has. */
+export const FAMILIES: readonly [Missing] extends readonly [never] ? typeof families : Missing = families;

@@ -1,5 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { followLinks } from "../../editor/kit/interactions/follow-links";
+import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
@@ -7,6 +8,7 @@ import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { onChange as onSettingsChange } from "../../vault/settings/settings";
 import { getSearchDateContext } from "../dates/context";
+import { filtersDependOnToday } from "../filters/validate";
 import { analyzeSearchQuery } from "../language/analyze";
 import { parseSearchQuery } from "../language/parse";
 import { resultDiagnostic } from "../live/search-result";
@@ -699,10 +701,11 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   private dependsOnToday(): boolean {
-    const { type, filter, group } = this.active;
+    const { type, filter, group, derivedColumns } = this.active;
     if (type === "calendar" || (group?.["key"] === "due" && !group["dateBuckets"])) return true;
     if (group?.["dateBuckets"] === "relative") return true;
-    return filter.some(({ operator, value }) => operator === "is overdue" || /[a-z]/i.test(String(value ?? "")));
+    // What a derived column is filtered by isn't known here.
+    return Object.keys(derivedColumns ?? {}).length > 0 || filtersDependOnToday(filter, currentPropertyDefinitions());
   }
 
   private mayWarn(): boolean {

@@ -1,12 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
-import { showFileInFilePanel } from "../../note-actions/file-reveal";
+import { showFileInFilePanel, showFolderInFilePanel } from "../../note-actions/file-reveal";
 import { getActiveNoteTarget } from "../active-note-target";
 import { builtAssetPageRoute } from "../asset-page-route";
 import { showToast } from "../kit/toast";
 import { favouritesStore } from "../navigation-drawer/favourites/favourites-store";
 import { openNoteOfVault } from "../navigation-drawer/favourites/open-favourite";
 import { restoreSessionFavourite } from "../navigation-drawer/favourites/sessions";
-import { revealFolderInFilePanel } from "../navigation-drawer/window-panel";
 import type { RecentItems } from "../workspace-renderer/recent-items";
 import { openVaultData, whenVaultOpens } from "../workspace-vault";
 import { type CommandEntryPorts, commandEntries } from "./command-entries";
@@ -72,7 +71,7 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
         return;
       }
       case "folder":
-        await revealFolderInFilePanel(chosen.path);
+        await showFolderInFilePanel(chosen.path);
         return;
       case "session":
         await restoreSessionFavourite({ id: chosen.favouriteId });

@@ -28,8 +28,7 @@ import { settingsOperations } from "./settings/settings-documents";
 import { workspaceOperations } from "./workspace/workspace";
 import { writeOperations } from "./writing/writes";
 
-/** All families of the data layer. Where two have the same operation, the later one's counts. */
-export const FAMILIES = [
+const families = [
   workspaceOperations,
   writeOperations,
   noteOperations,
@@ -61,6 +60,9 @@ export const FAMILIES = [
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;
-type Missing = Exclude<keyof DataLayerOperations, OperationsOf<(typeof FAMILIES)[number]>>;
-/** Names the operations that are declared but that no family has, if there are any. */
-export const missingOperations: readonly [Missing] extends readonly [never] ? null : Missing = null;
+type Missing = Exclude<keyof DataLayerOperations, OperationsOf<(typeof families)[number]>>;
+/**
+ * All families of the data layer. Where two have the same operation, the later one's counts. The compiler names an
+ * operation here that is declared and that none of them has.
+ */
+export const FAMILIES: readonly [Missing] extends readonly [never] ? typeof families : Missing = families;

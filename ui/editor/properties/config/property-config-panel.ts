@@ -3,8 +3,13 @@ import { listOptionsOf } from "../../../note/properties/list-options";
 import { copyPlain } from "../../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../../note/properties/property-keys";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
-import { getPropertyDefinitionStore, propertyFieldContext } from "../../../note/properties/services";
+import {
+  currentPropertyDefinitions,
+  getPropertyDefinitionStore,
+  propertyFieldContext,
+} from "../../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS } from "../../../note/types/builtins";
+import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField } from "../../../shell/kit/controls";
 import { type ModalShellHandle, openModalFrame } from "../../../shell/kit/modal-shell";
@@ -392,7 +397,11 @@ class ConfigPanel {
       const problem = this.chosen ? null : validatePropertyDefinition(key);
       if (problem) return problem;
     }
-    if (this.draft.type === "calculated" && !this.draft.expression) return "Type a formula.";
+    if (this.draft.type === "calculated") {
+      if (!this.draft.expression) return "Type a formula.";
+      const problem = validateCalculatedProperty(key, this.draft.expression, currentPropertyDefinitions());
+      if (problem) return problem;
+    }
     const isTurned = typeof min === "number" && typeof max === "number" && min > max;
     return isTurned ? "The minimum is larger than the maximum." : "";
   }
@@ -414,6 +423,8 @@ class ConfigPanel {
   private tell(problem: string): void {
     this.problem.textContent = problem;
     this.problem.hidden = problem === "";
+    // A long form hides its end.
+    if (problem) this.problem.scrollIntoView({ block: "nearest" });
   }
 
   private end(result: ConfiguredProperty | null): void {
