@@ -71,6 +71,7 @@ export class DrawingEditor {
     this.toldName = this.name;
     this.title = new DrawingTitleInput(this.name, {
       onPreview: (title) => ctx.setTitle(title),
+      leave: () => this.focus(),
       rename: async (title) => {
         try {
           await rename(noteId, title);
@@ -163,6 +164,7 @@ export class DrawingEditor {
         onReady: (canvas) => {
           this.canvas = canvas;
           this.session.attach(canvas.surface);
+          this.canvasHost.querySelector(".main-menu-trigger")?.setAttribute("aria-label", "Canvas menu");
           if (this.mayFocus()) requestAnimationFrame(() => this.focus());
         },
         onChange: () => this.session.changed(),

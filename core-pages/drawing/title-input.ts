@@ -9,6 +9,8 @@ export interface DrawingTitlePorts {
   onPreview(title: string): void;
   /** Gives the name that the drawing has then: the person may give a rename up. Rejects when it can't have this one. */
   rename(title: string): Promise<string>;
+  /** The keys go on in the drawing. */
+  leave(): void;
 }
 
 /** The name of a drawing, to be changed in its place. */
@@ -49,6 +51,7 @@ export class DrawingTitleInput {
     this.isCancelled = event.key === "Escape";
     this.element.blur();
     this.isCancelled = false;
+    this.ports.leave();
   }
 
   private async commit(): Promise<void> {

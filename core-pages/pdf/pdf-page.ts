@@ -86,6 +86,7 @@ export class PdfPage implements PageInstance {
   private readonly toolbar = new PdfToolbar(
     {
       goToPage: (index) => this.shown?.column.scrollToPage(index),
+      focusPages: () => this.focus(),
       zoom: (direction) => this.zoom(direction),
       fitWidth: () => this.fitWidth(),
       rotate: () => this.rotate(),

@@ -5,6 +5,7 @@ import type { IconName } from "../../ui/shell/kit/icons";
 
 export interface PdfToolbarPorts {
   goToPage(pageIndex: number): void;
+  focusPages(): void;
   /** One step smaller or larger. */
   zoom(direction: -1 | 1): void;
   fitWidth(): void;
@@ -98,7 +99,8 @@ export class PdfToolbar {
 
   private goToTyped(): void {
     const typed = Number.parseInt(this.page.value, 10);
-    this.page.blur();
+    // Not when somebody leaves the field for another control.
+    if (document.activeElement === this.page) this.ports.focusPages();
     if (Number.isFinite(typed)) this.ports.goToPage(typed - 1);
     this.update({});
   }

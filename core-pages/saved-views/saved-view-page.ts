@@ -182,6 +182,7 @@ export class SavedViewPage {
     event.stopPropagation();
     if (event.key === "Escape" && this.record) this.showName(this.record.name);
     this.title.blur();
+    this.focus();
   }
 
   private async saveName(): Promise<void> {

@@ -15,6 +15,7 @@ import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { createButton } from "./kit/controls";
 import { keepFocusInPlace } from "./kit/focus-place";
+import { keepMediaKeys } from "./kit/media-keys";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
@@ -105,6 +106,7 @@ export const shellReady: Promise<void> = nextTurn().then(openShell);
 async function openShell(): Promise<void> {
   startupProgress.stage("shell");
   installTooltips();
+  keepMediaKeys();
   keepFocusInPlace(() => workspace?.focusActivePage());
   installTextFieldMenu();
   followTheme();

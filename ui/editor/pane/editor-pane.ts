@@ -168,6 +168,7 @@ class NotePane implements EditorPane {
         if (this.isReadOnly()) this.editor?.focus();
         else this.editor?.insertBlankLineAtStart();
       },
+      onEscape: () => this.editor?.focus(),
     });
     this.header = createNoteHeader({
       getPort: () => this.port,

@@ -9,6 +9,7 @@ export interface TitleInputPorts {
   readonly onCommit: (title: string) => void;
   /** Enter was pressed: the text follows. */
   readonly onEnter: () => void;
+  readonly onEscape: () => void;
 }
 
 const DIRTY = "inline-filename-header-input--dirty";
@@ -36,7 +37,7 @@ export function createTitleInput(ports: TitleInputPorts) {
       } else if (event.key === "Escape") {
         event.preventDefault();
         refresh({ force: true });
-        input.blur();
+        ports.onEscape();
       }
     },
   });

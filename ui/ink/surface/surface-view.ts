@@ -72,7 +72,12 @@ type Reveal = { readonly kind: "bookmark" | "link"; readonly id: string };
 /** Draws the part of a sheet that is in view, and moves the page under the pen. */
 export class SurfaceView {
   /** What the pen writes on. */
-  readonly input = buildElement("div", { class: "ink-input", tabindex: "0", role: "application" });
+  readonly input = buildElement("div", {
+    class: "ink-input",
+    tabindex: "0",
+    role: "application",
+    "aria-label": "Handwritten page",
+  });
   readonly layouts = new LayoutCache();
   private readonly band = buildElement("div", { class: "ink-band", "aria-hidden": "true" });
   private readonly overlay = new SurfaceOverlay();

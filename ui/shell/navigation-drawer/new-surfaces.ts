@@ -15,10 +15,10 @@ export interface NewSurfacePorts {
 /** What one draws or arranges on, as far as there are pages for it. The panel's New buttons ask for a name. */
 export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksForName: boolean): readonly MenuAction[] {
   const make = async (noun: "canvas" | "drawing" | "ink note", create: (title: string) => Promise<void>) => {
-    const title = asksForName ? await askForName(noun) : UNTITLED[noun];
-    if (!title) return;
+    const title = asksForName ? await askForName(noun) : "";
+    if (title === null) return;
     try {
-      await create(title);
+      await create(title || UNTITLED[noun]);
     } catch (error) {
       showToast({ message: `Could not create ${noun}: ${messageOf(error)}` });
     }
@@ -58,13 +58,13 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
 
 const UNTITLED = { canvas: "Untitled Canvas", drawing: "Untitled Drawing", "ink note": "Untitled Ink" } as const;
 
-async function askForName(noun: string): Promise<string> {
+async function askForName(noun: string): Promise<string | null> {
   const name = await showPromptDialog({
     heading: `New ${noun}`,
     placeholder: `${capitalized(noun)} name`,
     confirmText: "Create",
   });
-  return name?.trim() ?? "";
+  return name?.trim() ?? null;
 }
 
 function vaultData() {

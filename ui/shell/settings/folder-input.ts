@@ -32,7 +32,6 @@ export function createFolderInput(
 ): HTMLElement {
   let folders: readonly string[] = [];
   let active = -1;
-  let closing: ReturnType<typeof setTimeout> | undefined;
   const input = buildElement("input", {
     type: "text",
     class: "settings-input kit-input",
@@ -44,10 +43,7 @@ export function createFolderInput(
     onFocus: () => void open(),
     onInput: () => void open(),
     onChange: () => write(input.value),
-    onBlur: () => {
-      // A press on a folder of the list comes first.
-      closing = setTimeout(close, 150);
-    },
+    onBlur: () => close(),
     onKeydown: handleKey,
   });
   input.value = value ?? "";
@@ -59,7 +55,6 @@ export function createFolderInput(
   return buildElement("div", { class: "settings-folder-wrapper" }, input, dropdown);
 
   async function open(): Promise<void> {
-    clearTimeout(closing);
     const all = await loadFolderSuggestions();
     if (document.activeElement !== input) return;
     const filter = input.value.trim().toLowerCase();
@@ -119,7 +114,6 @@ export function createFolderInput(
     } else if (key === "Enter" && chosen !== undefined) choose(chosen);
     else if (key === "Escape") {
       close();
-      input.blur();
       event.stopPropagation();
     } else return;
     event.preventDefault();

@@ -38,7 +38,7 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
       onKeydown: (event) => {
         if (event.key !== "Enter" || event.isComposing) return;
         event.preventDefault();
-        input.blur();
+        takeTyped();
       },
     });
     input.value = asOneLine(textOf(item));

@@ -1,0 +1,134 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const today = new Date().toLocaleDateString("sv");
+const note = (fields: string, text = "") => `---\n${fields}\n---\n${text}\n`;
+const task = (id: string) => note(`id: ${id}\ntype: task\nstatus: todo\ndue: ${today}`);
+
+async function openVault(files: Record<string, string>): Promise<Application> {
+  const application = await Application.start({ files });
+  const { page } = application;
+  // What is fading in can't be told from what never shows.
+  await page.evaluate(() => {
+    const still = new CSSStyleSheet();
+    still.replaceSync("*, ::before, ::after { transition: none !important }");
+    document.adoptedStyleSheets.push(still);
+  });
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).waitFor();
+  return application;
+}
+
+async function goTo(page: Page, name: string): Promise<void> {
+  await page.keyboard.press("ControlOrMeta+K");
+  await page.getByRole("combobox", { name: "Quick Open" }).waitFor();
+  await page.keyboard.type(name);
+  await page.getByRole("option", { name: new RegExp(`^${name}`), selected: true }).waitFor();
+  await page.keyboard.press("Enter");
+}
+
+interface Stop {
+  readonly name: string;
+  readonly place: "nowhere" | "sidebar" | "page" | "elsewhere";
+  /** One was here before. */
+  readonly isKnown: boolean;
+  readonly faults: readonly string[];
+}
+
+/** Tells what has the focus, and what somebody who sees or hears it would miss. Runs in the page. */
+function describeFocus(): Stop {
+  type Walk = { known: Set<Element>; last: { element: Element; name: string; look: string } | null };
+  const state = window as unknown as { walk: Walk };
+  state.walk ??= { known: new Set(), last: null };
+  const { known, last } = state.walk;
+  const lookOf = (element: Element) => {
+    const around = [element.parentElement, element.parentElement?.parentElement, element.closest("li, article")];
+    return [element, ...around]
+      .flatMap((each) => (each ? [undefined, "::before", "::after"].map((part) => getComputedStyle(each, part)) : []))
+      .map(({ outline, boxShadow, background, opacity }) => [outline, boxShadow, background, opacity].join())
+      .join();
+  };
+  const faults: string[] = [];
+  const element = document.activeElement as HTMLInputElement | null;
+  if (!element || element === (document.body as HTMLElement)) {
+    return { name: "", place: "nowhere", isKnown: false, faults };
+  }
+  if (last?.element.isConnected && last.element !== element && lookOf(last.element) === last.look) {
+    faults.push(`${last.name} doesn't show that it has the focus`);
+  }
+  const referred = (element.getAttribute("aria-labelledby") ?? "").split(" ").map((id) => document.getElementById(id));
+  const texts = [
+    element.ariaLabel,
+    ...[...(element.labels ?? []), ...referred, element].map((each) => each?.textContent),
+  ];
+  const label = texts.find((text) => text?.trim())?.trim() ?? "";
+  const name = `${element.localName}.${element.classList[0]} “${label.slice(0, 40)}”`;
+  if (!label) faults.push(`${name} has no name`);
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  const isInView = right > 0 && bottom > 0 && left < innerWidth && top < innerHeight && right - left > 2;
+  if (!isInView) faults.push(`${name} can't be seen`);
+  // Texts show a caret, and a page without any control has nothing to point at.
+  const isMarked = !element.matches('textarea, [contenteditable="true"], [role="tabpanel"]');
+  state.walk.last = isMarked ? { element, name, look: lookOf(element) } : null;
+  const isKnown = known.has(element);
+  known.add(element);
+  const place = element.closest("#icon-sidebar")
+    ? "sidebar"
+    : element.closest('[role="tabpanel"]')
+      ? "page"
+      : "elsewhere";
+  return { name, place, isKnown, faults };
+}
+
+/** Goes round the window with Tab, and lists what is wrong on the way. */
+async function walk(page: Page): Promise<readonly string[]> {
+  const faults: string[] = [];
+  let inPage = 0;
+  let rounds = 0;
+  let before = "";
+  let presses = 0;
+  await page.evaluate("delete window.walk");
+  for (let stop = await page.evaluate(describeFocus); ; stop = await page.evaluate(describeFocus)) {
+    faults.push(...stop.faults);
+    if (stop.place === "page") inPage += 1;
+    if (stop.place === "sidebar") rounds += 1;
+    if (stop.place === "nowhere") {
+      // A list that is just being drawn gives the focus back.
+      await expect
+        .poll(() => page.evaluate(describeFocus), { message: `after ${before}` })
+        .not.toHaveProperty("place", "nowhere");
+    }
+    presses += 1;
+    if (rounds > 1 || presses > 90) break;
+    // A text has a use for Tab, and lets go after Escape.
+    if (stop.isKnown) {
+      if (stop.name !== before) break;
+      await page.keyboard.press("Escape");
+    }
+    before = stop.name;
+    await page.keyboard.press("Tab");
+  }
+  if (rounds === 0) faults.push(`still holds the focus after ${inPage} presses of Tab, in ${before}`);
+  return faults;
+}
+
+it("leads to every page and through it by keys alone", async () => {
+  const { page } = await openVault({
+    "Plan.md": note("id: plan", "# Plan\n\nBeans by the wall."),
+    "tasks/Ring Ana.md": task("ring"),
+    "tasks/Pay rent.md": task("rent"),
+    "habits/Read.md": note("id: read\ntype: habit\nstatus: active"),
+    "inbox/Idea.md": note("id: idea"),
+  });
+  const pages = { Inbox: "inbox", Tasks: "tasks", Calendar: "calendar", Habits: "habits", Meals: "meals" };
+  const faults: Record<string, readonly string[]> = {};
+  for (const [name, id] of Object.entries(pages)) {
+    await goTo(page, name);
+    await page.locator(`[data-page="${id}"]:is(:focus, :has(:focus))`).waitFor();
+    const found = await walk(page);
+    if (found.length > 0) faults[name] = found;
+  }
+  expect(faults).toEqual({});
+});
