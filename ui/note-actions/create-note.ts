@@ -43,7 +43,7 @@ export async function createRequestedNote(
     protect: ["type"],
     ...(creationDraft && { creationDraft }),
   });
-  const defaults = type === "task" ? { priority: DEFAULT_PRIORITY } : {};
+  const defaults = type === "task" ? { status: "todo", priority: DEFAULT_PRIORITY } : {};
   const fields = sanitizeCreationFields({ ...defaults, ...content.fields, title });
   if (type === "drawing") {
     const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];

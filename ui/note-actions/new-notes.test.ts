@@ -135,7 +135,7 @@ it.each([
   ["the person's", { priority: "high" }, { priority: "low" }, "low"],
   ["that of the view it is made from", {}, { extraFields: { priority: "low" } }, "low"],
   ["the usual one", {}, {}, "medium"],
-])("gives a new task a priority: %s", async (_, templateFields, chosen, expected) => {
+])("makes a new task one to do, with a priority: %s", async (_, templateFields, chosen, expected) => {
   const create = vi.fn(async () => "new-id");
   const data = { create, createDrawing: vi.fn(), putCanvas: vi.fn() } as unknown as NoteCreationData;
   const templates = {
@@ -148,5 +148,5 @@ it.each([
   } as unknown as Pick<NoteTemplates, "resolveAndApply">;
   const request = { title: "Call", type: "task", subdir: "", templateId: "t", insertLink: false, ...chosen };
   await createRequestedNote(data, templates, request);
-  expect(create).toHaveBeenCalledWith("task", { priority: expected, title: "Call" }, "", "", undefined);
+  expect(create).toHaveBeenCalledWith("task", { status: "todo", priority: expected, title: "Call" }, "", "", undefined);
 });
