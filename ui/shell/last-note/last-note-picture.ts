@@ -9,7 +9,7 @@ import { getReadingMode } from "../../note-actions/reading-mode";
 import { type NoteSource, noteSourceOf, recordOfSource } from "../../vault/index/note-source";
 import { buildElement } from "../kit/build-element";
 import { showToast } from "../kit/toast";
-import { STARTUP_STAGE_LABELS, type StartupTracker } from "../startup/startup-tracker";
+import { SHOW_HINT_FROM_MS, STARTUP_STAGE_LABELS, type StartupTracker } from "../startup/startup-tracker";
 import type { LastNote } from "./last-note";
 import { focusCell, focusedCell, followComposition, handOver, typedWords } from "./typed-ahead";
 import "../../editor/pane/editor-pane.css";
@@ -51,6 +51,7 @@ export class LastNotePicture {
   private tellEnd = () => {};
   private stopFollowing = () => {};
   private waitingSince: number | null = null;
+  private readonly hanging: ReturnType<typeof setTimeout>;
 
   constructor(
     private readonly note: LastNote,
@@ -91,6 +92,8 @@ export class LastNotePicture {
     this.isComposing = followComposition(this.root);
     for (const type of ["paste", "drop"] as const) this.root.addEventListener(type, refuseFiles, { capture: true });
     document.body.append(this.root);
+    // The sign of a start that hangs tells what one can do. It lies behind this text.
+    this.hanging = setTimeout(() => !this.hasWords() && this.end(null), SHOW_HINT_FROM_MS);
     this.stopFollowing = ports.startup.subscribe(({ status, stage }) => {
       if (status === "failed") this.end(null);
       else if (status === "ready") void this.giveWay();
@@ -140,6 +143,7 @@ export class LastNotePicture {
   }
 
   private end(own: EditorView | null): void {
+    clearTimeout(this.hanging);
     this.stopFollowing();
     const hadFocus = this.root.contains(document.activeElement);
     const cell = hadFocus ? focusedCell(this.editor.getView()) : null;

@@ -1,10 +1,9 @@
-import { STARTUP_STAGE_LABELS, type StartupSnapshot, type StartupTracker } from "./startup-tracker";
+import { SHOW_HINT_FROM_MS, STARTUP_STAGE_LABELS, type StartupSnapshot, type StartupTracker } from "./startup-tracker";
 import "./startup-progress.css";
 
 const REFRESH_MS = 1000;
 /** Below this nobody needs to know how long it takes. */
 const SHOW_ELAPSED_FROM_S = 5;
-const SHOW_HINT_FROM_MS = 15_000;
 
 /**
  * Shows a tracker's progress in the start-up overlay of the page, until start-up ends. A page without the

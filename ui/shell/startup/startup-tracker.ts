@@ -1,3 +1,6 @@
+/** A start that takes longer tells what one can do. */
+export const SHOW_HINT_FROM_MS = 15_000;
+
 /** What start-up goes through, in this order, with the text shown meanwhile. */
 export const STARTUP_STAGE_LABELS = Object.freeze({
   modules: "Loading application…",
