@@ -96,11 +96,14 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
   const options = { capture: true, signal: listening.signal };
   let cameFrom: FocusPlace | null = null;
   let isPressing = false;
+  /** In the middle of a word. On a button, the next blank would press it. */
+  let isTyping = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const goOn = (place: FocusPlace, attempt: number) => {
     if (document.activeElement && document.activeElement !== document.body) return;
     const isLast = attempt === PATIENCE_MS.length;
+    if (isLast && isTyping) return;
     const target = isLast ? (place.findNearest() ?? cameFrom?.findNearest()) : place.findSame();
     // What lies under a dialog has to wait for its end.
     const isCovered = hasOpenKeyLayer() && !target?.closest('[role="dialog"], [role="menu"]');
@@ -112,9 +115,18 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
     "pointerdown",
     () => {
       isPressing = true;
+      isTyping = false;
       setTimeout(() => {
         isPressing = false;
       });
+    },
+    options,
+  );
+  document.addEventListener(
+    "keydown",
+    ({ key, target }) => {
+      const isText = target instanceof Element && target.closest(TEXT) !== null;
+      isTyping = isText ? key.length === 1 : isTyping && target === document.body;
     },
     options,
   );
