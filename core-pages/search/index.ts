@@ -3,6 +3,7 @@ import { isErrorNamed } from "../../shared/fs/errors";
 import { cloneJson } from "../../shared/json/values";
 import { getSearchDateContext } from "../../ui/search/dates/context";
 import { searchVault } from "../../ui/search/engine/search-vault";
+import { expectSearch } from "../../ui/search/index/installed";
 import { createSearchQueryControl, type SearchQueryControl } from "../../ui/search/inputs/search-query-control";
 import { toggleSearchSyntaxHelp } from "../../ui/search/inputs/syntax-help";
 import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse";
@@ -117,6 +118,7 @@ class SearchPage {
     for (const press of ["wikilinkClick", "tagClick"]) this.results.addEventListener(press, () => this.record(), true);
     this.control = createSearchQueryControl(input, { anchor: field });
     this.control.el.addEventListener("keydown", this.keyed, { capture: true });
+    this.control.el.addEventListener("focusin", expectSearch);
     this.control.onValueChange(() => {
       clearTimeout(this.typing);
       this.typing = setTimeout(() => void this.search(false), TYPING_MS);

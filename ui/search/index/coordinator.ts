@@ -103,6 +103,12 @@ export class SearchIndexCoordinator {
     return { hits, held: new Set(rows.map(({ id }) => id)) };
   }
 
+  /** Somebody is about to search. */
+  expectQuery(): void {
+    // The search itself tells what is wrong.
+    this.deps.port.expectQuery?.().catch(() => {});
+  }
+
   /** The snippets of hits that came without one. */
   async snippets(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]> {
     this.assertActive();

@@ -24,6 +24,11 @@ export function pauseSearchIndex(paused: boolean): void {
   searchIndex.pause(paused);
 }
 
+/** For a place where people search, once it opens: the index has its texts at hand when the first words are typed. */
+export function expectSearch(): void {
+  searchIndex.expectQuery();
+}
+
 /** Brings the index up to date after a failure. Fails when it can't be done now either. */
 export function retrySearchIndex(): Promise<void> {
   return searchIndex.retry();

@@ -7,6 +7,8 @@ export interface SearchTextStore {
   apply(documents: readonly SearchDocument[], removed: readonly string[]): Promise<void>;
   /** Looks among these notes alone. The same array again costs nothing to send. */
   query(expression: string, rows: readonly SearchSource[], signal?: AbortSignal): Promise<readonly SearchIndexHit[]>;
+  /** Gets ready for a search, which is then faster. */
+  expectQuery?(): Promise<void>;
   snippets?(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]>;
   previews?(sources: readonly SearchSource[]): Promise<readonly PreviewRecord[]>;
   /** Afterwards it holds nothing. */

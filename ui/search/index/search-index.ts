@@ -80,6 +80,11 @@ export class SearchIndex implements SearchIndexPort {
     return this.current().queryHeld(expression, candidateIds, signal);
   }
 
+  /** Somebody is about to search. */
+  expectQuery(): void {
+    this.coordinator?.expectQuery();
+  }
+
   async snippets(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]> {
     return this.current().snippets(expression, ids);
   }

@@ -108,6 +108,25 @@ it("opens the same store again after a worker that hangs, crashes or can't write
   expect(clearStorage).not.toHaveBeenCalled();
 });
 
+it("ends a worker that has nothing to do, but never between two steps of one change", async () => {
+  const { client, workers, control } = openClient();
+  const rest = () => (workers.at(-1) as { onmessage?: (event: object) => void }).onmessage?.({ data: { idle: true } });
+  await client.manifest("");
+  control.answer = ({ method }) => {
+    if (method === "stage") rest();
+    return [{ result: null }];
+  };
+  const document = { id: "n1", revision: "1", title: "", content: "x".repeat(MESSAGE_BYTES), tags: [] };
+  const applied = client.apply([document, document], []);
+  await vi.runAllTimersAsync();
+  await applied;
+  expect(workers).toHaveLength(1);
+  rest();
+  expect(workers[0]!.terminate).toHaveBeenCalled();
+  expect(await client.query('"a"', rows(1))).toEqual([]);
+  expect(workers).toHaveLength(2);
+});
+
 it("deletes the files of a store that can't be emptied", async () => {
   const { client, workers, clearStorage } = openClient(({ method }) =>
     method === "clear" ? [{ error: "search-worker-stopped" }] : [{ result: null }],

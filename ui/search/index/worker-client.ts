@@ -22,8 +22,8 @@ interface Pending {
 }
 
 /**
- * Speaks with the search worker, one operation after the other. A worker that crashed, failed or took too long is ended, and
- * the next operation starts another on the same store.
+ * Speaks with the search worker, one operation after the other. A worker that crashed, failed, took too long or had nothing
+ * to do for a while is ended, and the next operation starts another on the same store.
  */
 export class SearchWorkerClient implements SearchTextStore {
   private worker: WorkerLike | null = null;
@@ -31,6 +31,8 @@ export class SearchWorkerClient implements SearchTextStore {
   private lastId = 0;
   private tail: Promise<unknown>;
   private disposed = false;
+  /** Those that run or wait. */
+  private operations = 0;
   /** The candidates that the worker holds, with their revisions. */
   private readonly candidates = new Map<string, string>();
   /** What they were sent as, while nothing has changed since. */
@@ -76,6 +78,10 @@ export class SearchWorkerClient implements SearchTextStore {
       return (await this.request("query", { expression })) ?? [];
     });
     return signal ? untilAborted(answer, signal) : answer;
+  }
+
+  expectQuery(): Promise<void> {
+    return this.serial(() => this.request("expect", {}));
   }
 
   snippets(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]> {
@@ -136,11 +142,16 @@ export class SearchWorkerClient implements SearchTextStore {
   }
 
   private serial<T>(operation: () => Promise<T>, worker: "running" | "as it is" = "running"): Promise<T> {
+    this.operations += 1;
     const result = this.tail.then(async () => {
       if (!this.worker && !this.disposed && worker === "running") await this.start();
       return operation();
     });
-    this.tail = result.catch(() => {});
+    this.tail = result
+      .catch(() => {})
+      .then(() => {
+        this.operations -= 1;
+      });
     return result;
   }
 
@@ -175,6 +186,11 @@ export class SearchWorkerClient implements SearchTextStore {
   }
 
   private hear(reply: SearchWorkerReply): void {
+    if ("idle" in reply) {
+      // An operation may be between two of its requests.
+      if (this.operations === 0) this.stop();
+      return;
+    }
     const entry = this.pending.get(reply.id);
     if (!entry) return;
     if ("hits" in reply) {

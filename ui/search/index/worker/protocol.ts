@@ -19,6 +19,8 @@ export interface SearchWorkerMethods {
     readonly reset: boolean;
     readonly dropped?: readonly string[];
   }): void;
+  /** A search is about to come. */
+  expect(args: Record<string, never>): void;
   query(args: { readonly expression: string }): readonly SearchIndexHit[];
   /** The snippets that a query left out. */
   snippets(args: { readonly expression: string; readonly ids: readonly string[] }): readonly PreviewRecord[];
@@ -40,4 +42,6 @@ export interface SearchWorkerRequest {
 export type SearchWorkerReply =
   | { readonly id: number; readonly hits: readonly SearchIndexHit[] }
   | { readonly id: number; readonly result: unknown }
-  | { readonly id: number; readonly error: SearchErrorCode };
+  | { readonly id: number; readonly error: SearchErrorCode }
+  /** Nothing was asked for a while, and nothing is left to do. */
+  | { readonly idle: true };

@@ -15,6 +15,8 @@ const OPEN_TRIES = 12;
 const OPEN_PAUSE_MS = 100;
 const IDLE_MS = 500;
 const TEXTS_AT_ONCE = 200;
+/** After so long the next search may as well read its texts again: for a large vault they take half of all memory. */
+const REST_MS = 60_000;
 
 /** Only workers have these handles. */
 type WorkerFileHandle = FileSystemFileHandle & { createSyncAccessHandle(): Promise<{ close(): void }> };
@@ -26,27 +28,32 @@ interface Pool {
 
 let pool: Pool | null = null;
 let store: TextStore | null = null;
+let isSearched = false;
 const staged: SearchDocument[] = [];
 
 // One after the other, in the order in which they come.
 let tail: Promise<void> = Promise.resolve();
 self.onmessage = ({ data }: MessageEvent<SearchWorkerRequest>) => {
   clearTimeout(idle);
-  tail = tail.then(() => answer(data)).then(() => workWhenIdle());
+  tail = tail.then(() => answer(data)).then(() => workWhenIdle(data.method === "expect" ? 0 : IDLE_MS));
 };
 
 let idle: ReturnType<typeof setTimeout> | undefined;
 
-/** While nothing is asked: purges the index, and reads texts ahead so that the first search is as fast as the others. */
-function workWhenIdle(pause = IDLE_MS): void {
+/**
+ * While nothing is asked: purges the index, and where somebody searches, reads texts ahead so that the next search is
+ * faster. After a while without anything to do, the worker may be ended: all that it holds stands in its file.
+ */
+function workWhenIdle(pause: number): void {
   clearTimeout(idle);
   idle = setTimeout(() => {
     try {
-      if (store?.purge() || store?.warm(TEXTS_AT_ONCE)) workWhenIdle(0);
+      if (store?.purge() || (isSearched && store?.warm(TEXTS_AT_ONCE))) return workWhenIdle(0);
     } catch (error) {
       // Whoever needs what failed here hears of it then.
       console.warn("[search] the index reports", error);
     }
+    idle = setTimeout(() => self.postMessage({ idle: true } satisfies SearchWorkerReply), REST_MS);
   }, pause);
 }
 
@@ -82,7 +89,11 @@ function run(texts: TextStore, method: SearchWorkerRequest["method"], args: neve
       const { rows, reset, dropped } = args as SearchWorkerArgs<"candidates">;
       return texts.setCandidates(rows, reset, dropped);
     }
+    case "expect":
+      isSearched = true;
+      return null;
     case "query":
+      isSearched = true;
       return texts.query((args as SearchWorkerArgs<"query">).expression);
     case "snippets": {
       const { expression, ids } = args as SearchWorkerArgs<"snippets">;

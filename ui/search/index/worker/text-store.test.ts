@@ -146,6 +146,30 @@ it("takes them off the file too when most texts go from an index that was purged
   expect(find("stars")).toEqual(["trip"]);
 });
 
+it("finds the same in many texts that it has to read first as in those that it holds", () => {
+  const db = open();
+  store = new TextStore(db);
+  const documents = Array.from({ length: 1500 }, (_, at): SearchDocument => {
+    const note = documentOf(ids[at % ids.length]!);
+    const filling = at % 500 === 0 ? "long ".repeat(20_000) : "";
+    return { ...note, id: `n${at}`, content: `${filling}${note.content} stars`, tags: [] };
+  });
+  store.apply(documents, []);
+  store.apply([{ ...documents[700]!, revision: "2", content: "Comets" }], ["n701"]);
+  const sources = documents
+    .filter(({ id }) => id !== "n701")
+    .map(({ id }) => ({ id, revision: id === "n700" ? "2" : "1" }));
+  store.setCandidates(sources, true);
+  while (store.warm(200));
+  for (const query of ['"stars"', '"strassen" OR "resume"', '"long"']) {
+    const cold = new TextStore(db);
+    cold.setCandidates(sources, true);
+    const found = cold.query(query);
+    expect(found.length).toBeGreaterThan(0);
+    expect(found).toEqual(store.query(query));
+  }
+});
+
 it("refuses candidates that it holds in another revision", () => {
   expect(() => store.setCandidates([{ id: "boat", revision: "7" }], true)).toThrow(
     expect.objectContaining({ code: "search-cache-changed" }),
