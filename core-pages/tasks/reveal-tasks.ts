@@ -1,5 +1,5 @@
 const SHOWN_MS = 2600;
-const PATIENCE_MS = 4000;
+const PATIENCE_MS = 8000;
 
 /** Tries something now and whenever a list has changed, until it succeeds or takes too long. The answer gives up. */
 export function tryUntilListed(list: HTMLElement, attempt: () => boolean, missed: () => void = () => {}): () => void {
@@ -19,13 +19,25 @@ export function tryUntilListed(list: HTMLElement, attempt: () => boolean, missed
   return stop;
 }
 
-/** Brings rows of a list into view and marks them for a moment. False while none of them is there. */
+/**
+ * Brings rows of a list into view and marks them for a moment, also when they are drawn anew meanwhile. False while none
+ * of them is there.
+ */
 export function revealRows(list: HTMLElement, ids: readonly string[]): boolean {
-  const rows = [...list.querySelectorAll<HTMLElement>("[data-id]")].filter((row) => ids.includes(row.dataset["id"]!));
-  rows[0]?.scrollIntoView({ block: "center", behavior: "smooth" });
-  for (const row of rows) {
-    row.classList.add("tasks-row-revealed");
-    setTimeout(() => row.classList.remove("tasks-row-revealed"), SHOWN_MS);
-  }
-  return rows.length > 0;
+  const find = () =>
+    [...list.querySelectorAll<HTMLElement>("[data-id]")].filter((row) => ids.includes(row.dataset["id"]!));
+  const mark = (isMarked: boolean) => {
+    for (const row of find()) row.classList.toggle("tasks-row-revealed", isMarked);
+  };
+  const [first] = find();
+  if (!first) return false;
+  first.scrollIntoView({ block: "center", behavior: "smooth" });
+  mark(true);
+  const drawn = new MutationObserver(() => mark(true));
+  drawn.observe(list, { childList: true, subtree: true });
+  setTimeout(() => {
+    drawn.disconnect();
+    mark(false);
+  }, SHOWN_MS);
+  return true;
 }
