@@ -178,6 +178,7 @@ async function measureBurst(count: number, hasView: boolean) {
   return { searches, blocked };
 }
 
-const layouts = () => SEARCH_LAYOUTS.map(({ type }) => type);
+/** Those that show all rows. A calendar has those of one month, without their properties. */
+const layouts = () => SEARCH_LAYOUTS.map(({ type }) => type).filter((type) => type !== "calendar");
 
 Object.assign(globalThis, { openVault, measureLayout, measurePlain, measureBurst, layouts });
