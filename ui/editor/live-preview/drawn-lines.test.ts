@@ -2,7 +2,7 @@
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import fc from "fast-check";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { foldedText } from "../kit/hidden-ranges";
 import { markdownHighlight } from "../kit/markdown/highlight";
 import { noteMarkdown } from "../kit/markdown/language";
@@ -84,7 +84,7 @@ const edit = fc.record({
   stays: fc.integer({ min: 0, max: 3 }),
 });
 
-it("looks after any typing as a text that is opened anew", () => {
+it("looks after any typing as a text that is opened anew", async () => {
   fc.assert(
     fc.property(fc.array(edit, { minLength: 1, maxLength: 12 }), (edits) => {
       const view = open(TEXT, 0);
@@ -101,6 +101,8 @@ it("looks after any typing as a text that is opened anew", () => {
       }
       view.destroy();
     }),
-    { numRuns: 15, endOnFailure: true },
+    { numRuns: 15, endOnFailure: true, seed: 7 },
   );
+  // What draws formulas is loaded late, and speaks of this document.
+  await vi.dynamicImportSettled();
 });

@@ -144,10 +144,13 @@ it.each([
 ])("brings a version back when the handwriting is %s", async (_, lose) => {
   const { vault, first, commit } = await openWritten();
   await commit(120);
+  // A file of the same size and the same time counts as the same.
+  await new Promise((resolve) => setTimeout(resolve, 5));
   await lose(vault);
-  // What went missing may have become a version of its own meanwhile.
-  const oldest = (await vault.data.getVersions(ID)).at(-1);
-  await vault.data.restoreVersion(ID, oldest!.filename);
+  // What went missing may have become a version of its own meanwhile, at the very same time.
+  const source = `ink-${first.revision.replace("sha256:", "")}`;
+  const version = (await vault.data.getVersions(ID)).find((each) => each.source === source);
+  await vault.data.restoreVersion(ID, version!.filename);
   expect((await readReadyInk(vault)).sheet).toEqual(first.sheet);
 });
 
