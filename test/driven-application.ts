@@ -10,6 +10,12 @@ export const repository = process.cwd();
 /** How many times slower the window computes. It shows which tests pass only because this machine is fast. */
 const SLOWNESS = Number(process.env["QUIMBEL_TEST_SLOWNESS"] ?? 1);
 
+/** The way through the welcome into the notes. The folder's dialog answers with what the test has chosen. */
+export async function pickVault(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+}
+
 /** The real application on a vault folder and profile of its own, started, driven and ended as often as one likes. */
 export class DrivenApplication {
   protected host: ChildProcess | null = null;

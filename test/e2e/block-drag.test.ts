@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const PLAN = "---\nid: plan\ntitle: Plan\n---\n- one\n- two\n\nA paragraph\n\nMoved away\n";
@@ -41,8 +42,7 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   const bodyOf = async (path: string) => (await application.read(path))?.split("---\n").at(-1);
   await page.getByRole("treeitem", { name: "Plan" }).first().click();
   await dragLine(page, "two", page.locator(".cm-line", { hasText: "one" }), () => [5, 3]);

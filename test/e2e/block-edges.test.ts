@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { buildColumnsRegionText } from "../../ui/note/structure/column-edits";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const header = "---\nid: trip\ntitle: Trip\n---\n";
@@ -9,8 +10,7 @@ const columns = buildColumnsRegionText();
 async function openNote(text: string) {
   const application = await Application.start({ files: { "Trip.md": header + text } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByRole("textbox", { name: "Note text" }).first().focus();
   const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n/s, "");

@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const anchor = (kind: string, id: string) => `\`\`\`quimbel-${kind}\n{"id":"${id}"}\n\`\`\``;
@@ -8,8 +9,7 @@ const anchor = (kind: string, id: string) => `\`\`\`quimbel-${kind}\n{"id":"${id
 async function openNote(name: string, files: Readonly<Record<string, string>>) {
   const application = await Application.start({ files });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name }).first().click();
   return { application, page, text: page.getByRole("textbox", { name: "Note text" }).first() };
 }

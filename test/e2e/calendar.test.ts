@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** The local day some days from now. */
@@ -18,8 +19,7 @@ it("shows tasks and dated notes in a month, and moves a task to another day by m
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("complementary", { name: "Files" }).waitFor();
 
   await page.keyboard.press("Alt+Shift+C");

@@ -2,6 +2,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, type = "note") =>
@@ -36,8 +37,7 @@ interface StoredNode {
 async function openVault(files: Record<string, string>) {
   const application = await Application.start({ files });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   const stored = async (path = "Board.canvas.json"): Promise<readonly StoredNode[]> =>
     JSON.parse((await application.read(path)) || '{"nodes":[]}').nodes;
   return { application, page, stored };

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { buildColumnsRegionText } from "../../ui/note/structure/column-edits";
 import { parseColumnsDocument } from "../../ui/note/structure/columns-document";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 async function openNote(application: Application): Promise<void> {
@@ -9,8 +10,7 @@ async function openNote(application: Application): Promise<void> {
 
 it("keeps what is written in columns, and how wide they are", async () => {
   const application = await Application.start({ files: { "Trip.md": "---\nid: trip\ntitle: Trip\n---\nBefore\n" } });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await openNote(application);
   const { page } = application;
   await page.getByRole("textbox", { name: "Note text" }).click();
@@ -56,8 +56,7 @@ it("lets one write above and below columns that are the whole note", async () =>
   const region = buildColumnsRegionText();
   const application = await Application.start({ files: { "Trip.md": `---\nid: trip\ntitle: Trip\n---\n${region}` } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await openNote(application);
   const { x, y } = (await page.locator(".columns-column").first().boundingBox())!;
   await page.mouse.click(x + 100, y + 300);

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const locked = `---
@@ -35,8 +36,7 @@ const files: Record<string, string> = {
 it("opens a vault whose records are damaged and leaves every file as it is", async () => {
   const application = await Application.start({ files });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   for (const title of ["Board", "Blocks", "Run", "Torn", "My day"])
     await page.getByRole("treeitem", { name: title }).click();
   await page.getByText("This note is locked, but").waitFor();

@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const drawing = (id: string) => `---\nid: ${id}\ntype: drawing\ntitle: ${id}\n---\n`;
@@ -21,8 +22,7 @@ const scene = (...elements: object[]) =>
   JSON.stringify({ type: "excalidraw", version: 2, elements, appState: { scrollX: 0, scrollY: 0 }, later: [1] });
 
 async function openVault(page: Page): Promise<void> {
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
 }
 
 async function drawStroke(page: Page, x: number, y: number): Promise<void> {

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, body = "") => `---\nid: ${id}\ntitle: ${title}\n---\n${body}`;
@@ -13,8 +14,7 @@ it("links, tags and formats what is typed and selected", async () => {
   });
   const { page } = application;
   const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n/s, "");
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByText("Ask for the way.").click();
   await page.keyboard.press("End");
@@ -60,8 +60,7 @@ it("keeps its menus inside a small window, and opens them by key", async () => {
     files: { "Trip.md": note("trip", "Trip", `${lines}\n\nSee [[Plan]]`), "Plan.md": note("plan", "Plan", "Rest.\n") },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByRole("textbox", { name: "Note text" }).getByText("Line 1", { exact: true }).click();
   await page.setViewportSize({ width: 720, height: 520 });

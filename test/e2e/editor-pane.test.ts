@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const plan = `---
@@ -23,8 +24,7 @@ Walk.
 
 async function openVault(files: Record<string, string>): Promise<Application> {
   const application = await Application.start({ files });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   return application;
 }
 

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const trip = `---
@@ -27,8 +28,7 @@ it("edits embedded notes where they stand", async () => {
   const files = { "Trip.md": trip, "Packing.md": packing, "Rules.md": rules, "Menu.md": menu };
   const application = await Application.start({ files });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const read = async (name: string) => (await application.read(name))?.replace(/^---\n.*?\n---\n/s, "");
 
@@ -75,8 +75,7 @@ it("shows a file from elsewhere as it is, and makes it a note when somebody writ
   const files = { "Trip.md": "---\nid: trip\ntitle: Trip\n---\nTop\n\n![[Old list]]\n", "Old list.md": "bread\n" };
   const application = await Application.start({ files });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const bread = page.getByText("bread", { exact: true });
   await bread.waitFor();

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string) => `---\nid: ${id}\ntitle: ${title}\n---\nThe text of ${id}\n`;
@@ -23,8 +24,7 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
     await row(name).click({ button: "right" });
     await page.getByRole("menuitem", { name: entry, exact: true }).click();
   };
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
 
   await choose("Garden", "New folder");
   await page.keyboard.type("Seeds");
@@ -93,8 +93,7 @@ it("goes to another vault and back with everything that was typed", async () => 
     await page.keyboard.type(text);
     await page.getByRole("button", { name: "Switch vault" }).click();
   };
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
 
   await row("Home").waitFor();
   await application.chooseFolder(other);

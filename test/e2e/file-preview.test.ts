@@ -2,6 +2,7 @@ import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises
 import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 it("opens a document in the system's application by its path alone, whatever its name says", async () => {
@@ -23,8 +24,7 @@ it("opens a document in the system's application by its path alone, whatever its
   await writeFile(path.join(folder, "applications/writer.desktop"), "[Desktop Entry]\nName=Writer\n");
   await application.open();
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
 
   await page.getByRole("treeitem", { name }).click();
   await page.getByText("Writer opens it on this device.").waitFor();
@@ -52,8 +52,7 @@ it("runs an HTML file alone, and with its folder's files once that is trusted", 
       "site/more.js": `a.textContent += " and together"`,
     },
   });
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "site" }).click();
   await page.getByRole("treeitem", { name: "index.html" }).click();
   const shown = page.frameLocator("iframe").locator("#a");

@@ -1,6 +1,7 @@
 import { appendFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const noteText = ({ page }: Application) => page.getByRole("textbox", { name: "Note text" });
@@ -9,8 +10,7 @@ const plan =
 
 it("keeps a note from the first start through a power cut", async () => {
   const application = await Application.start({ files: { "Plan.md": plan, "Loose.md": "No header at all\n" } });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await application.page.getByRole("treeitem", { name: "Plan" }).click();
   await noteText(application).click();
   expect(await application.read("Plan.md"), "Opening a note writes nothing").toBe(plan);
@@ -36,8 +36,7 @@ it("keeps a note from the first start through a power cut", async () => {
 
 it("shows files that another program adds, and opens them as notes", async () => {
   const application = await Application.start();
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await application.page.getByText("No note selected").waitFor();
   await writeFile(path.join(application.vault, "Why?.md"), "Because.\n");
   await application.page.getByRole("treeitem", { name: "Why?" }).click();

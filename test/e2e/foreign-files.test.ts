@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** A vault as other programs leave it: no file of it was ever opened here. */
@@ -14,8 +15,7 @@ const files = {
 
 it("changes no byte of other programs' files, but for the lines that an opened one gets", async () => {
   const application = await Application.start({ files });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   const panel = () => application.page.getByRole("complementary", { name: "Files" });
   await panel().getByRole("treeitem", { name: "Holiday" }).click();
   const editor = application.page.getByRole("textbox", { name: "Note text" });

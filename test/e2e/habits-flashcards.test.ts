@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const schedule = { version: 1, kind: "daily", timezone: "UTC", start: "2020-01-01", pausedUntil: null };
@@ -7,8 +8,7 @@ const card = (id: string) => `---\nid: ${id}\ntype: flashcard\ntitle: ${id}\nfro
 
 async function openVault(files: Record<string, string>) {
   const application = await Application.start({ files });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await application.page.getByRole("complementary", { name: "Files" }).waitFor();
   return application;
 }

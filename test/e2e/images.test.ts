@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = "---\nid: trip\ntitle: Trip\n---\n![[lake.png]]\n\nEnd";
@@ -13,8 +14,7 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
       return canvas.toDataURL("image/png").split(",")[1]!;
     }, width);
   const picture = await draw(400);
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByText("Image not found: lake.png").waitFor();

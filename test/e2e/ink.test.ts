@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 type Point = readonly [x: number, y: number];
@@ -32,8 +33,7 @@ const editor = (page: Page) => page.locator('.ink-surface[data-ink-state="editin
 
 async function createInkNote(application: Application): Promise<void> {
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   await page
     .getByRole("tree")

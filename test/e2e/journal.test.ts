@@ -1,6 +1,7 @@
 import { appendFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const keyOf = (daysAgo: number) => {
@@ -15,8 +16,7 @@ it("opens the journal with the caret in today, and keeps what is written in any 
     files: { "days/Walk.md": `---\nid: walk\ntitle: A walk\ntype: journal\ndate: ${old}\n---\nWe went far.\n` },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "days" }).waitFor();
   await page.keyboard.press("Alt+d");
   const today = page.locator(`.feed-entry[data-date="${keyOf(0)}"]`);

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const today = new Date().toLocaleDateString("sv");
@@ -15,8 +16,7 @@ async function openVault(files: Record<string, string>): Promise<Application> {
     still.replaceSync("*, ::before, ::after { transition: none !important }");
     document.adoptedStyleSheets.push(still);
   });
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   return application;
 }

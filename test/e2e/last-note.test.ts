@@ -1,6 +1,7 @@
 import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const header = "---\nid: plan\ntitle: Plan\n---\n";
@@ -9,8 +10,7 @@ const header = "---\nid: plan\ntitle: Plan\n---\n";
 async function startWithSlowIndex(body: string): Promise<Application> {
   const application = await Application.start({ files: { "Plan.md": header + body, "Road.md": "Long.\n" } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
   const isRemembered = () => Object.keys(localStorage).some((key) => key.startsWith("quimbel:last-note:"));

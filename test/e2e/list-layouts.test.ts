@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application, type ApplicationOptions } from "./application";
 
 const task = (id: string, title: string, status: string, tags = "home") =>
@@ -39,8 +40,7 @@ const savedViews = JSON.stringify({
 
 async function openVault(files: ApplicationOptions["files"]) {
   const application = await Application.start({ files: { ...files, ".quimbel/saved-views.json": savedViews } });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   const item = (name: string) => application.page.getByRole("treeitem", { name });
   const card = (title: string) => application.page.locator(".quimbel-search-card", { hasText: title });
   return { application, page: application.page, item, card };

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = `---
@@ -21,8 +22,7 @@ const task = "---\nid: call\ntitle: Call Ana\ntype: task\nstatus: todo\n---\n";
 it("draws a note as a finished page that can be edited and ticked", async () => {
   const application = await Application.start({ files: { "Trip.md": note, "Call Ana.md": task } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.locator(".katex").first().waitFor();

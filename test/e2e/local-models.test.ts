@@ -6,6 +6,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { startStandIn } from "../../dev/ai-provider/server";
 import { writeTestModel } from "../../host/local-model/test-model";
 import { CATALOGUE_MANIFEST } from "../../shared/ai/local/catalogue-manifest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const [{ id, label, files }] = CATALOGUE_MANIFEST.models as [(typeof CATALOGUE_MANIFEST.models)[0]];
@@ -34,8 +35,7 @@ async function startDownload(makeModel: (file: string) => Promise<void> | void, 
     files: { "Garden.md": "Tulips\n" },
     env: { QUIMBEL_STAND_IN: web.origin, QUIMBEL_TRIAL_MODELS: trial, QUIMBEL_TRIAL_THREADS: "1" },
   });
-  await app.page.getByRole("button", { name: "Get started" }).click();
-  await app.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(app.page);
   await app.page.getByRole("treeitem").first().waitFor();
   await openAiSettings(app);
   await app.page.getByRole("switch", { name: "Use an on-device model" }).click();

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 it("leaves no word of a locked note on the disk, and gives it back for its password", async () => {
@@ -10,8 +11,7 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Diary" }).click();
   const text = () => application.page.locator(".cm-content").first();
   await text().click();

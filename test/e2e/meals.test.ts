@@ -1,6 +1,7 @@
 import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const PANCAKES = `---
@@ -24,8 +25,7 @@ servings: 4
 async function startWithPancakes(): Promise<Application> {
   const application = await Application.start({ files: { "Pancakes.md": PANCAKES } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Pancakes" }).waitFor();
   return application;
 }

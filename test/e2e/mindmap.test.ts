@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** Of another program: Windows line ends, a header of its own, code that begins like a heading, two headings of one name. */
@@ -11,8 +12,7 @@ const PLAN = `---\r\nid: plan\r\nauthor: Ada\r\n---\r\n${BODY}`;
 async function openMap(): Promise<Application> {
   const application = await Application.start({ files: { "Plan.md": PLAN } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
   await page.getByRole("button", { name: "Note view: Text" }).click();

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const files = {
@@ -25,8 +26,7 @@ topic: "{{title}} talk"
 async function start(more: Readonly<Record<string, string>> = {}) {
   const application = await Application.start({ files: { ...files, ...more } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).click();
   const saved = (path: string) => expect.poll(() => application.read(path).catch(() => ""));

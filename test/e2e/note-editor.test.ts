@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const body = [
@@ -17,8 +18,7 @@ const body = [
 it("changes in a file what was typed, and takes it back step by step", async () => {
   const application = await Application.start({ files: { "Plan.md": `---\nid: plan\ntitle: Plan\n---\n${body}` } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const savedBody = async () => (await application.read("Plan.md"))?.replace(/^---\n.*?\n---\n/s, "");
 
@@ -38,8 +38,7 @@ it("changes in a file what was typed, and takes it back step by step", async () 
 it("writes on after a press below the text, and undoes a slowly composed word whole", async () => {
   const application = await Application.start({ files: { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nOne\n\nTwo" } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const last = page.getByRole("textbox", { name: "Note text" }).locator(".cm-line").last();
   await page.getByText("One", { exact: true }).click();
@@ -64,8 +63,7 @@ it("shows the words behind a picture that is written out, and gives a link there
   const text = `---\nid: plan\ntitle: Plan\n---\nTop\n\n${picture} words behind\n\nSee [[Plan|old]].`;
   const application = await Application.start({ files: { "Plan.md": text } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByText("words behind").click();
   await page.keyboard.press("End");

@@ -1,6 +1,7 @@
 import { appendFile, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const noteText = ({ page }: Application) => page.getByRole("textbox", { name: "Note text" });
@@ -12,8 +13,7 @@ async function openPlan(): Promise<Application> {
       "Road.md": "---\nid: road\ntitle: Road\n---\nAnother note\n",
     },
   });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await application.page.getByRole("treeitem", { name: "Plan" }).click();
   await noteText(application).click();
   return application;

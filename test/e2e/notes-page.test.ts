@@ -1,14 +1,14 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const plan = "---\nid: plan\ntitle: Plan\nauthor: Ada\n---\nThe first thought.\n";
 
 async function openVault(files: Record<string, string>): Promise<Application> {
   const application = await Application.start({ files });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await application.page.getByText("No note selected").waitFor();
   return application;
 }

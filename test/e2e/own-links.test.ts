@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 it("leads from a link to a heading of its own note, and lets all links follow while that is typed on", async () => {
@@ -9,8 +10,7 @@ it("leads from a link to a heading of its own note, and lets all links follow wh
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: /Plan/ }).click();
   await page.locator(".cm-wikilink").click();
   await page.getByText("## Goals").waitFor();
@@ -28,8 +28,7 @@ it("doesn't take a note for its own backlink", async () => {
       "Other.md": "---\nid: other\ntitle: Other\n---\n[[Plan]]\n",
     },
   });
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: /Plan/ }).click();
   const badge = page.getByRole("button", { name: /^References from/ });
   await expect.poll(() => badge.innerText()).toBe("1 backlink");
@@ -44,8 +43,7 @@ it("leaves the keys with who writes when the preview of a link to a heading appe
     files: { "Plan.md": plan, "Other.md": "---\nid: other\ntitle: Other\n---\n[[Plan#Goals]]\n" },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: /Other/ }).click();
   await page.getByRole("textbox", { name: "Note text" }).press("Control+End");
   await page.locator(".cm-wikilink").hover();

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { buildLockedPdf, buildPdf } from "./pdf-file";
 
@@ -8,8 +9,7 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
     files: { "Book.pdf": buildPdf(pages), "Plan.md": "---\nid: plan\ntitle: Plan\n---\n" },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).click();
   await page.getByRole("treeitem", { name: "Book.pdf" }).click({ button: "right" });
@@ -41,8 +41,7 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
 
 it("opens a PDF that is protected once its password is entered", async () => {
   const { page } = await Application.start({ files: { "Payslip.pdf": buildLockedPdf("rain") } });
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Payslip.pdf" }).click();
   const enter = async (password: string) => {
     await page.getByRole("button", { name: "Enter password" }).click();

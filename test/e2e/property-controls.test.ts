@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const files = {
@@ -14,8 +15,7 @@ it.each([
 ])("keeps a value that is being typed when the window closes: %s", async (key, line) => {
   const application = await Application.start({ files });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const control = page.locator(`[data-property-key="${key}"] .prop-control`);
   await control.getByRole(key === "rating" ? "spinbutton" : "textbox").focus();
@@ -31,8 +31,7 @@ it("renames a note whose title is being typed when the window closes", async () 
     files: { ...files, "Road.md": "---\nid: road\ntitle: Road\n---\n[[Plan]]\n" },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Filename header" }).fill("Journey");
   await application.stop();
@@ -44,8 +43,7 @@ it("keeps what another program wrote in its own way while properties are visited
   const header = "id: plan\ntitle: Plan\ntags: travel, good food\nrating: 4/5\naliases: Old plan";
   const application = await Application.start({ files: { "Plan.md": `---\n${header}\n---\nText\n` } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("spinbutton", { name: "Rating" }).focus();
   await page.getByLabel("Add tags").fill("new ");
@@ -60,8 +58,7 @@ it("keeps what another program wrote in its own way while properties are visited
 it("lets somebody type on while another program adds a property", async () => {
   const application = await Application.start({ files });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.locator('[data-property-key="author"]').getByRole("textbox").press("Enter");
   await page.keyboard.press("End");

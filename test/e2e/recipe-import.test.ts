@@ -2,6 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { startStandIn } from "../../dev/ai-provider/server";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** One grey dot. */
@@ -33,8 +34,7 @@ it("takes a recipe with its picture off a page, and has a model read a page that
   onTestFinished(() => web.close());
   const app = await Application.start({ files: { "Plan.md": "" }, env: { QUIMBEL_STAND_IN: web.origin } });
   const { page } = app;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem").first().waitFor();
   const openAddress = async (address: string) => {
     await page.keyboard.press("Control+k");

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const card = { id: "1", type: "asset", props: { target: { kind: "asset", path: "img/b.png" } } };
@@ -13,8 +14,7 @@ it("shows what refers to a picture, and lets it follow the picture's new name", 
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   const files = page.getByRole("tree", { name: "Files" });
   const choose = async (entry: RegExp) => {
     await files.getByRole("treeitem", { name: /b\.png/ }).click({ button: "right" });
@@ -43,8 +43,7 @@ it("shows a picture and opens a note that Markdown names from the note's folder"
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   const files = page.getByRole("tree", { name: "Files" });
   await files.getByRole("treeitem", { name: /Notes/ }).click();
   await files.getByRole("treeitem", { name: /Look/ }).click();
@@ -65,8 +64,7 @@ it("lets a banner and an image property, which hold no more than its name, follo
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: /img/ }).click();
   await page.getByRole("treeitem", { name: /b\.png/ }).click({ button: "right" });
   await page.getByRole("menuitem", { name: /^Rename/ }).click();
@@ -79,8 +77,7 @@ it("lets a banner and an image property, which hold no more than its name, follo
 
 it("shows a picture that is clicked in the file tree", async () => {
   const { page } = await Application.start({ files: { "a.svg": '<svg xmlns="http://www.w3.org/2000/svg"/>' } });
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: /a\.svg/ }).click();
   await page.getByRole("img", { name: "a.svg" }).waitFor({ state: "attached" });
 });
@@ -89,8 +86,7 @@ it("still counts the backlinks of a note after its rename", async () => {
   const note = (id: string, body: string) => [`${id}.md`, `---\nid: ${id}\ntitle: ${id}\n---\n${body}`];
   const days = Array.from({ length: 100 }, (_, day) => note(`Day${day}`, "[[Aims]]"));
   const { page } = await Application.start({ files: Object.fromEntries([note("Aims", ""), ...days]) });
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: /Aims/ }).click();
   await page.getByText("100 backlinks").waitFor();
   await page.getByRole("textbox", { name: "Filename header" }).fill("Goals");

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, body: string) => `---\nid: ${id}\ntitle: ${title}\n---\n${body}\n`;
@@ -11,8 +12,7 @@ it("lets an open note follow what is renamed in the file browser, with what is t
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: /: A$/ }).click();
   const text = page.getByRole("textbox", { name: "Note text" });
   const type = async (words: string) => {

@@ -2,14 +2,14 @@ import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const task = (at: number, header = "") =>
   `---\nid: t${at}\ntitle: Task ${at}\ntype: task\nstatus: ${at % 2 ? "todo" : "done"}\nSize: ${at}\n${header}---\nSailing to the island ${at}\n`;
 
 async function openSearch({ page }: Application, query: string): Promise<void> {
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByText("No note selected").waitFor();
   await page.getByRole("button", { name: "Search", exact: true }).click();
   await page.getByRole("textbox", { name: "Search query" }).fill(query);

@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const plan = (tags: string, body: string) =>
@@ -32,8 +33,7 @@ async function openTasks() {
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "My tasks" }).click();
   const cell = (title: string, key: string) =>
     page.locator(".quimbel-search-data-row", { hasText: title }).locator(`[data-col-key="${key}"]`);

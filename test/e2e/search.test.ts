@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, text: string) => `---\nid: ${id}\ntitle: ${title}\n---\n${text}\n`;
@@ -12,8 +13,7 @@ it("finds notes by the tags in their texts, also what another program writes, an
       "Home.md": note("home", "At home", "No `#sea` here."),
     },
   });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   const files = () => application.page.getByRole("complementary", { name: "Files" });
   const search = async (query: string) => {
     await files().getByRole("button", { name: "Search files and folders" }).click();
@@ -44,8 +44,7 @@ it("begins the week of a search where the person's settings do", async () => {
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   const files = page.getByRole("complementary", { name: "Files" });
   await files.getByRole("button", { name: "Search files and folders" }).click();
   await files.getByRole("textbox", { name: "Search files and folders" }).fill("due:thisweek");

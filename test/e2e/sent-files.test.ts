@@ -5,11 +5,11 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it, onTestFinished } from "vitest";
 import { sheetData, testWorkbook, textCell } from "../../ui/import/ooxml/test-package";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 async function openVault({ page }: Application): Promise<void> {
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
 }
 
 const openFile = (page: Page, name: string) => page.getByRole("treeitem", { name }).click();

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, body = "", header = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}\n`;
@@ -6,8 +7,7 @@ const note = (id: string, body = "", header = "") => `---\nid: ${id}\ntitle: ${i
 it("finds a setting by the words one would use, and keeps what was set with the keyboard", async () => {
   const application = await Application.start({ files: { "Plan.md": note("Plan") } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   await page.keyboard.press("Control+k");
   await page.keyboard.type("settings general");
@@ -26,8 +26,7 @@ it("finds a setting by the words one would use, and keeps what was set with the 
 it("restores a saved session with its split after a restart", async () => {
   const application = await Application.start({ files: { "Plan.md": note("Plan"), "Road.md": note("Road") } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("tab", { name: "Plan" }).waitFor();
   await page.keyboard.press("Control+\\");
@@ -53,8 +52,7 @@ it("renames a tag everywhere but in code", async () => {
     files: { "Plan.md": note("Plan", "(#work) #workshop `#work`", "tags: [work]\n"), "Theirs.md": "At #work\n" },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   await page.getByRole("button", { name: "Settings", exact: true }).click();
   await page.getByRole("tab", { name: "Tags" }).click();

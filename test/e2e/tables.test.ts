@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = `---
@@ -19,8 +20,7 @@ it("edits a table in place, and makes a new one by a command", async () => {
   const application = await Application.start({ files: { "Trip.md": note, "Call Ana.md": other } });
   const { page } = application;
   const body = async () => (await application.read("Trip.md"))?.split("---\n").slice(2).join("---\n");
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByRole("cell", { name: "Tent" }).click();
@@ -56,8 +56,7 @@ it("takes a table that is typed as text, row by row, and what follows it", async
   const application = await Application.start({ files: { "Trip.md": "---\nid: trip\ntitle: Trip\n---\n" } });
   const { page } = application;
   const body = async () => (await application.read("Trip.md"))?.split("---\n").slice(2).join("---\n").trim();
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.click();
@@ -70,8 +69,7 @@ it("lets one write above and below a table that is the whole note", async () => 
   const table = "| a | b |\n|---|---|\n| 1 | 2 |";
   const application = await Application.start({ files: { "Trip.md": `---\nid: trip\ntitle: Trip\n---\n${table}` } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByRole("cell", { name: "1" }).click();
   await page.keyboard.press("ArrowDown");
@@ -85,8 +83,7 @@ it("goes on editing a cell that was scrolled out of sight", async () => {
   const text = `---\nid: trip\ntitle: Trip\n---\nTop\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n${"line\n".repeat(600)}End`;
   const application = await Application.start({ files: { "Trip.md": text } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByRole("cell", { name: "1" }).click();
   await page.keyboard.press("End");

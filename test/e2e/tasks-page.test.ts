@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const task = (id: string, title: string, lines: string) =>
@@ -7,8 +8,7 @@ const repeat = `repeat: '{"enabled":true,"frequency":"yearly","start":"2020-02-0
 
 async function openTasks(files: Record<string, string>) {
   const application = await Application.start({ files });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await application.page.getByRole("complementary", { name: "Files" }).waitFor();
   await application.page.keyboard.press("Alt+Shift+T");
   return application;

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const repeat = '{"enabled":true,"frequency":"yearly","start":"2020-02-01","end":{"type":"never"}}';
@@ -11,8 +12,7 @@ it("goes on to the next date when a repeating task is done, whether in the task 
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   const due = (year: number) =>
     expect.poll(() => application.read("Tax C#1.md")).toContain(`status: todo\ndue: ${year}-02-01`);
 

@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { inPieces } from "../../dev/ai-provider/replies";
 import { startStandIn } from "../../dev/ai-provider/server";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const ANTHROPIC_KEY = "sk-ant-never-to-be-found";
@@ -13,8 +14,7 @@ async function start(files: Readonly<Record<string, string>>) {
   onTestFinished(() => web.close());
   const app = await Application.start({ files, env: { QUIMBEL_STAND_IN: web.origin } });
   const { page } = app;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem").first().waitFor();
   return { app, web, page };
 }

@@ -1,6 +1,7 @@
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const picture = Buffer.from(
@@ -19,8 +20,7 @@ it("follows and keeps the links of files that were never opened, and pins in a f
     },
   });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   const tree = page.getByRole("tree", { name: "Files" });
   const row = (name: RegExp) => tree.getByRole("treeitem", { name });
   const choose = async (name: RegExp, action: RegExp) => {

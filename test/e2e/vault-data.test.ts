@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, it } from "vitest";
 import { applyFavouritesEdit } from "../../ui/vault/favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../ui/vault/favourites/replica";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const SQUARE = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>';
@@ -27,8 +28,7 @@ it("shows what the vault holds beside its notes, and keeps it", async () => {
   });
   const { page, vault } = application;
   const row = (name: string) => application.page.getByRole("treeitem", { name });
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
 
   await page.getByRole("button", { name: "Family" }).waitFor();
   await row("Trip").click();

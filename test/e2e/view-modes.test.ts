@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const header = "---\nid: plan\ntitle: Plan\ncreated: 2024-01-01T00:00:00Z\n---\n";
@@ -8,8 +9,7 @@ const body =
 it("folds and focuses parts of a note, and edits lists and headings by keys", async () => {
   const application = await Application.start({ files: { "Plan.md": header + body } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const text = page.getByRole("textbox", { name: "Note text" });
   const line = (content: string) => text.locator(".cm-line", { hasText: content });
@@ -65,8 +65,7 @@ it("folds and focuses parts of a note, and edits lists and headings by keys", as
 it("shows a note as an outline in which sections fold and lines are written as before", async () => {
   const application = await Application.start({ files: { "Plan.md": header + body } });
   const { page } = application;
-  await page.getByRole("button", { name: "Get started" }).click();
-  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const line = (content: string) => page.locator(".cm-line", { hasText: content });
   await line("Spade").click();

@@ -1,5 +1,6 @@
 import { rename } from "node:fs/promises";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (title: string, text = "") => `---\nid: ${title.toLowerCase()}\ntitle: ${title}\n---\n${text}\n`;
@@ -7,8 +8,7 @@ const files = { "Plan.md": note("Plan"), "Garden.md": note("Garden", "Roses"), "
 
 async function startInVault(): Promise<Application> {
   const application = await Application.start({ files });
-  await application.page.getByRole("button", { name: "Get started" }).click();
-  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await pickVault(application.page);
   await application.page.getByText("No note selected").waitFor();
   return application;
 }
