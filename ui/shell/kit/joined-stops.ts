@@ -1,13 +1,5 @@
 import { canTakeFocus } from "./focus";
-
-type Side = "left" | "right" | "up" | "down";
-
-const SIDES: Readonly<Record<string, Side>> = {
-  ArrowLeft: "left",
-  ArrowRight: "right",
-  ArrowUp: "up",
-  ArrowDown: "down",
-};
+import { arrowDirection, isInRow, neighbourOf } from "./neighbour";
 
 /**
  * Makes one tab stop of many controls, so that a list of hundred rows is passed with one press of Tab. Arrows go to the
@@ -22,21 +14,38 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
   let place = 0;
 
   const controls = () => [...root.querySelectorAll<HTMLElement>(selector)];
-  const leaveOne = () => {
-    const all = controls();
-    if (!current || !all.includes(current) || !canTakeFocus(current)) {
-      current = all.slice(place).find(canTakeFocus) ?? all.find(canTakeFocus) ?? null;
-    }
-    for (const control of all) setStop(control, control === current);
+  const controlOf = (target: EventTarget | null) => {
+    const control = target instanceof Element ? target.closest<HTMLElement>(selector) : null;
+    return control && root.contains(control) ? control : null;
   };
-  const drawn = new MutationObserver(leaveOne);
+  const keepOne = () => {
+    if (current && root.contains(current) && canTakeFocus(current)) return;
+    const all = controls();
+    if (current) setStop(current, false);
+    current = all.slice(place).find(canTakeFocus) ?? all.find(canTakeFocus) ?? null;
+    if (current) setStop(current, true);
+  };
+  /** Lists that scroll draw with every frame, and have many rows: only what is new is looked at. */
+  const takeIn = (added: Element) => {
+    const holder = controlOf(added);
+    const found = holder ? [holder] : added.querySelectorAll<HTMLElement>(selector);
+    for (const control of found) setStop(control, control === current);
+  };
+  const drawn = new MutationObserver((records) => {
+    for (const { addedNodes } of records) {
+      for (const node of addedNodes) if (node instanceof Element && root.contains(node)) takeIn(node);
+    }
+    const isGone = !root.contains(current);
+    if (isGone || records.some(({ type, target }) => type === "attributes" && target.contains(current))) keepOne();
+  });
   drawn.observe(root, { childList: true, subtree: true, attributeFilter: ["disabled", "hidden"] });
-  leaveOne();
+  for (const control of controls()) setStop(control, false);
+  keepOne();
 
   root.addEventListener(
     "focusin",
     ({ target }) => {
-      const control = target instanceof Element ? target.closest<HTMLElement>(selector) : null;
+      const control = controlOf(target);
       if (!control || control === current) return;
       if (current) setStop(current, false);
       setStop(control, true);
@@ -51,12 +60,12 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
       const { target, key } = event;
       if (!(target instanceof HTMLElement) || !target.matches(selector) || event.defaultPrevented) return;
       if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
-      const side = SIDES[key];
-      if (!side && key !== "Home" && key !== "End") return;
+      const direction = arrowDirection(event);
+      if (!direction && key !== "Home" && key !== "End") return;
       // What the controls stand on may have a use for arrows as well, such as a card that they move.
       event.stopPropagation();
       const others = controls().filter((control) => control !== target && canTakeFocus(control));
-      const next = side ? neighbourOf(target, others, side) : endOf(target, others, key === "Home");
+      const next = direction ? neighbourOf(target, others, direction) : endOf(target, others, key === "Home");
       if (!next) return;
       event.preventDefault();
       next.focus();
@@ -78,41 +87,8 @@ function setStop(control: HTMLElement, isStop: boolean): void {
   }
 }
 
-/** The next one in the same line, or the one in the next line that stands closest. */
-function neighbourOf(from: HTMLElement, others: readonly HTMLElement[], side: Side): HTMLElement | null {
-  const box = from.getBoundingClientRect();
-  let nearest: HTMLElement | null = null;
-  let least = Number.POSITIVE_INFINITY;
-  for (const other of others) {
-    const { along, aside } = distance(box, other.getBoundingClientRect(), side);
-    if (along <= 0) continue;
-    // A line further away is no neighbour, however straight the way to it.
-    const cost = along * 4 + aside;
-    if (cost < least) [nearest, least] = [other, cost];
-  }
-  return nearest;
-}
-
-function distance(from: DOMRect, to: DOMRect, side: Side): { readonly along: number; readonly aside: number } {
-  if (side === "left" || side === "right") {
-    const inLine = to.top < from.bottom && to.bottom > from.top;
-    const along = side === "right" ? to.left - from.left : from.left - to.left;
-    return { along: inLine ? along : 0, aside: 0 };
-  }
-  const isBeyond = side === "down" ? to.top >= middleOf(from) : to.bottom <= middleOf(from);
-  const along = side === "down" ? to.top - from.top : from.bottom - to.bottom;
-  return { along: isBeyond ? along : 0, aside: Math.abs(to.left - from.left) };
-}
-
-function middleOf({ top, height }: DOMRect): number {
-  return top + height / 2;
-}
-
 function endOf(from: HTMLElement, others: readonly HTMLElement[], isStart: boolean): HTMLElement | undefined {
-  const box = from.getBoundingClientRect();
-  const inLine = others.filter(
-    (other) => distance(box, other.getBoundingClientRect(), isStart ? "left" : "right").along > 0,
-  );
-  const ends = inLine.length > 0 ? inLine : others;
+  const inRow = others.filter((other) => isInRow(other, from, isStart ? "left" : "right"));
+  const ends = inRow.length > 0 ? inRow : others;
   return isStart ? ends[0] : ends.at(-1);
 }

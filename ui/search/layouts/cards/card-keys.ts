@@ -1,16 +1,9 @@
+import { arrowDirection, neighbourOf } from "../../../shell/kit/neighbour";
+
 const CARD = ".quimbel-search-card";
 const TITLE = ".quimbel-search-card-title";
 const CONTROLS = 'a[href], button, input, select, textarea, iframe, [role="link"], [tabindex]';
 const CURRENT = "quimbel-search-card--current";
-
-type Direction = "up" | "down" | "left" | "right";
-
-const DIRECTIONS: Readonly<Record<string, Direction>> = {
-  ArrowUp: "up",
-  ArrowDown: "down",
-  ArrowLeft: "left",
-  ArrowRight: "right",
-};
 
 /**
  * Only the controls of the current card can be reached with Tab, so that the keyboard passes a board of a thousand cards
@@ -22,11 +15,11 @@ export function installCardKeys(root: HTMLElement, built: (card: HTMLElement) =>
     if (card && !card.classList.contains(CURRENT)) makeCurrent(root, card);
   });
   root.addEventListener("keydown", (event) => {
-    const direction = DIRECTIONS[event.key];
+    const direction = arrowDirection(event);
     const { target } = event;
     if (!direction || !(target instanceof Element && target.matches(TITLE))) return;
-    if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
-    const next = nextCard(root, target.closest<HTMLElement>(CARD)!, direction);
+    const cards = root.querySelectorAll<HTMLElement>(`.quimbel-search-rows--near ${CARD}`);
+    const next = neighbourOf(target.closest(CARD)!, cards, direction, "columns");
     if (!next) return;
     event.preventDefault();
     focusCard(built(next));
@@ -69,39 +62,4 @@ export function takeTurn(old: HTMLElement, next: HTMLElement): () => void {
     const target = same?.className === (focused as Element).className ? same : next.querySelector<HTMLElement>(TITLE);
     target?.focus({ preventScroll: true });
   };
-}
-
-/** The card beside another, as they stand on the screen. */
-function nextCard(root: HTMLElement, from: HTMLElement, direction: Direction): HTMLElement | null {
-  const here = from.getBoundingClientRect();
-  const isVertical = direction === "up" || direction === "down";
-  let best: HTMLElement | null = null;
-  let bestGap = Number.POSITIVE_INFINITY;
-  let bestOffset = Number.POSITIVE_INFINITY;
-  for (const card of root.querySelectorAll<HTMLElement>(`.quimbel-search-rows--near ${CARD}`)) {
-    if (card === from) continue;
-    const there = card.getBoundingClientRect();
-    const gap = gapBetween(here, there, direction);
-    if (gap < 0 || there.height === 0) continue;
-    const overlaps = there.left < here.right && there.right > here.left;
-    if (isVertical && !overlaps) continue;
-    const offset = isVertical ? Math.abs(there.left - here.left) : Math.abs(there.top - here.top);
-    if (gap > bestGap || (gap === bestGap && offset >= bestOffset)) continue;
-    best = card;
-    bestGap = gap;
-    bestOffset = offset;
-  }
-  return best;
-}
-
-/** How far the next edge is in a direction, in whole pixels; negative for what does not lie there. */
-function gapBetween(here: DOMRect, there: DOMRect, direction: Direction): number {
-  const gap = {
-    up: here.top - there.bottom,
-    down: there.top - here.bottom,
-    left: here.left - there.right,
-    right: there.left - here.right,
-  }[direction];
-  // Edges that touch can differ by a fraction.
-  return Math.round(gap);
 }

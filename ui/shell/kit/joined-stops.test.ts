@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { joinTabStops } from "./joined-stops";
+
+it("keeps one tab stop while rows come and go, and looks at the new ones alone", async () => {
+  const list = document.createElement("ul");
+  document.body.replaceChildren(list);
+  const add = (name: string) => {
+    const row = document.createElement("li");
+    row.innerHTML = `<button>${name}</button>`;
+    list.append(row);
+    return row;
+  };
+  const stops = () => [...list.querySelectorAll("button")].filter(({ tabIndex }) => tabIndex === 0);
+  const names = () => stops().map(({ textContent }) => textContent);
+  const [first, second] = [add("First"), add("Second")];
+  const stop = joinTabStops(list, "button");
+  expect(names()).toEqual(["First"]);
+
+  const lookAtAll = vi.spyOn(list, "querySelectorAll");
+  add("Third");
+  await vi.waitFor(() => expect(list.lastElementChild?.querySelector("button")?.tabIndex).toBe(-1));
+  expect(lookAtAll).not.toHaveBeenCalled();
+
+  first.remove();
+  await vi.waitFor(() => expect(names()).toEqual(["Second"]));
+  second.querySelector("button")!.disabled = true;
+  await vi.waitFor(() => expect(names()).toEqual(["Third"]));
+  stop();
+});
