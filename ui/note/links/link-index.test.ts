@@ -46,6 +46,27 @@ function reload(): { links: Record<string, unknown> } {
 
 const sourcesOf = (id: string) => index.listBacklinks(id).map(({ source, count }) => [source.id, count]);
 
+it.each([
+  ["[[Meeting notes]]", "meeting Notes", true],
+  ["[[Work/Meeting notes#Aims|them]]", "Meeting notes", true],
+  ["[them](Work/Meeting%20notes.md)", "Meeting notes", true],
+  ['[[The "new" C# \\ plan]]', 'The "new" C# \\ plan', true],
+  ["[[Cafe\u0301 au lait]]", "Café au lait", true],
+  ["[[Café au lait]]", "Cafe\u0301 au lait", true],
+  ["[x](%D0%9F%D0%BB%D0%B0%D0%BD.md)", "план", true],
+  ["[[東京の旅]] [[한글]]", "한글", true],
+  ["[[東京の旅]]", "東京", true],
+  ["[[Meeting]] notes [[Notes of a meeting]]", "Meeting notes", false],
+  ["[[Cafe]]", "Cafes", false],
+  ["[[東京の旅]]", "京都", false],
+])("tells before it reads %s whether that may name “%s”", (body, title, expected) => {
+  add("a", "A", body);
+  reload();
+  expect(index.mayNameUnread(title)).toBe(expected);
+  for (const _ of index.readStoredLinks());
+  expect(index.mayNameUnread(title)).toBe(false);
+});
+
 describe("backlinks", () => {
   it("follow notes as they come, change their title and go", () => {
     add("b", "B", "[[ a ]] ![[A|x]]\n[[A#H]] [[B]]\n[[x/A]]");

@@ -33,6 +33,7 @@ import {
   storeReferences,
   storeWikilinks,
 } from "./stored-links";
+import { titleInStoredText } from "./title-in-stored-text";
 import { findWikilinks, readTitleFirst, signedTitles } from "./wikilinks";
 
 export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
@@ -55,6 +56,8 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private readonly sources = new Map<string, Links>();
   /** Links that nobody has read yet, of notes that aren't among the sources. */
   private readonly stored = new Map<string, StoredNoteLinks>();
+  /** The links of a long note while their names become known part by part. */
+  private entering: StoredNoteLinks | null = null;
   /** The sources of links without a folder, by the title they name. */
   private readonly byTitle = new IdBuckets<string>();
   /** The sources of links with a folder, by the last part of their path. */
@@ -208,6 +211,17 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     return this.stored.size > 0;
   }
 
+  mayNameUnread(title: string): boolean {
+    const unread = this.entering ? [this.entering, ...this.stored.values()] : this.stored.values();
+    const pattern = titleInStoredText(title);
+    for (const { references, links } of unread) {
+      for (const part of [references, links]) {
+        if (part !== undefined && pattern.test(typeof part === "string" ? part : JSON.stringify(part))) return true;
+      }
+    }
+    return false;
+  }
+
   *readStoredLinks(): Generator<void, void, void> {
     for (const noteId of this.stored.keys()) {
       yield* this.readStored(noteId);
@@ -235,6 +249,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       return;
     }
     this.sources.set(noteId, links);
+    this.entering = stored;
+    yield* this.enterInParts(noteId, links);
+    this.entering = null;
+  }
+
+  private *enterInParts(noteId: string, links: Links): Generator<void, void, void> {
     let isAhead = false;
     for (let from = 0; from < links.length; from += LINKS_AT_ONCE) {
       if (this.sources.get(noteId) !== links) return;

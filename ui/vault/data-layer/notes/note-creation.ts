@@ -30,7 +30,8 @@ export function createNoteInTurn(
 }
 
 export async function inCreationTurn<T>(data: DataLayerInternals, title: string, create: () => Promise<T>): Promise<T> {
-  await data.index.readLinks();
+  // At the first look at a large vault, reading all of them takes seconds.
+  if (data.index.links.mayNameUnread(title)) await data.index.readLinks();
   const isTitleInUse =
     data.index.listNotesByTitle(title).length > 0 || data.index.links.linkSourcesForTitle(title).length > 0;
   return isTitleInUse || isLinkTurnFree(data) ? inLinkTurn(data, create) : create();
