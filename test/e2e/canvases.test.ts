@@ -28,6 +28,8 @@ interface StoredNode {
   readonly type: string;
   readonly x: number;
   readonly y: number;
+  readonly width: number;
+  readonly height: number;
   readonly props: {
     readonly target?: unknown;
     readonly bindings?: Readonly<Record<"start" | "end", { readonly nodeId: string } | null>>;
@@ -177,4 +179,23 @@ it("finds what lies on a canvas, from the canvas and in the file tree, and puts 
   await expect.poll(() => page.locator(".canvas-finder").count()).toBe(0);
   await page.keyboard.press("ControlOrMeta+Z");
   await expect.poll(async () => (await stored()).map(({ id }) => id)).toEqual(["a", "b"]);
+});
+
+it("gives a card the size of the mind map in it by keys alone, and takes that back", async () => {
+  const map = { ...card("a", "plan", 0), width: 800, height: 600, props: { target: { kind: "meta", id: "plan" } } };
+  const { page, stored } = await openVault({
+    ...FILES,
+    "Board.canvas.json": JSON.stringify({ version: 1, nodes: [{ ...map, type: "mindmap" }], edges: [] }),
+  });
+  const size = async () => (await stored()).map(({ width, height }) => [width, height]);
+  await page.getByRole("treeitem", { name: "Board" }).first().click();
+  const centre = nodeOf(page, "a").getByRole("treeitem", { name: "Plan" });
+  await centre.waitFor();
+  await nodeOf(page, "a").focus();
+  await page.keyboard.press("Shift+F10");
+  await page.getByRole("menuitem", { name: "Fit container to map" }).press("Enter");
+  // A map of one heading is lower than a card may be.
+  await expect.poll(size).toEqual([[expect.any(Number), 160]]);
+  await centre.press("ControlOrMeta+Z");
+  await expect.poll(size).toEqual([[800, 600]]);
 });

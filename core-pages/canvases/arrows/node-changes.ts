@@ -1,4 +1,4 @@
-import { jsonEqual } from "../../../shared/json/values";
+import { isPlainObject, jsonEqual } from "../../../shared/json/values";
 import {
   ANNOTATION_NODE,
   ARROW_NODE,
@@ -65,18 +65,20 @@ export function nodeChangeOperations(editor: CanvasEditorInternals): OwnOperatio
     },
 
     onMindmapContainerChange(nodeId, { viewport, ...size }) {
+      const node = editor.node(nodeId);
+      if (!node || !showsMap(node) || isCanvasNodeLocked(node.data) || editor.isReadOnly()) return false;
       const minimum = minimumSizeForType(MINDMAP_NODE);
       editor.edit(
         (nodes) =>
-          changeNode(nodes, nodeId, MINDMAP_NODE, (node, rect) =>
-            placeFlowNode(node, {
+          changeNode(nodes, nodeId, node.type, (now, rect) =>
+            placeFlowNode(now, {
               width: Math.max(minimum.width, wholeOr(size.width, rect.width)),
               height: Math.max(minimum.height, wholeOr(size.height, rect.height)),
             }),
           ),
         { smartBindings: true },
       );
-      if (viewport) editor.node(nodeId)?.data.onMindmapViewportChange(nodeId, viewport);
+      if (viewport) node.data.onMindmapViewportChange(nodeId, viewport);
       return true;
     },
 
@@ -85,6 +87,11 @@ export function nodeChangeOperations(editor: CanvasEditorInternals): OwnOperatio
     onAnnotationResizeStart: (nodeId, control) => resizing.start(nodeId, control),
     onAnnotationResize: (nodeId, resize) => resizing.resize(nodeId, resize),
   };
+}
+
+/** A note lies on the board as a map, or as a card that was unfolded to one. */
+function showsMap({ type, data }: CanvasBoardNode): boolean {
+  return type === MINDMAP_NODE || isPlainObject(data.props["mindmapState"]);
 }
 
 function changeAnnotation(editor: CanvasEditorInternals, nodeId: string, change: AnnotationChange, save = true): void {

@@ -9,7 +9,7 @@ import {
   type SnapGrid,
 } from "@xyflow/react";
 import { memo, useCallback, useEffect, useMemo, useRef } from "react";
-import { CANVAS_NODE_TYPES } from "../../../ui/vault/canvas/records/constants";
+import { ANNOTATION_NODE, CANVAS_NODE_TYPES } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import type { CanvasEditor } from "../editor/canvas-editor";
@@ -185,6 +185,12 @@ function flowHandlers(editor: CanvasBoardProps["editor"]) {
     onSelectionDrag: (event, [node]) => node && editor.handleCanvasNodeDrag(event, node),
     onSelectionDragStop: (event, [node]) => node && editor.handleCanvasNodeDragStop(event, node),
     onPaneContextMenu: (event) => editor.onCanvasContextMenu(event),
+    onNodeContextMenu(event, { id, type, data }) {
+      // Asked for with a key. A press of the mouse hits what is inside the card.
+      if (event.target !== event.currentTarget) return;
+      if (type === ANNOTATION_NODE) data.onAnnotationContextMenu(id, event);
+      else data.onCanvasFileContextMenu(id, event);
+    },
     onMove: (_, viewport) => editor.viewportMoved(viewport),
   } satisfies Partial<ReactFlowProps<CanvasBoardNode>>;
 }

@@ -20,6 +20,7 @@ export function MindmapNode({ id, data, width = 0, height = 0 }: CanvasNodeCompo
       nodeType={MINDMAP_NODE}
       nodeData={data}
       className={`canvas-map-node${titleOnly ? " is-card-title-only" : ""}`}
+      onContextMenu={(event) => data.onCanvasFileContextMenu(id, event)}
       actions={[
         { key: "fit", title: "Centre and fit", icon: <Icon name="maximize" />, onClick: () => data.onFitNode(id) },
         noteId !== null && {

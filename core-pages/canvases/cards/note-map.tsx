@@ -1,11 +1,13 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import type { OpenedMap } from "../../../ui/mindmap/host/open-map";
+import { MINDMAP_NODE, minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
 import { useCanvasEditor } from "../board/editor-context";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasNodeData } from "../contracts/node-data";
 import type { CanvasBoardView } from "../contracts/view";
+import { flowNodeToCanvasNode } from "../editor/node-forms";
 import { keepToItself } from "../palettes/color-input";
 import { CardMapState } from "./card-map-state";
 
@@ -54,6 +56,15 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
         onTitleChange: ofNote,
         onHoverWikilink: null,
         outerZoom: () => view.get().viewport.zoom,
+        container: {
+          id: nodeId,
+          minSize: minimumSizeForType(MINDMAP_NODE),
+          getSize() {
+            const { width, height } = flowNodeToCanvasNode(editor.node(nodeId)!);
+            return { width, height };
+          },
+          resize: (size) => newest.current.data.onMindmapContainerChange(nodeId, size),
+        },
         isReading: () => editor.isReadOnly(),
         onReadingChange: (listener) => onViewChange(editor, ({ status }) => status, listener),
         open: (target) => newest.current.data.onOpenToRight(target),
@@ -64,8 +75,9 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
             ...(lineNumber !== undefined && { lineNumber, highlightLine: highlightLine === true }),
           }),
       });
-      if (closing.signal.aborted) map?.dispose();
-      else map?.setShown(true);
+      if (closing.signal.aborted) return map?.dispose();
+      map?.setShown(true);
+      if (map) editor.maps.set(nodeId, map);
     };
     setProblem("");
     const stopZooming = onViewChange(
@@ -76,6 +88,7 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
     open().catch((error: unknown) => !closing.signal.aborted && setProblem(messageOf(error)));
     return () => {
       stopZooming();
+      editor.maps.delete(nodeId);
       // The signal lets go of the note, which the map listens to until then.
       map?.dispose();
       closing.abort();

@@ -1,4 +1,5 @@
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import type { OpenedMap } from "../../../ui/mindmap/host/open-map";
 import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
 import type {
   CanvasDocument,
@@ -36,6 +37,8 @@ export interface CanvasEditorCore {
   readonly page: PageContext;
   readonly data: VaultDataLayer;
   readonly view: CanvasBoardViewStore;
+  /** The maps that are drawn on the board, by their nodes. */
+  readonly maps: Map<string, Pick<OpenedMap, "fitContainer">>;
   /** Null before the board is on screen. */
   element(): HTMLElement | null;
   isLoaded(): boolean;

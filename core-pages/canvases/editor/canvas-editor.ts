@@ -78,6 +78,7 @@ export class CanvasEditor implements CanvasEditorCore {
   readonly page: PageContext;
   readonly data: VaultDataLayer;
   readonly view = createBoardView();
+  readonly maps: CanvasEditorCore["maps"] = new Map();
   readonly changes;
   private readonly file: BoardFile;
   private readonly saves: SaveScheduler;

@@ -127,8 +127,10 @@ function cardEntries(editor: CanvasEditorInternals, nodeId: string): readonly Me
   const node = editor.node(nodeId);
   if (!node) return [];
   const isLocked = node.data.props["locked"] === true;
+  const map = isLocked ? undefined : editor.maps.get(nodeId);
   return [
     { label: "Centre and fit", icon: "maximize", onSelect: () => editor.fitNodes([nodeId]) },
+    ...(map ? [{ label: "Fit container to map", onSelect: () => map.fitContainer() }] : []),
     { label: "Connections", icon: "link", onSelect: () => editor.view.set({ connectionsOf: nodeId }) },
     {
       label: isLocked ? "Unlock" : "Lock in place",

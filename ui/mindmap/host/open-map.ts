@@ -20,9 +20,15 @@ import type { MindmapSurfaceHandle, MindmapSurfaceProps } from "../contracts/sur
 import type { MindmapViewport, MindmapViewState } from "../contracts/view-state";
 import { createMindmapController } from "../controller/create-controller";
 import { createMindmapHistory } from "../history/mindmap-history";
-import { normalizeMindmapViewport } from "../minimap/viewport";
+import {
+  boundsOfNodes,
+  DEFAULT_MINDMAP_VIEWPORT,
+  fitContainerToBounds,
+  normalizeMindmapViewport,
+} from "../minimap/viewport";
 import { mountMindmapSurface } from "../mount";
 import { type MindmapOpenTarget, resolveMindmapOpenAction } from "../view-state/open-action";
+import { fitMindmapContainer, type MapContainer } from "./fit-container";
 
 /** Where a host keeps how the map is drawn. */
 export interface MindmapStateStore {
@@ -51,6 +57,8 @@ export interface OpenMapPorts {
   readonly onHoverWikilink: HoverCallback | null;
   /** How large the host draws the map, where that isn't its own size. Call `redraw` when it changes. */
   outerZoom?(): number;
+  /** Where the map lies in something that can take another size. */
+  readonly container?: MapContainer;
   /** Whether the note is only to be read, as this device has it. */
   isReading(): boolean;
   onReadingChange(listener: () => void): () => void;
@@ -69,12 +77,14 @@ export interface OpenedMap {
   setShown(isShown: boolean): void;
   redraw(): void;
   focus(): void;
+  /** Gives the container the size of the map; see `OpenMapPorts.container`. */
+  fitContainer(): void;
   dispose(): void;
 }
 
 /** Opens a note as a map in an element. Null when it was closed meanwhile. */
 export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
-  const { noteId, data, state, signal } = ports;
+  const { noteId, data, state, signal, container } = ports;
   const projection = await openNoteProjection(noteId, { kind: "whole" }, { signal });
   if (signal.aborted) {
     await projection.release();
@@ -83,8 +93,18 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
   const bodyHistory = projection.createBodyHistory();
   const journal = createMindmapHistory({
     bodyHistory,
-    readLayout: () => state.getState(),
-    applyLayout: (fields) => state.applyFields(fields),
+    readLayout: () => ({ viewport: DEFAULT_MINDMAP_VIEWPORT, ...state.getState(), ...container?.getSize() }),
+    applyLayout(fields) {
+      const isSize = ({ path }: LayoutFieldWrite) => path === "width" || path === "height";
+      if (container && fields.some(isSize)) {
+        const sizes = fields.filter(isSize).map(({ path, value }) => [path, value]);
+        if (!container.resize({ ...container.getSize(), ...Object.fromEntries(sizes) })) return false;
+      }
+      state.applyFields(fields.filter((field) => !isSize(field)));
+      const { viewport } = state.getState();
+      if (viewport) shown.place(normalizeMindmapViewport(viewport));
+      return true;
+    },
   });
   const anchors = createMindmapAnchorService({
     noteId,
@@ -116,6 +136,18 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
     setShown: (isShown) => (isShown ? shown.show() : shown.hide()),
     redraw: () => shown.update(),
     focus: () => shown.focus(),
+    fitContainer() {
+      if (!container) return;
+      const { height } = container.getSize();
+      const fit = fitContainerToBounds(boundsOfNodes(controller.getSnapshot().model.nodes), {
+        titleSpace: height - ports.host.clientHeight,
+        minSize: container.minSize,
+      });
+      const result = fitMindmapContainer(fit, container.id, journal);
+      if ("status" in result && !["committed", "noop"].includes(result.status)) {
+        showToast({ message: "This card can't take another size." });
+      }
+    },
     dispose() {
       shown.hide();
       stopReading();
@@ -138,6 +170,7 @@ class ShownMap {
   private surface: MindmapSurfaceHandle | null = null;
   private stopFollowing = () => {};
   private readonly isFitted: boolean;
+  private isPlaced = false;
 
   constructor(private readonly parts: ShownMapParts) {
     // Fitting the map changes its viewport, which is no reason to stop fitting it.
@@ -152,6 +185,12 @@ class ShownMap {
 
   update(): void {
     this.surface?.update(this.props());
+  }
+
+  /** Shows the part of the map that the history names, also while the map is still being fitted for the first time. */
+  place(viewport: MindmapViewport): void {
+    this.isPlaced = true;
+    this.parts.controller.updateViewport(viewport);
   }
 
   hide(): void {
@@ -200,7 +239,7 @@ class ShownMap {
       onResetPosition: (node) => controller.resetPosition("position", node.id),
       onAutoArrange: (node) => controller.resetPosition(node.kind === "root" ? "all" : "subtree", node.id),
       onViewportChange: keepViewport,
-      onFitViewport: keepViewport,
+      onFitViewport: (fitted) => !this.isPlaced && keepViewport(fitted),
       onOpenHeading: (node) => this.openNode(node),
       onHoverWikilink,
       ...(onAskAi && { onAskAi }),
