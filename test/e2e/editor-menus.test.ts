@@ -86,3 +86,24 @@ it("keeps its menus inside a small window, and opens them by key", async () => {
   await page.keyboard.press("Enter");
   await expect.poll(() => application.read("Trip.md")).toMatch(/\/date\npasted$/);
 });
+
+it("makes headings and lists of lines, those under the pointer rather than the selected ones", async () => {
+  const application = await Application.start({
+    files: { "Trip.md": note("trip", "Trip", "Packing\n\nsocks\n\nmaps\n") },
+  });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  const choose = async (words: string, entry: string) => {
+    const line = page.getByRole("textbox", { name: "Note text" }).getByText(words, { exact: true });
+    await line.click({ button: "right", position: { x: 6, y: 8 } });
+    const menu = page.getByRole("toolbar", { name: "Selection" });
+    await menu.getByRole("button", { name: "Headings and lists" }).click();
+    await menu.getByRole("menuitem", { name: entry }).click();
+    await menu.waitFor({ state: "detached" });
+  };
+  await choose("Packing", "Heading 2");
+  await choose("socks", "Checklist");
+  await choose("maps", "Bulleted list");
+  await expect.poll(() => application.read("Trip.md")).toMatch(/^## Packing\n\n- \[ \] socks\n\n- maps\n$/m);
+});

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+import { codeFolding } from "@codemirror/language";
 import { EditorSelection, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { afterEach, expect, it } from "vitest";
+import { listFoldedRanges } from "../hidden-ranges";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./continue-markup";
 import {
@@ -11,12 +13,12 @@ import {
   shiftHeadingLevels,
   toggleHeadingLevel,
 } from "./heading-levels";
-import { headingPathMap } from "./heading-queries";
 import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
 import { selectedMarkdownWithLinks, toggleInlineMarkup } from "./inline-text";
 import { insertTagCommand, insertWikilinkCommand } from "./insertions";
 import { pasteItems } from "./item-paste";
-import { deleteCurrentLine, deleteSelectedLines, toggleSelectedTasks } from "./lines";
+import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
+import { setSubheadingsFolded } from "./subheading-folds";
 import { tableFromTabSeparatedText } from "./table-paste";
 import { caretInText } from "./text-start";
 
@@ -34,7 +36,6 @@ const COMMANDS = {
   "no heading": removeHeading,
   deeper: increaseHeadingLevels,
   higher: decreaseHeadingLevels,
-  "delete line": deleteCurrentLine,
   "delete lines": deleteSelectedLines,
   tasks: toggleSelectedTasks,
   tag: insertTagCommand,
@@ -92,8 +93,8 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["no heading", "### Ti|tle", "Ti|tle"],
   ["deeper", "|###### Six\n- # Item\n```\n# code\n```|", "|###### Six\n- ## Item\n```\n# code\n```|"],
   ["higher", "|# One\n### Three|", "|# One\n## Three|"],
-  ["delete line", "a\nb|", "a|"],
-  ["delete line", "a|", "|"],
+  ["delete lines", "a\nb|", "a|"],
+  ["delete lines", "a|", "|"],
   ["delete lines", "a\n|b\nc|\nd", "a\n|d"],
   ["tasks", "|- [ ] a\n- [x] b|\n", "|- [x] a\n- [x] b|\n"],
   ["tag", "|  project |", "  #project |"],
@@ -154,9 +155,13 @@ it.each([
   expect(view.state.selection.main.head, "It can go before them from there").toBe(line.from);
 });
 
-it("names the way to each heading", () => {
-  view = openMarkedEditor("# A\n```\n# comment\n```\n## B\n### C\n# D|");
-  expect([...headingPathMap(view.state).values()]).toEqual(["# A", "# A > ## B", "# A > ## B > ### C", "# D"]);
+it("folds what stands below a heading, and leaves its own text open", () => {
+  view = openMarkedEditor("# A|\ntext\n## B\nb\n### C\nc\n# D\nd", codeFolding());
+  const folded = () => listFoldedRanges(view.state).map(({ from }) => view.state.doc.lineAt(from).text);
+  setSubheadingsFolded(view, true);
+  expect(folded()).toEqual(["## B", "### C"]);
+  setSubheadingsFolded(view, false);
+  expect(folded()).toEqual([]);
 });
 
 it("copies a link whole when its label is selected", () => {

@@ -5,7 +5,7 @@ import { expect, it } from "vitest";
 import { applyHighlightColor, removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { clearSelectionFormatting, formattingKeys, toggleInlineMarker } from "./inline-formatting";
-import { listMarkerLineChange } from "./list-marker";
+import { listMarkerLineChange, makeListItems } from "./list-marker";
 import { markerAwareDoubleClick, urlRangeAt, widenOverMarkers, wordRangeAt } from "./text-ranges";
 
 const RED = "<!--quimbel-highlight:#ff0000-->";
@@ -122,4 +122,16 @@ it.each([
   const change = listMarkerLineChange({ from: 10, to: 10 + text.length, text }, kind, 4);
   expect(change.insert).toBe(expected);
   expect(change.mapPos(10 + text.length - 2)).toBe(10 + expected.length - 2);
+});
+
+it("makes a list of the selected lines that have words", () => {
+  const view = openMarkedEditor("o|ne\n\n## two\n```\ncode\n```\nth|ree");
+  makeListItems(view, "numbered");
+  expect(readMarked(view)).toBe("1. o|ne\n\n2. two\n```\ncode\n```\n3. th|ree");
+});
+
+it("begins a list on an empty line", () => {
+  const view = openMarkedEditor("one\n|");
+  makeListItems(view, "task");
+  expect(readMarked(view)).toBe("one\n- [ ] |");
 });

@@ -1,6 +1,8 @@
 import type { Line } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
 import type { TextRange } from "../contracts/view-modes";
+import { getStructureIndex } from "../structure/structure-index";
 
 export type ListKind = "bullet" | "numbered" | "task";
 
@@ -9,6 +11,29 @@ export interface ListMarkerChange extends TextRange {
   readonly insert: string;
   /** Where a caret of the old line stands in the new one. */
   mapPos(position: number): number;
+}
+
+/** Makes items of a list of the selected lines that have words, but for code, tables and the borders of columns. */
+export function makeListItems(view: EditorView, kind: ListKind): void {
+  const { state } = view;
+  if (state.readOnly) return;
+  const { from, to, anchor, head, empty } = state.selection.main;
+  const { fenced, columnsMarkerLineNumbers } = getStructureIndex(state);
+  const changes: ListMarkerChange[] = [];
+  for (let number = state.doc.lineAt(from).number; number <= state.doc.lineAt(to).number; number += 1) {
+    const line = state.doc.line(number);
+    const isOther = fenced[number - 1] || columnsMarkerLineNumbers.has(number) || /^\s*\|/.test(line.text);
+    if (!isOther && (empty || line.text.trim() !== "")) {
+      changes.push(listMarkerLineChange(line, kind, changes.length + 1));
+    }
+  }
+  if (changes.length === 0) return;
+  const set = state.changes(changes.map(({ from: start, to: end, insert }) => ({ from: start, to: end, insert })));
+  const place = (position: number) => {
+    const own = changes.find((change) => position >= change.from && position <= change.to);
+    return own ? set.mapPos(own.from, -1) + own.mapPos(position) - own.from : set.mapPos(position);
+  };
+  view.dispatch({ changes: set, selection: { anchor: place(anchor), head: place(head) }, userEvent: "input" });
 }
 
 /** Puts the marker of a list before a line's words, in place of the one that it has. A heading stays one in a bullet. */

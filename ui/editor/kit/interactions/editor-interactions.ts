@@ -158,11 +158,12 @@ function followFootnote(root: Element, view: EditorView, mark: HTMLElement): voi
   });
 }
 
-/** Selects what is under the pointer, unless something is selected already, and offers what can be done with it. */
+/** Selects what is under the pointer, unless that is selected already, and offers what can be done with it. */
 function openMenuAt(view: EditorView, position: number, point: { x: number; y: number }, onAskAi: AskAi | null): void {
   const { state } = view;
   const line = state.doc.lineAt(position);
-  const isEmpty = state.selection.main.empty;
+  const { from, to, empty } = state.selection.main;
+  const isEmpty = empty || position < from || position > to;
   const url = isEmpty ? urlRangeAt(state, position) : null;
   const text = line.text.trim() === "" ? null : { from: line.from, to: line.to };
   const range = isEmpty && !url ? (wordRangeAt(state, position) ?? text) : null;

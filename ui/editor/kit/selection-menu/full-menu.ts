@@ -1,16 +1,17 @@
 import type { EditorState } from "@codemirror/state";
-import type { EditorView, TooltipView } from "@codemirror/view";
-import { ClipboardPaste, type IconNode, Languages } from "lucide";
+import type { Command, EditorView, TooltipView } from "@codemirror/view";
+import { ClipboardPaste, Languages, Pilcrow } from "lucide";
 import { messageOf } from "../../../../shared/error-message";
 import { trailingAnchorId } from "../../../note/structure/anchor-tokens";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
+import { isInlineTagName } from "../../../note/text/inline-tags";
 import { buildElement } from "../../../shell/kit/build-element";
-import type { IconName } from "../../../shell/kit/icons";
 import { showToast } from "../../../shell/kit/toast";
 import { isTranslationAvailable } from "../../translate/note-privacy";
 import { openTranslatePopup } from "../../translate/popup-field";
 import { copyLinkToBlock, linkSelectionToBlock } from "../block-links/block-links";
 import { blockRangeAtLine } from "../commands/block-ranges";
+import { insertTagCommand, insertWikilinkCommand } from "../commands/insertions";
 import type { AskAi } from "../contracts/kit-options";
 import { wrapSelectionAsWikilink } from "../formatting/inline-formatting";
 import {
@@ -25,7 +26,15 @@ import { editorSourceNoteId } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
 import { closeSelectionMenuEffect, type FullMenuOptions } from "./effects";
 import { createFormattingButtons } from "./formatting-buttons";
-import { createMenuButton, onActivate, selectionMenuTooltipView } from "./menu-parts";
+import { createLineItems } from "./line-items";
+import {
+  createMenuGroup,
+  createMenuItem,
+  createMenuLeaf,
+  createMenuSeparator,
+  createSubmenuItem,
+  selectionMenuTooltipView,
+} from "./menu-parts";
 import { wireSubmenus } from "./submenus";
 
 type DeleteLines = (view: EditorView) => void;
@@ -43,7 +52,7 @@ export function buildFullSelectionMenu(
   const close = () => view.dispatch({ effects: closeSelectionMenuEffect.of(null) });
   const lineFrom = () => options.blockLineFrom ?? view.state.doc.lineAt(selection().from).from;
 
-  const copyLink = menuItem("Copy link to current block", async () => {
+  const copyLink = createMenuItem("Copy link to current block", async () => {
     try {
       await copyLinkToBlock(view, lineFrom());
       close();
@@ -59,49 +68,62 @@ export function buildFullSelectionMenu(
     close();
     void extractSelection(view, from, to, view.state.sliceDoc(from, to), mode);
   };
+  const insert = (label: string, command: Command) =>
+    createMenuItem(label, () => {
+      // Closed first: what the command writes opens a menu of its own.
+      close();
+      command(view);
+    });
+  const tag = canChangeRange && insert("Make it a tag", insertTagCommand);
+  if (tag) tag.disabled = !isTagName(view.state);
   const links = [
     canChangeRange &&
-      menuItem(
+      createMenuItem(
         "Make it a link",
         thenClose(() => wrapSelectionAsWikilink(view)),
       ),
+    tag,
+    canEdit && !allowRangeActions && insert("Link to a note…", insertWikilinkCommand),
+    canEdit && !allowRangeActions && insert("Tag…", insertTagCommand),
     canChangeRange &&
-      menuItem(
+      createMenuItem(
         "Link to block…",
         thenClose(() => linkSelectionToBlock(view)),
       ),
     canEdit &&
       urlAlias &&
-      menuItem(
+      createMenuItem(
         urlAlias.alias ? "Edit alias…" : "Add alias…",
         thenClose(() => void editUrlAlias(view, urlAlias)),
       ),
     copyLink,
   ];
+  const lineItems = createLineItems(view, close);
   const canExtract = canChangeRange && editorServices().extraction !== undefined;
   const paste = thenClose(() => void pasteFromClipboard(view));
   const ask = onAskAi && (() => askAi(view, onAskAi, options, close));
   const buttons = () => [
-    ask && [leaf("Ask AI", "ai", ask), separator()],
-    canChangeRange && [createFormattingButtons(view), separator()],
-    submenu("Link", "link", links),
+    ask && [createMenuLeaf("Ask AI", "ai", ask), createMenuSeparator()],
+    canChangeRange && [createFormattingButtons(view), createMenuSeparator()],
+    lineItems.length > 0 && createMenuGroup("Headings and lists", Pilcrow, lineItems),
+    createMenuGroup("Link", "link", links),
     canExtract &&
-      submenu("Extract", "new-file", [
-        menuItem("To a new note", extract("new")),
-        menuItem("To an existing note", extract("existing")),
-        menuItem("Lines to tasks", () => {
+      createMenuGroup("Extract", "new-file", [
+        createMenuItem("To a new note", extract("new")),
+        createMenuItem("To an existing note", extract("existing")),
+        createMenuItem("Lines to tasks", () => {
           void selectionLinesToTasks(view, selection());
           close();
         }),
       ]),
     allowRangeActions &&
       isTranslationAvailable(view.state) &&
-      leaf("Translate", Languages, () => openTranslatePopup(view, selection())),
-    leaf("Copy", "copy", async () => {
+      createMenuLeaf("Translate", Languages, () => openTranslatePopup(view, selection())),
+    createMenuLeaf("Copy", "copy", async () => {
       if (await copySelectionText(view)) close();
     }),
-    canEdit && leaf("Paste", ClipboardPaste, paste),
-    canChangeRange && leaf("Delete lines", "delete", () => deleteLines(view)),
+    canEdit && createMenuLeaf("Paste", ClipboardPaste, paste),
+    canChangeRange && createMenuLeaf("Delete lines", "delete", () => deleteLines(view)),
   ];
   // Without a selection there is so little to do that all of it can be read at once.
   const menu = allowRangeActions
@@ -113,14 +135,16 @@ export function buildFullSelectionMenu(
     : buildElement(
         "div",
         { class: "kit-raised cm-selection-menu cm-selection-menu-list", role: "menu", "aria-label": "Text" },
-        ask && readQuestion(view.state, options).question !== "" && menuItem("Ask AI", ask),
-        canEdit && menuItem("Paste", paste),
+        ask && readQuestion(view.state, options).question !== "" && createMenuItem("Ask AI", ask),
+        canEdit && createMenuItem("Paste", paste),
+        lineItems.length > 0 && createSubmenuItem("Headings and lists", lineItems),
         links,
       );
   wireSubmenus(menu);
   return selectionMenuTooltipView(menu, {
     onSelectionChange: (state) => {
       copyLink.disabled = !isLinkable(state, lineFrom());
+      if (tag) tag.disabled = !isTagName(state);
     },
   });
 
@@ -146,6 +170,12 @@ function readQuestion(state: EditorState, { askAiMode, blockLineFrom }: FullMenu
   return { question: state.sliceDoc(from, to).trim(), mode: isBlock ? "block" : "selection", from, to };
 }
 
+/** Whether what is selected becomes a tag as it stands. */
+function isTagName(state: EditorState): boolean {
+  const { from, to } = state.selection.main;
+  return isInlineTagName(state.sliceDoc(from, to).trim().replace(/^#/, ""));
+}
+
 /** Whether a link can name the line's block. In a read-only note it must not need a new anchor. */
 function isLinkable(state: EditorState, position: number): boolean {
   const line = state.doc.lineAt(Math.min(position, state.doc.length));
@@ -153,29 +183,4 @@ function isLinkable(state: EditorState, position: number): boolean {
   const index = getStructureIndex(state);
   if (index.fenced[line.number - 1] || index.columnsMarkerLineNumbers.has(line.number)) return false;
   return !state.readOnly || parseAtxHeadingLine(line.text) !== null || trailingAnchorId(line.text) !== null;
-}
-
-function leaf(label: string, icon: IconName | IconNode, run: () => unknown): HTMLElement {
-  const button = createMenuButton({ label, icon, leaf: true });
-  onActivate(button, run);
-  return button;
-}
-
-function menuItem(label: string, run: () => unknown): HTMLButtonElement {
-  const item = buildElement("button", { type: "button", class: "cm-sel-submenu-item", role: "menuitem", text: label });
-  onActivate(item, run);
-  return item;
-}
-
-function submenu(label: string, icon: IconName, items: readonly (HTMLElement | null | undefined | false)[]) {
-  return buildElement(
-    "div",
-    { class: "cm-sel-menu-group" },
-    createMenuButton({ label, icon }),
-    buildElement("div", { class: "kit-raised cm-sel-submenu", role: "menu", "aria-label": label }, items),
-  );
-}
-
-function separator(): HTMLElement {
-  return buildElement("span", { class: "cm-sel-menu-separator", "aria-hidden": "true" });
 }

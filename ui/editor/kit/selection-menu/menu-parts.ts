@@ -39,9 +39,36 @@ export function createMenuButton({
   );
 }
 
-/** An item that opens a submenu of its own; the submenu's panel goes into `wrap`. */
-export function createSubmenuItem(label: string): { readonly wrap: HTMLElement; readonly btn: HTMLButtonElement } {
-  const btn = buildElement("button", {
+/** What a menu shows; what doesn't apply is left out. */
+export type MenuParts = readonly (HTMLElement | null | undefined | false)[];
+
+/** A button of the menu's row that acts itself. */
+export function createMenuLeaf(label: string, icon: IconName | IconNode, run: () => unknown): HTMLElement {
+  const button = createMenuButton({ label, icon, leaf: true });
+  onActivate(button, run);
+  return button;
+}
+
+/** A button of the menu's row with a submenu. */
+export function createMenuGroup(label: string, icon: IconName | IconNode, items: MenuParts): HTMLElement {
+  return buildElement(
+    "div",
+    { class: "cm-sel-menu-group" },
+    createMenuButton({ label, icon }),
+    createSubmenu(label, items),
+  );
+}
+
+/** A line of a submenu, or of a menu that is a list. */
+export function createMenuItem(label: string, run: () => unknown): HTMLButtonElement {
+  const item = buildElement("button", { type: "button", class: "cm-sel-submenu-item", role: "menuitem", text: label });
+  onActivate(item, run);
+  return item;
+}
+
+/** A line that opens a submenu of its own. */
+export function createSubmenuItem(label: string, items: MenuParts): HTMLElement {
+  const button = buildElement("button", {
     type: "button",
     class: "cm-sel-submenu-item",
     role: "menuitem",
@@ -49,7 +76,15 @@ export function createSubmenuItem(label: string): { readonly wrap: HTMLElement; 
     "aria-expanded": "false",
     text: label,
   });
-  return { wrap: buildElement("div", { class: "cm-sel-menu-group" }, btn), btn };
+  return buildElement("div", { class: "cm-sel-menu-group" }, button, createSubmenu(label, items));
+}
+
+function createSubmenu(label: string, items: MenuParts): HTMLElement {
+  return buildElement("div", { class: "kit-raised cm-sel-submenu", role: "menu", "aria-label": label }, items);
+}
+
+export function createMenuSeparator(): HTMLElement {
+  return buildElement("span", { class: "cm-sel-menu-separator", "aria-hidden": "true" });
 }
 
 /**

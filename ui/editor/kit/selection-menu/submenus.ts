@@ -107,7 +107,7 @@ export function positionSubmenu(group: HTMLElement, panel: HTMLElement, window =
   Object.assign(style, { display: "block", visibility: "hidden", maxHeight: "", overflowY: "", left: "0", top: "0" });
   const trigger = (triggerOf(group) ?? group).getBoundingClientRect();
   const size = panel.getBoundingClientRect();
-  const isNested = group.parentElement?.closest(".cm-sel-submenu") != null;
+  const isNested = group.parentElement?.closest(".cm-sel-submenu, .cm-selection-menu-list") != null;
   const { left, top, limit } = isNested ? placeBeside() : placeBelow();
   if (size.height > limit) Object.assign(style, { maxHeight: `${limit}px`, overflowY: "auto" });
   Object.assign(style, { left: `${left}px`, top: `${top}px`, display, visibility });
