@@ -1,4 +1,4 @@
-import { rm, writeFile } from "node:fs/promises";
+import { rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -24,8 +24,11 @@ async function startWithSlowIndex(body: string): Promise<Application> {
       for (const sendNow of held?.splice(0) ?? []) sendNow();
       held = null;
     };
+    // What was typed is kept on the disk meanwhile. Its bytes follow in frames of their own.
+    let isKept = false;
     WebSocket.prototype.send = function (frame) {
-      if (held) return void held.push(() => send.call(this, frame));
+      if (typeof frame === "string") isKept = frame.includes("typed-ahead");
+      if (held && !isKept) return void held.push(() => send.call(this, frame));
       send.call(this, frame);
       if (isOpen || typeof frame !== "string" || !frame.includes("read-bounded") || !frame.includes("Plan.md")) return;
       held = [];
@@ -81,6 +84,41 @@ it("saves what was typed before the vault is open when the window is closed", as
   await application.page.keyboard.type(" and more");
   await application.stop();
   expect(await application.read("Plan.md")).toContain("A line and more\n");
+});
+
+it("finds what was typed before a power cut, in whatever file the note is by then", async () => {
+  const application = await startWithSlowIndex("A line\n\nThe end\n");
+  await ahead(application).getByText("A line").click();
+  await application.page.keyboard.press("End");
+  await application.page.keyboard.type(" and more");
+  const kept = () => application.read(".quimbel/state/typed-ahead/plan.json");
+  await expect.poll(kept).toContain("A line and more");
+  await application.kill();
+  const file = path.join(application.vault, "Plan.md");
+  await writeFile(file, `${header}A line\n\nThe end, theirs\n`);
+  await rename(file, path.join(application.vault, "Plans.md"));
+
+  await application.open();
+  await expect.poll(() => application.read("Plans.md")).toContain("A line and more\n\nThe end, theirs\n");
+  await expect.poll(kept).toBeNull();
+});
+
+it("shows what was typed before a power cut at once, and takes it into the note only once", async () => {
+  const application = await startWithSlowIndex("A line\n");
+  await ahead(application).getByText("A line").click();
+  await application.page.keyboard.press("End");
+  await application.page.keyboard.type(" and more");
+  const kept = () => application.read(".quimbel/state/typed-ahead/plan.json");
+  await expect.poll(kept).toContain("A line and more");
+  await application.kill();
+
+  await application.open();
+  const { page } = application;
+  await page.getByRole("textbox", { name: "Note text" }).getByText("A line and more").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" still");
+  await expect.poll(() => application.read("Plan.md")).toContain("\nA line and more still\n");
+  await expect.poll(kept).toBeNull();
 });
 
 it("tells of words whose note is gone when the vault opens", async () => {

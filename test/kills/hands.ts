@@ -57,6 +57,19 @@ export class Hands {
     return typed;
   }
 
+  /** Types into the note that a start shows while the vault isn't open yet, and on into the note's own editor. */
+  async typeAhead(): Promise<void> {
+    const isThere = await this.page
+      .locator(".last-note .cm-content")
+      .click({ timeout: 1000 })
+      .then(() => this.keys.press("Control+End"))
+      .then(
+        () => true,
+        () => false,
+      );
+    if (isThere) await this.typeWords("the last note during a start", 1 + this.below(12));
+  }
+
   /** Chooses from the menu of a note in the file tree. */
   async choose(note: string, entry: string): Promise<void> {
     const field = this.files.getByRole("textbox", { name: "Search files and folders" });

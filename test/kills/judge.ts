@@ -84,6 +84,21 @@ function placeOf(word: string, [path, content]: readonly [string, string]): stri
   return `${path} (${JSON.stringify(content.slice(Math.max(0, at - 40), at + 40))})`;
 }
 
+/** What was young at one kill may be gone for good, however late the next one comes. */
+export function excuseYoung(memory: Memory, killedAt: number): void {
+  for (const [text, word] of memory.words) {
+    const { at, mayBeLostMs = MAY_BE_LOST_MS } = word;
+    if (killedAt - at < mayBeLostMs) memory.words.set(text, { ...word, mayBeLostMs: Number.POSITIVE_INFINITY });
+  }
+  for (const [what, values] of memory.settings) {
+    const isYoung = ({ at }: Setting) => killedAt - at < MAY_BE_LOST_MS;
+    memory.settings.set(
+      what,
+      values.map((value) => (isYoung(value) ? { ...value, at: Number.POSITIVE_INFINITY } : value)),
+    );
+  }
+}
+
 /** Forgets what was too young to be kept, also where a part of it is left, as in History. */
 export function forgetLost(files: ReadonlyMap<string, string>, memory: Memory): void {
   const kept = writingIn(files);

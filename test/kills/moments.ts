@@ -1,5 +1,8 @@
 import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import { writeKeptWords } from "../../ui/shell/last-note/kept-words";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { TYPED_AHEAD_FOLDER } from "../../ui/vault/data-layer/vault-files";
+import { listStateRecords } from "../../ui/vault/data-layer/writing/state-records";
 import type { Hands } from "./hands";
 import { judge, type Memory, writingIn } from "./judge";
 import type { KillableApplication } from "./killable-application";
@@ -57,6 +60,7 @@ function inMemory(vault: string, files: ReadonlyMap<string, string>): MemoryVaul
 
 async function restart(fs: MemoryVaultFs, memory: Memory, killedAt: number): Promise<string[]> {
   const { data } = await openTestVault(fs, { now: Date.now });
+  await writeKeptWords(fs, data, await listStateRecords({ fs }, TYPED_AHEAD_FOLDER));
   const latest = Date.now() + PATIENCE_MS;
   for (;;) {
     const problems = judge(new Map(Object.entries(fs.texts())), memory, killedAt);

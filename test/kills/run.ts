@@ -5,7 +5,7 @@ import { repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 import { Day } from "./day";
 import { Hands } from "./hands";
-import { forgetLost, judge } from "./judge";
+import { excuseYoung, forgetLost, judge } from "./judge";
 import { KillableApplication } from "./killable-application";
 import { Moments } from "./moments";
 import { BY_HAND, openPaper } from "./other-pages";
@@ -40,7 +40,7 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
   const memory = firstMemory();
   const application = await KillableApplication.prepare(firstFiles());
   try {
-    await start(application);
+    await start(application, new Hands(application, memory, random));
     for (let kill = 1; kill <= kills; kill += 1) {
       const day = new Day(application, memory, random, path.join(repository, `test-results/kills-${seed}.png`));
       const atMoments: string[] = [];
@@ -56,15 +56,17 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
           return application.die({ patienceMs: beforeStep ? 5000 : 0, withBrowser });
         });
       await day.run();
-      const killedAt = await died;
+      let killedAt = await died;
       // A start may be killed as well.
       if (random() < 0.2) {
-        const starting = start(application, 1 + Math.floor(random() * 15)).catch(() => {});
-        await Promise.race([starting, new Promise((resolve) => setTimeout(resolve, Math.floor(random() * 4000)))]);
-        await application.die();
+        excuseYoung(memory, killedAt);
+        const beforeStep = random() < 0.5 ? 1 + Math.floor(random() * 15) : undefined;
+        const starting = start(application, day.hands, beforeStep).catch(() => {});
+        await Promise.race([starting, new Promise((resolve) => setTimeout(resolve, Math.floor(random() * 6000)))]);
+        killedAt = await application.die({ withBrowser });
         await starting;
       }
-      await start(application);
+      await start(application, day.hands);
       if (process.env["QUIMBEL_KILLS_LOG"]) console.log(`  ${day.log.join("\n  ")}\n  killed`);
       await moments.settled();
       const problems = [
@@ -83,10 +85,11 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
   }
 }
 
-async function start(application: KillableApplication, killBeforeStep?: number): Promise<void> {
+async function start(application: KillableApplication, hands: Hands, killBeforeStep?: number): Promise<void> {
   const opened = application.open();
   if (killBeforeStep) application.killBeforeStep(killBeforeStep);
   await opened;
+  await hands.typeAhead();
   await application.page.getByRole("complementary", { name: "Files" }).getByRole("treeitem").first().waitFor();
 }
 

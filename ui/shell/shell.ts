@@ -21,7 +21,7 @@ import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
 import { installWindowKeys } from "./kit/window-keys";
 import { rememberLastNote } from "./last-note/remember-last-note";
-import { lastNoteIsReplaceable } from "./last-note/show-ahead";
+import { lastNoteIsReplaceable, writeLeftWords } from "./last-note/show-ahead";
 import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
@@ -363,6 +363,7 @@ function listenToTheWindow(): void {
     endLockedNotes = startLockedNotesSession(data);
     void followShortcuts(data);
     void followVaultSettings(data);
+    writeLeftWords(data).catch((error: unknown) => console.warn("[shell] Words of an earlier start:", error));
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   // The mouse's own buttons for back and forward, which the browser would take for its pages.

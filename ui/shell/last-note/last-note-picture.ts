@@ -1,5 +1,4 @@
 import { EditorView } from "@codemirror/view";
-import { copyTextToClipboard } from "../../editor/kit/copy-text";
 import { createEditor } from "../../editor/note-editor/create-editor";
 import { applyNoteFont } from "../../editor/pane/note-font";
 import { commitTypedValues } from "../../editor/properties/focused-control";
@@ -9,9 +8,11 @@ import { getReadingMode } from "../../note-actions/reading-mode";
 import { type NoteSource, noteSourceOf, recordOfSource } from "../../vault/index/note-source";
 import { buildElement } from "../kit/build-element";
 import { showToast } from "../kit/toast";
+import { mergeBodies } from "../note-session/merge-bodies";
 import { SHOW_HINT_FROM_MS, STARTUP_STAGE_LABELS, type StartupTracker } from "../startup/startup-tracker";
+import type { KeptWords, TypedAhead } from "./kept-words";
 import type { LastNote } from "./last-note";
-import { focusCell, focusedCell, followComposition, handOver, typedWords } from "./typed-ahead";
+import { focusCell, focusedCell, followComposition, handOver } from "./typed-ahead";
 import "../../editor/pane/editor-pane.css";
 import "./last-note-picture.css";
 
@@ -26,6 +27,8 @@ export interface PicturePorts {
   readonly startup: Pick<StartupTracker, "subscribe">;
   /** The element that will hold the note's own page. */
   findPage(): Element | null;
+  /** Has what is typed until the note itself has it. */
+  readonly kept: Pick<KeptWords, "keep" | "takenOver" | "putIn" | "forget">;
 }
 
 /** A note's file, if it still holds that note and everybody may read it. Columns have editors that need the vault. */
@@ -54,9 +57,11 @@ export class LastNotePicture {
   private readonly hanging: ReturnType<typeof setTimeout>;
 
   constructor(
-    private readonly note: LastNote,
+    note: LastNote,
     { body, frontmatter }: NoteSource,
     private readonly ports: PicturePorts,
+    /** What an earlier start has taken for this note, and didn't live to write. */
+    left: TypedAhead | null = null,
   ) {
     const heading = buildElement("textarea", { class: "inline-filename-header-input", rows: 1, readonly: true });
     heading.value = note.heading;
@@ -81,11 +86,15 @@ export class LastNotePicture {
       content: body,
       autoHeight: true,
       initialReadOnly: getReadingMode(note.noteId),
-      onChange: () => this.showStatus("What you type is written as soon as the vault is open."),
+      onChange: () => this.changed(),
     });
     // Nobody should take it for the note's own text, which may already be there behind it.
     this.editor.getView().contentDOM.setAttribute("aria-label", `Text of ${note.heading}`);
     this.before = this.editor.getContent();
+    if (left) {
+      this.editor.setContent(mergeBodies(left.before, left.typed, this.before));
+      this.changed();
+    }
     this.ending = new Promise((resolve) => {
       this.tellEnd = resolve;
     });
@@ -112,6 +121,11 @@ export class LastNotePicture {
 
   private hasWords(): boolean {
     return this.editor.getContent() !== this.before;
+  }
+
+  private changed(): void {
+    this.ports.kept.keep(this.before, this.editor.getContent());
+    this.showStatus("What you type is written as soon as the vault is open.");
   }
 
   private showStatus(text: string): void {
@@ -154,10 +168,10 @@ export class LastNotePicture {
     if (page) page.scrollTop = this.main.scrollTop;
     if (hadFocus) own?.focus();
     if (own && cell) focusCell(own, cell);
-    if (hasWords && !isTaken) this.tellOfWords();
     this.editor.destroy();
     this.root.remove();
-    this.tellEnd();
+    const { kept } = this.ports;
+    void (!hasWords ? kept.forget() : isTaken ? kept.takenOver() : kept.putIn()).finally(this.tellEnd);
   }
 
   private tryToHandOver(own: EditorView): boolean {
@@ -167,16 +181,6 @@ export class LastNotePicture {
       console.error("[shell] What was typed ahead could not be handed over:", error);
       return false;
     }
-  }
-
-  private tellOfWords(): void {
-    const text = this.editor.getContent();
-    showToast({
-      message: `What you typed could not be written into “${this.note.heading}”.`,
-      detail: { label: "Show it", text: typedWords(this.before, text) },
-      action: { label: "Copy whole text", onClick: () => void copyTextToClipboard(text) },
-      duration: 0,
-    });
   }
 }
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { EditorView } from "@codemirror/view";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { createEditor } from "../../editor/note-editor/create-editor";
 import { buildColumnsRegionText } from "../../note/structure/column-edits";
 import { createStartupTracker } from "../startup/startup-tracker";
@@ -76,7 +76,8 @@ it.each([
   page.append(text);
   const file = "---\nid: n1\ntitle: Plan\n---\nSome words.\r\n\r\nThe end.";
   const source = readableSource(note, new TextEncoder().encode(file))!;
-  const shown = new LastNotePicture(note, source, { startup, findPage: () => page });
+  const kept = { keep: vi.fn(), takenOver: vi.fn(async () => {}), putIn: vi.fn(), forget: vi.fn() };
+  const shown = new LastNotePicture(note, source, { startup, findPage: () => page, kept });
   document.body.append(page);
   const ahead = EditorView.findFromDOM(document.querySelector<HTMLElement>(".last-note .cm-editor")!)!;
   const end = ahead.state.doc.length - 1;
@@ -88,6 +89,7 @@ it.each([
   await shown.whenHandedOver();
   expect(document.querySelector(".last-note")).toBeNull();
   expect(own.getContent()).toBe(expected);
+  expect(kept.takenOver).toHaveBeenCalledOnce();
   expect(own.getSelectionPositions().head).toBe(expected.length - 1);
   expect(own.getView().contentDOM).toBe(document.activeElement);
   own.destroy();

@@ -1,7 +1,11 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
+import { listStateRecords } from "../../vault/data-layer/writing/state-records";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../../vault/startup/device-keys";
 import { startupProgress } from "../startup/startup-progress";
 import { loadWorkspaceLayout } from "../workspace-renderer/layout-store";
+import { KeptWords, keptWordsPath, readKeptWords, writeKeptWords } from "./kept-words";
 import { leafOfLastNote, readLastNote } from "./last-note";
 import type { LastNotePicture } from "./last-note-picture";
 
@@ -9,6 +13,9 @@ import type { LastNotePicture } from "./last-note-picture";
 const MAX_BYTES = 200_000;
 
 let picture: LastNotePicture | null = null;
+/** The files with words that an earlier start has kept, and didn't live to write. */
+let leftWords: Promise<Set<string>> = Promise.resolve(new Set());
+let vaultFs: IVaultFs | null = null;
 
 /** Resolves once what was typed during the start is in the note's own editor, and can be saved. */
 export async function typedAheadIsHandedOver(): Promise<void> {
@@ -24,7 +31,12 @@ export async function lastNoteIsReplaceable(): Promise<void> {
  * Shows the note that the workspace is about to open, while the vault's index is still being read. Whatever speaks
  * against it, the start goes on without.
  */
-export async function showLastNoteAhead(fs: Pick<IVaultFs, "readBounded">): Promise<void> {
+export async function showLastNoteAhead(fs: IVaultFs): Promise<void> {
+  vaultFs = fs;
+  leftWords = listStateRecords({ fs }, TYPED_AHEAD_FOLDER).then(
+    (paths) => new Set(paths),
+    () => new Set(),
+  );
   const isStarting = () => startupProgress.snapshot().status === "loading";
   const ports = { store: localStorage, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
   const note = readLastNote(ports);
@@ -32,17 +44,32 @@ export async function showLastNoteAhead(fs: Pick<IVaultFs, "readBounded">): Prom
   const leafId = leafOfLastNote(note, loadWorkspaceLayout(ports));
   if (leafId === null) return;
   try {
-    const [{ readableSource, LastNotePicture }, bytes] = await Promise.all([
+    const keptAt = keptWordsPath(note.noteId);
+    const [{ readableSource, LastNotePicture }, bytes, left] = await Promise.all([
       import("./last-note-picture"),
       fs.readBounded(note.path, MAX_BYTES),
+      leftWords,
     ]);
     const source = readableSource(note, bytes);
+    const words = left.has(keptAt) ? await readKeptWords(fs, keptAt) : null;
     if (source === null || !isStarting()) return;
-    picture = new LastNotePicture(note, source, {
-      startup: startupProgress,
-      findPage: () => document.querySelector(`.ws-leaf[data-leaf-id="${CSS.escape(leafId)}"]:not([hidden])`),
-    });
+    left.delete(keptAt);
+    const findPage = () => document.querySelector(`.ws-leaf[data-leaf-id="${CSS.escape(leafId)}"]:not([hidden])`);
+    picture = new LastNotePicture(
+      note,
+      source,
+      { startup: startupProgress, findPage, kept: new KeptWords(fs, note) },
+      words,
+    );
   } catch (error) {
     console.warn("[shell] The last note could not be shown ahead:", error);
   }
+}
+
+/** Writes what an earlier start has left into its notes, but for what `picture` shows. Waits for the end of this start. */
+export async function writeLeftWords(data: VaultDataLayer): Promise<void> {
+  await new Promise<void>((resolve) => {
+    startupProgress.subscribe(({ status }) => status !== "loading" && resolve());
+  });
+  if (vaultFs) await writeKeptWords(vaultFs, data, await leftWords);
 }

@@ -67,8 +67,3 @@ export function focusCell({ contentDOM }: EditorView, { table, ...address }: Tab
   const element = contentDOM.querySelectorAll(TABLE)[table];
   if (element) tableGridOf(element)?.edit(address);
 }
-
-/** The stretch of a text in which it differs from what it was. */
-export function typedWords(before: string, typed: string): string {
-  return (minimalContentChange(before, typed) ?? []).map(({ insert }) => insert.trim()).join("\n");
-}

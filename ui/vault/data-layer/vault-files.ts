@@ -28,6 +28,9 @@ export const STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/state`;
 /** How many notes hold each tag in their text. The browser's own storage would keep old counts on the disk. */
 export const INLINE_TAGS_PATH = `${STATE_FOLDER}/inline-tags.json`;
 
+/** What was typed into notes before the vault was open, until they have it. */
+export const TYPED_AHEAD_FOLDER = `${STATE_FOLDER}/typed-ahead`;
+
 /** The words under which versions of these files stand in History, each with the ending of its file. */
 export const SIDECAR_KINDS = { canvas: CANVAS_FILE_SUFFIX, blocks: NOTE_BLOCKS_SUFFIX, links: ".links.json" } as const;
 /** The endings of the files that stand beside a note and go where it goes. */

@@ -11,7 +11,7 @@ import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
 import { replacePropertyOrder } from "../settings/settings-documents";
 import { viewStatePath } from "../settings/view-states";
-import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER } from "../vault-files";
+import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER, TYPED_AHEAD_FOLDER } from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
 import { forgetTags, type NoteTags, tagsOfNote } from "./tag-traces";
 
@@ -74,6 +74,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => fs.delete(propertyAuditPath(noteId)),
     () => fs.delete(propertyAuditJournalPath(noteId)),
     () => fs.delete(viewStatePath(noteId)),
+    () => fs.delete(`${TYPED_AHEAD_FOLDER}/${noteJsonName(noteId)}`),
     () => replacePropertyOrder(data, noteId, null),
     async () => {
       const { tags } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});

@@ -1,0 +1,188 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import { isPlainObject } from "../../../shared/json/values";
+import { copyTextToClipboard } from "../../editor/kit/copy-text";
+import { minimalContentChange } from "../../editor/note-editor/minimal-change";
+import { noteFileText } from "../../note/text/note-file";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
+import { noteJsonName } from "../../vault/history/records/version-name";
+import { liveBodyText } from "../../vault/live/file-bytes";
+import { showToast } from "../kit/toast";
+import { mergeBodies } from "../note-session/merge-bodies";
+import { acquireNoteSession } from "../note-session/note-sessions";
+import { openVaultData } from "../workspace-vault";
+
+/** Words are on the disk this long after they were typed, and what the disk takes. */
+const KEEP_AFTER_MS = 500;
+
+/** What was typed into a note before its vault was open. */
+export interface TypedAhead {
+  readonly noteId: string;
+  /** What stands above the note's text. */
+  readonly heading: string;
+  /** The note's text before, and with the words. */
+  readonly before: string;
+  readonly typed: string;
+}
+
+type Files = Pick<IVaultFs, "read" | "write" | "delete">;
+
+export function keptWordsPath(noteId: string): string {
+  return `${TYPED_AHEAD_FOLDER}/${noteJsonName(noteId)}`;
+}
+
+/** Null for a damaged file. */
+export async function readKeptWords(fs: Pick<Files, "read">, path: string): Promise<TypedAhead | null> {
+  const bytes = await fs.read(path);
+  try {
+    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    return isTypedAhead(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+function isTypedAhead(value: unknown): value is TypedAhead {
+  return (
+    isPlainObject(value) && ["noteId", "heading", "before", "typed"].every((key) => typeof value[key] === "string")
+  );
+}
+
+/** Writes the words that an earlier start has kept, and didn't live to write, into their notes. */
+export async function writeKeptWords(fs: Files, data: VaultDataLayer, paths: Iterable<string>): Promise<void> {
+  for (const path of paths) {
+    const words = await readKeptWords(fs, path);
+    if (!words || (await putIntoNote(data, words))) await fs.delete(path);
+  }
+}
+
+/** Keeps what is typed into one note on the disk until the note has it: the power may fail before. */
+export class KeptWords {
+  private latest: TypedAhead | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private writing: Promise<void> | null = null;
+  private isOnDisk = false;
+
+  constructor(
+    private readonly fs: Files,
+    private readonly note: Pick<TypedAhead, "noteId" | "heading">,
+  ) {}
+
+  keep(before: string, typed: string): void {
+    const { noteId, heading } = this.note;
+    this.latest = { noteId, heading, before, typed };
+    this.isOnDisk = true;
+    if (!this.writing) this.timer ??= setTimeout(() => this.write(), KEEP_AFTER_MS);
+  }
+
+  /** The note's own editor has the words now. They stay here until that is saved. */
+  async takenOver(): Promise<void> {
+    if (await isSaved(this.note.noteId)) await this.forget();
+    // A full disk may have room only much later, and closing the window has its own way to wait for that.
+    else void this.forgetOnceSaved();
+  }
+
+  /** Puts the words into the note where no editor has taken them. The person hears when that is impossible. */
+  async putIn(): Promise<void> {
+    const { latest } = this;
+    const data = openVaultData();
+    if (latest && data && (await putIntoNote(data, latest))) await this.forget();
+    else if (latest && !data) tellOfWords(latest);
+  }
+
+  async forget(): Promise<void> {
+    clearTimeout(this.timer);
+    this.latest = null;
+    await this.writing;
+    if (this.isOnDisk) await this.fs.delete(keptWordsPath(this.note.noteId)).catch(() => {});
+  }
+
+  private write(): void {
+    this.timer = undefined;
+    const { latest } = this;
+    if (!latest) return;
+    const bytes = new TextEncoder().encode(JSON.stringify(latest));
+    this.writing = this.fs
+      .write(keptWordsPath(latest.noteId), bytes)
+      .then(
+        () => latest === this.latest,
+        () => false,
+      )
+      .then((isDone) => {
+        this.writing = null;
+        if (!isDone && this.latest) this.timer = setTimeout(() => this.write(), KEEP_AFTER_MS);
+      });
+  }
+
+  private async forgetOnceSaved(): Promise<void> {
+    const { noteId } = this.note;
+    do await nextChangeOf(noteId);
+    while (!(await isSaved(noteId)));
+    await this.forget();
+  }
+}
+
+/** Also true when the note is gone: its session has kept the text in History then. */
+async function isSaved(noteId: string): Promise<boolean> {
+  const lease = await acquireNoteSession(noteId).catch(() => null);
+  try {
+    await lease?.flushPersistence();
+    return true;
+  } catch {
+    return false;
+  } finally {
+    void lease?.release();
+  }
+}
+
+function nextChangeOf(noteId: string): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = openVaultData()?.onVaultChange(({ changes }) => {
+      if (!changes.some(({ id }) => id === noteId)) return;
+      stop?.();
+      resolve();
+    });
+  });
+}
+
+/**
+ * Writes words into their note, beside whatever came into it since. Those that it has already stay as they are. False
+ * when another start has to try again.
+ */
+async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boolean> {
+  const { noteId, heading, before, typed } = words;
+  try {
+    // A locked note refuses as well.
+    if (await data.get(noteId).catch(() => null)) {
+      await data.reviseNote(noteId, "manual", (body) => {
+        const current = liveBodyText(body);
+        const wanted = mergeBodies(before, typed, current);
+        return wanted === current ? null : { body: wanted };
+      });
+      return true;
+    }
+    const text = noteFileText({ id: noteId, title: heading }, typed);
+    const isLocked = data.getDerivedReadableMetaById(noteId)?.locked;
+    await data.keepUnsavedText(noteId, isLocked ? await data.sealNoteText(noteId, text) : text, {});
+    tellOfWords(words);
+    return true;
+  } catch (error) {
+    console.error("[shell] What was typed ahead could not be written:", error);
+    tellOfWords(words);
+    return false;
+  }
+}
+
+function tellOfWords({ heading, before, typed }: TypedAhead): void {
+  showToast({
+    message: `What you typed could not be written into “${heading}”.`,
+    detail: { label: "Show it", text: typedWords(before, typed) },
+    action: { label: "Copy whole text", onClick: () => void copyTextToClipboard(typed) },
+    duration: 0,
+  });
+}
+
+/** The stretch of a text in which it differs from what it was. */
+function typedWords(before: string, typed: string): string {
+  return (minimalContentChange(before, typed) ?? []).map(({ insert }) => insert.trim()).join("\n");
+}
