@@ -13,13 +13,22 @@ const ID = inkId(1);
 
 let vaults = 0;
 
-/** Each test has a device of its own. */
-function openAcquisition(device: string) {
+/** Each test has a device of its own. `whileForgetting` runs while that forgets what the file has. */
+function openAcquisition(device: string, whileForgetting = () => {}) {
   let ids = 0;
   let hide = () => {};
   const acquisition = createInkAcquisition({
     engine: TEST_ENGINE,
-    createRecovery: (options) => createRecoveryStore({ ...options, key: device, checkRun() {} }),
+    createRecovery(options) {
+      const store = createRecoveryStore({ ...options, key: device, checkRun() {} });
+      const forget = store.acknowledge.bind(store);
+      return Object.assign(store, {
+        acknowledge: (...known: Parameters<typeof forget>) => {
+          whileForgetting();
+          return forget(...known);
+        },
+      });
+    },
     allocateCheckpointId: () => `${device}-${++ids}`,
     watchBackground(listener) {
       hide = listener;
@@ -30,11 +39,11 @@ function openAcquisition(device: string) {
   return { acquisition, hide: () => hide() };
 }
 
-async function openPage(vault?: TestVault, device = `device-${++vaults}`) {
+async function openPage(vault?: TestVault, device = `device-${++vaults}`, whileForgetting?: () => void) {
   const open = vault ?? (await openInkVault());
   if (!vault) await open.data.createInk(inkRequest());
   installActiveDataLayer(open.data);
-  const { acquisition, hide } = openAcquisition(device);
+  const { acquisition, hide } = openAcquisition(device, whileForgetting);
   const identity = acquisition.capture(ID);
   return { vault: open, device, acquisition, hide, identity, session: await acquisition.acquire(identity) };
 }
@@ -96,6 +105,18 @@ it("gives a stroke back that was finished before the application was killed, and
   expect(strokesOf(await readReadyInk(later))).toEqual([]);
   await next.session.flush();
   expect(strokesOf(await readReadyInk(later))).toEqual([stroke]);
+});
+
+it("keeps a stroke on the device that is finished while the ones before are forgotten there", async () => {
+  let late = "";
+  const { vault, session, device } = await openPage(undefined, undefined, () => {
+    late ||= write(session);
+  });
+  write(session);
+  await session.flush();
+  await whenState(session, ({ isSafe }) => isSafe);
+  const next = await openPage(await openInkVault(vault.fs.restart()), device);
+  expect(strokesOf(next.session.state())).toContain(late);
 });
 
 it("keeps a stroke whose pen is still down when the window goes out of sight", async () => {

@@ -55,10 +55,12 @@ export class Checkpoints {
       const { port, content } = this.ports;
       if (!this.written || (!force && content.changes.length > 0)) return;
       const { checkpointId, generation } = this.written;
+      // A stroke that is finished meanwhile isn't in the one that goes.
+      const { version } = content;
       const isRemoved = await port.recovery.acknowledge(content.disk.sheet.id, checkpointId, generation);
       if (!isRemoved) throw new Error("Ink recovery checkpoint changed");
       this.written = null;
-      this.writtenVersion = content.version;
+      this.writtenVersion = version;
     });
   }
 
