@@ -59,15 +59,16 @@ export class Hands {
 
   /** Types into the note that a start shows while the vault isn't open yet, and on into the note's own editor. */
   async typeAhead(): Promise<void> {
-    const isThere = await this.page
-      .locator(".last-note .cm-content")
-      .click({ timeout: 1000 })
-      .then(() => this.keys.press("Control+End"))
-      .then(
-        () => true,
-        () => false,
-      );
-    if (isThere) await this.typeWords("the last note during a start", 1 + this.below(12));
+    const ahead = this.page.locator(".last-note .cm-content");
+    await ahead.or(this.files.getByRole("treeitem")).first().waitFor();
+    try {
+      await ahead.click({ timeout: 500 });
+      await this.keys.press("Control+End");
+    } catch {
+      // The vault was quicker.
+      return;
+    }
+    await this.typeWords("the last note during a start", 1 + this.below(12));
   }
 
   /** Chooses from the menu of a note in the file tree. */
