@@ -56,6 +56,13 @@ export function provideNoteCommands(
   });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
   table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });
+  table.provide("unresolved-links", {
+    isAvailable,
+    async run() {
+      const { showUnresolvedLinksDialog } = await import("./dialogs/unresolved-links-dialog");
+      showUnresolvedLinksDialog(vault());
+    },
+  });
   const openNew = (noteId: string | null) => {
     if (noteId !== null) openNote(noteId);
   };

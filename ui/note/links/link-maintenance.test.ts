@@ -216,9 +216,9 @@ describe("dead links", () => {
     vault.add("b", "[[ gone |g]] [[#here]]");
   });
 
-  it("are grouped by what they name, with what they may have meant", () => {
+  it("are grouped by what they name, with what they may have meant", async () => {
     vault.bareFile = { title: "Gone", subdir: "", filename: "Gone.md" };
-    const groups = listUnresolvedLinkGroups(vault.ports);
+    const groups = await listUnresolvedLinkGroups(vault.ports);
     expect(groups.map(({ target, sourceIds }) => [target, sourceIds])).toEqual([
       ["Gone", ["a", "b"]],
       ["Raodmap 2026", ["a"]],

@@ -1,4 +1,5 @@
 import { compareText } from "../../../shared/json/values";
+import { inSlices } from "../../../shared/slices";
 import { noteTitleKey } from "../title-key";
 import { replaceLinkTarget } from "./link-text";
 import type { LinkedNotes, LinkIndex, LinkRewritePort, LinkRewriteProgress, LinkRewriteResult } from "./ports";
@@ -43,21 +44,25 @@ export interface UnresolvedLinkPorts {
   readonly createSessionId: () => string;
 }
 
-/** The links that lead nowhere, those with most occurrences first. */
-export function listUnresolvedLinkGroups(
+/** The links that lead nowhere, those with most occurrences first. Looking for them holds nobody up. */
+export async function listUnresolvedLinkGroups(
   ports: Pick<UnresolvedLinkPorts, "index" | "notes">,
   options: SuggestionOptions = {},
-): UnresolvedLinkGroup[] {
+): Promise<UnresolvedLinkGroup[]> {
   const groups = new Map<string, { target: string; occurrences: { sourceId: string; raw: string }[] }>();
-  for (const { sourceId, raw, target } of unresolvedLinks(ports)) {
+  for (const { sourceId, raw, target } of await inSlices(findUnresolvedLinks(ports))) {
     const key = noteTitleKey(target);
     const group = groups.get(key);
     if (group) group.occurrences.push({ sourceId, raw });
     else groups.set(key, { target, occurrences: [{ sourceId, raw }] });
   }
   // One comparison serves all groups; without it each would go through all titles anew.
-  const rank = createTitleRanker(ports.notes.listIndexedNotes());
-  const matching: SuggestionOptions = { fuzzyMatch: (query, _, limit) => rank(query, limit), ...options };
+  let rank: ReturnType<typeof createTitleRanker<LinkedNoteMeta>> | null = null;
+  const fuzzyMatch: SuggestionOptions["fuzzyMatch"] = (query, _, limit) => {
+    rank ??= createTitleRanker(ports.notes.listIndexedNotes());
+    return rank(query, limit);
+  };
+  const matching: SuggestionOptions = { fuzzyMatch, ...options };
   return [...groups]
     .map(([normalizedTarget, { target, occurrences }]) => {
       let suggestions: LinkTargetSuggestion[] | null = null;
@@ -75,18 +80,31 @@ export function listUnresolvedLinkGroups(
     .sort((a, b) => b.occurrences.length - a.occurrences.length || compareText(a.normalizedTarget, b.normalizedTarget));
 }
 
-function* unresolvedLinks({ index, notes }: Pick<UnresolvedLinkPorts, "index" | "notes">) {
-  const isDead = new Map<string, boolean>();
-  for (const sourceId of index.listLinkSources()) {
-    for (const { raw } of index.getOutgoingLinkMap(sourceId).values()) {
+interface UnresolvedLink {
+  readonly sourceId: string;
+  readonly raw: string;
+  readonly target: string;
+}
+
+/** One note at each step, so that others get their turn. */
+function* findUnresolvedLinks(
+  { index, notes }: Pick<UnresolvedLinkPorts, "index" | "notes">,
+  sourceIds: readonly string[] = index.listLinkSources(),
+): Generator<void, readonly UnresolvedLink[]> {
+  const found: UnresolvedLink[] = [];
+  for (const sourceId of sourceIds) {
+    for (const { raw, targetId } of index.getOutgoingLinkMap(sourceId).values()) {
+      if (targetId !== null) continue;
       const link = parseWikilinkTarget(raw);
       const target = link.target.trim();
-      if (target === "" || [...signedTitles(link)].some((title) => notes.lookupNoteIdByTitle(title) !== null)) continue;
-      const known = isDead.get(target) ?? notes.lookupNoteIdByTitle(target) === null;
-      isDead.set(target, known);
-      if (known) yield { sourceId, raw, target };
+      const names = target === "" ? [] : [target, ...signedTitles(link)];
+      if (names.length > 0 && names.every((title) => notes.lookupNoteIdByTitle(title) === null)) {
+        found.push({ sourceId, raw, target });
+      }
     }
+    yield;
   }
+  return found;
 }
 
 /** What a dead link may have meant: the file it names, then the notes with the most similar titles. */
@@ -108,7 +126,12 @@ export async function applyUnresolvedLinkCleanup(
   ports: UnresolvedLinkPorts,
   rules: readonly LinkCleanupRule[],
   port: LinkRewritePort,
-  options: { readonly sessionId?: string; readonly progress?: LinkRewriteProgress } = {},
+  options: {
+    readonly sessionId?: string;
+    readonly progress?: LinkRewriteProgress;
+    /** Looks at these notes alone. */
+    readonly sourceIds?: readonly string[];
+  } = {},
 ): Promise<LinkRewriteResult> {
   const { sessionId = ports.createSessionId(), progress } = options;
   const titles = new Map<string, string>();
@@ -119,7 +142,7 @@ export async function applyUnresolvedLinkCleanup(
   }
   if (titles.size === 0) return emptyRewriteResult(sessionId);
   const sourceIds = new Set<string>();
-  for (const { sourceId, target } of unresolvedLinks(ports))
+  for (const { sourceId, target } of await inSlices(findUnresolvedLinks(ports, options.sourceIds)))
     if (titles.has(noteTitleKey(target))) sourceIds.add(sourceId);
   const warnings = {
     read: "cleanup: readBody failed; skipping source",

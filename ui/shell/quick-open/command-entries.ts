@@ -41,6 +41,7 @@ const KEYWORDS: Readonly<Record<string, string>> = {
   "split-down": "below",
   "toggle-maximize-pane": "full zoom",
   "move-note": "file",
+  "unresolved-links": "broken dead missing mend repair unresolved",
   "lock-locked-notes": "close password encrypt private secret",
   "theme-dark": "theme night appearance colours",
   "theme-light": "theme day appearance colours",

@@ -42,6 +42,7 @@ export const DEFAULT_SHORTCUTS: readonly ShortcutAction[] = Object.freeze([
   action("view-note-mindmap", "View: Mind map", null),
   action("outline-actions", "Outline actions for current block", null),
   action("cycle-note-view", "Cycle note view (Text, Outline, Mind map)", "Alt+V"),
+  action("unresolved-links", "Links without a note", null),
   action("import-recipe", "Import a recipe from the web", null),
   action("extract-recipe", "Extract a recipe from text or a photo with AI", null),
   action("lock-locked-notes", "Lock locked notes", null),

@@ -1,6 +1,6 @@
 import { isFileChangedError } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
-import { LinkMaintenance } from "../../../note/links/link-maintenance";
+import { LinkMaintenance, type LinkMaintenancePorts } from "../../../note/links/link-maintenance";
 import type { LinkRewritePort, LinkRewriteProgress } from "../../../note/links/ports";
 import type { DataLayerInternals } from "../internals";
 
@@ -69,23 +69,28 @@ const maintenances = new WeakMap<DataLayerInternals, LinkMaintenance>();
 export function linkMaintenance(data: DataLayerInternals): LinkMaintenance {
   let maintenance = maintenances.get(data);
   if (!maintenance) {
-    const { index } = data;
-    maintenance = new LinkMaintenance({
-      index: index.links,
-      notes: {
-        getNoteMeta: (key) => index.getLinkedFile(key),
-        listNotesByTitle: (title) => index.listFilesByTitle(title),
-        listIndexedNotes: () => index.listNoteMeta(),
-        lookupNoteIdByTitle: (target) => index.lookupFile(target),
-        findBareFileForTarget(target) {
-          const file = data.resolveBare(target);
-          return file && { title: file.title ?? file.filename, subdir: file.subdir, filename: file.filename };
-        },
-      },
-      warn: (message, details) => console.warn(message, details),
-      createSessionId: () => crypto.randomUUID().slice(0, 8),
-    });
+    maintenance = new LinkMaintenance(linkMaintenancePorts(data));
     maintenances.set(data, maintenance);
   }
   return maintenance;
+}
+
+/** The Markdown files of the vault, as link maintenance sees them. */
+export function linkMaintenancePorts(data: DataLayerInternals): LinkMaintenancePorts {
+  const { index } = data;
+  return {
+    index: index.links,
+    notes: {
+      getNoteMeta: (key) => index.getLinkedFile(key),
+      listNotesByTitle: (title) => index.listFilesByTitle(title),
+      listIndexedNotes: () => index.listNoteMeta(),
+      lookupNoteIdByTitle: (target) => index.lookupFile(target),
+      findBareFileForTarget(target) {
+        const file = data.resolveBare(target);
+        return file && { title: file.title ?? file.filename, subdir: file.subdir, filename: file.filename };
+      },
+    },
+    warn: (message, details) => console.warn(message, details),
+    createSessionId: () => crypto.randomUUID().slice(0, 8),
+  };
 }

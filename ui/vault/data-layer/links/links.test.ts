@@ -155,3 +155,39 @@ it("writes links that lead to the file that was chosen, whatever it is called", 
     "/deep/er/Bare.md": "er/Bare",
   });
 });
+
+it("lists the links that lead to no file, and lets them lead to the chosen note", async () => {
+  const { data, text, fs } = await open({
+    "a/Plan 2026.md": noteText("a", "Plan 2026", ""),
+    "b/Plan 2026.md": noteText("b", "Plan 2026", ""),
+    "Bare.md": "[[Paln 2026#Aims|x]] ![[gone.png]] [[New]]",
+    "C.md": noteText("c", "C", "[[Paln 2026]] [[Bare]] [[Plan 2026]] [[a/Plan 2026]]").replace(
+      "title: C",
+      "title: C\nsee: '[[Paln 2026]]'",
+    ),
+  });
+  const listed = async () =>
+    (await data.listUnresolvedLinks()).map(({ target, sourceIds }) => [target, sourceIds.length]);
+  expect(await listed()).toEqual([
+    ["Paln 2026", 2],
+    ["New", 1],
+  ]);
+  const [group] = await data.listUnresolvedLinks();
+  expect(group!.suggestions.slice(0, 2)).toEqual([
+    expect.objectContaining({ id: "a" }),
+    expect.objectContaining({ id: "b" }),
+  ]);
+
+  fs.beforeStep = ({ path }) => {
+    if (path !== "C.md") return;
+    fs.beforeStep = null;
+    throw new Error("Another program holds the file.");
+  };
+  const rules = [{ raw: group!.target, targetId: "b" }];
+  expect(await data.mendUnresolvedLinks(rules)).toEqual({ changedNotes: 2, isComplete: true });
+  expect(await text("Bare.md")).toBe("[[b/Plan 2026#Aims|x]] ![[gone.png]] [[New]]");
+  const changed = await text("C.md");
+  expect(changed).toMatch(/see: ["']\[\[b\/Plan 2026\]\]["']/);
+  expect(changed).toContain("\n[[b/Plan 2026]] [[Bare]] [[Plan 2026]]");
+  expect(await listed()).toEqual([["New", 1]]);
+});

@@ -13,6 +13,7 @@ import { applyStructuralBody, convertBlockIdsInVault, currentBody } from "../not
 import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
 import { getLinkNeighborhood } from "./link-neighborhood";
+import { listUnresolvedLinks, mendUnresolvedLinks } from "./unresolved";
 import { resolveLinkedFile } from "./wikilink-resolution";
 
 /** Where links lead, and the parts of notes that they can name. */
@@ -35,6 +36,8 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
       return body === null ? null : findBlockByAnchor(body, blockId);
     },
     ensureBlockAnchor: (...args) => ensureBlockAnchor(port, ...args),
+    listUnresolvedLinks: () => listUnresolvedLinks(data),
+    mendUnresolvedLinks: (rules) => mendUnresolvedLinks(data, rules),
     getLinkNeighborhood: (...args) => getLinkNeighborhood(data, ...args),
     applyStructuralBody: (...args) => applyStructuralBody(data, ...args),
     normalizeObsidianBlockIdsInVault: () => convertBlockIdsInVault(data),

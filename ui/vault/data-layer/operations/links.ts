@@ -4,6 +4,7 @@ import type {
   LinkTargetResolution,
   WikilinkResolutionOptions,
 } from "../../../note/links/resolve-link-target";
+import type { LinkCleanupRule, UnresolvedLinkGroup } from "../../../note/links/unresolved-links";
 import type { BlockAnchorPort } from "../../../note/structure/block-anchor-port";
 import type { BlockLocation, EnsureAnchorOptions } from "../../../note/structure/ensure-block-anchor";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
@@ -51,6 +52,12 @@ export interface LinkNeighborhoodOptions {
   readonly signal?: AbortSignal;
 }
 
+export interface MendedLinks {
+  readonly changedNotes: number;
+  /** False when some notes could not be written. Their links are as they were. */
+  readonly isComplete: boolean;
+}
+
 /** Where links lead, and the parts of notes that they can name. */
 export interface LinkOperations {
   /** The note that a target names, for a link of `sourceNoteId` by its binding. */
@@ -76,6 +83,10 @@ export interface LinkOperations {
   resolveBlock(noteId: string, blockId: string): Promise<MarkdownBlock | null>;
   /** The id by which links can name the block. It is written into the note when the block has none. */
   ensureBlockAnchor(noteId: string, block: BlockLocation, options?: EnsureAnchorOptions): Promise<string>;
+  /** The wikilinks that lead to no file, by what they name. What is written most often comes first. */
+  listUnresolvedLinks(): Promise<readonly UnresolvedLinkGroup[]>;
+  /** Lets such links lead to notes, wherever they are written. */
+  mendUnresolvedLinks(rules: readonly LinkCleanupRule[]): Promise<MendedLinks>;
   getLinkNeighborhood(subject: LinkNeighborhoodSubject, options?: LinkNeighborhoodOptions): Promise<LinkNeighborhood>;
 
   /**

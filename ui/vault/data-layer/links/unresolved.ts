@@ -1,0 +1,70 @@
+import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-in";
+import { assetExtension } from "../../../../shared/asset-viewer-registry/extensions";
+import { LINK_CLEANUP_ORIGIN } from "../../../note/links/source-rewrites";
+import {
+  applyUnresolvedLinkCleanup,
+  type LinkCleanupRule,
+  listUnresolvedLinkGroups,
+  type UnresolvedLinkGroup,
+  type UnresolvedLinkPorts,
+} from "../../../note/links/unresolved-links";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { DataLayerInternals } from "../internals";
+import type { MendedLinks } from "../operations/links";
+import { inLinkTurn } from "./link-turns";
+import { linkMaintenancePorts, rewriteAll } from "./link-upkeep";
+import { listLinkableFiles } from "./linkable-files";
+
+export async function listUnresolvedLinks(data: DataLayerInternals): Promise<readonly UnresolvedLinkGroup[]> {
+  await data._runDeferredScan();
+  await data.index.readLinks();
+  return listUnresolvedLinkGroups(portsOf(data));
+}
+
+export function mendUnresolvedLinks(data: DataLayerInternals, rules: readonly LinkCleanupRule[]): Promise<MendedLinks> {
+  return inLinkTurn(data, async () => {
+    await data.index.readLinks();
+    const batch = createIndexChangeBatch(LINK_CLEANUP_ORIGIN);
+    const port = data._refactorDeps(LINK_CLEANUP_ORIGIN, batch);
+    const ports = portsOf(data);
+    const sessionId = ports.createSessionId();
+    const groups = await listUnresolvedLinkGroups(ports);
+    let changedNotes = 0;
+    try {
+      const sources = [...new Set(groups.flatMap(({ sourceIds }) => sourceIds))];
+      const isComplete = await rewriteAll(data, port, sources, async (sourceIds, watched) => {
+        const result = await applyUnresolvedLinkCleanup(ports, rules, watched, { sessionId, sourceIds });
+        changedNotes += result.sourcesRewritten;
+      });
+      return { changedNotes, isComplete };
+    } finally {
+      data.history.endHistorySession(sessionId);
+      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    }
+  });
+}
+
+function portsOf(data: DataLayerInternals): UnresolvedLinkPorts {
+  const ports = linkMaintenancePorts(data);
+  return {
+    ...ports,
+    notes: {
+      ...ports.notes,
+      // The links must lead to this file, also when another one has its title.
+      getNoteMeta(fileKey) {
+        const file = data.index.getLinkedFile(fileKey);
+        const title = file && data.getLinkText(fileKey);
+        return file && title ? { ...file, title } : null;
+      },
+      listIndexedNotes: () => listLinkableFiles(data),
+      // A picture or a document that is missing can't be replaced by a note.
+      lookupNoteIdByTitle: (target) => data.index.lookupFile(target) ?? (isFileName(data, target) ? target : null),
+    },
+  };
+}
+
+function isFileName(data: DataLayerInternals, target: string): boolean {
+  const extension = assetExtension(target);
+  if (extension === "" || extension === "md") return false;
+  return assetOpenRoute(target) !== null || data.resolveAssetSync(target).state !== "missing";
+}
