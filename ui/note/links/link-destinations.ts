@@ -25,7 +25,7 @@ function mayHideLinks(body: string): boolean {
 }
 
 /** Whether the links of a body are just these, its wikilinks, as far as that can be told without the parser. */
-export function holdsOnlyWikilinks(body: string, wikilinks: readonly WikilinkSpan[]): boolean {
+export function holdsOnlyWikilinks(body: string, wikilinks: { readonly length: number }): boolean {
   return !mayHoldLinks(body) && (wikilinks.length === 0 || !mayHideLinks(body));
 }
 

@@ -84,12 +84,13 @@ it("knows as much after changes in the middle of a note with very many links", (
   first.indexNoteLinks("all", body);
   const [[, references]] = [...first.compactFileReferenceSpecs()] as [[string, unknown]];
   /** Early and late links change their notes after so many steps. */
-  const changedAfter = (steps: number) => {
+  const changedAfter = (steps: number, isSaved: boolean) => {
     for (const title of titles) notes.set(title, { id: title, title, subdir: "" });
     const index = openIndex();
     index.keepStoredLinks("all", { references });
     const reading = index.readStoredLinks()[Symbol.iterator]();
     for (let step = 0; step < steps; step += 1) reading.next();
+    if (isSaved) index.indexNoteLinks("all", body);
     for (const id of ["T0", "T1199"]) {
       notes.set(id, { id, title: "Other", subdir: "" });
       index.refreshLinksForTitle(id, id, "Other");
@@ -98,7 +99,9 @@ it("knows as much after changes in the middle of a note with very many links", (
     return titles.map((id) => [...index.getBacklinkSources(id)]);
   };
   const expected = titles.map((id) => (id === "T0" || id === "T1199" ? [] : ["all"]));
-  for (let steps = 0; steps < 10; steps += 1) expect(changedAfter(steps)).toEqual(expected);
+  for (const isSaved of [false, true]) {
+    for (let steps = 0; steps < 10; steps += 1) expect(changedAfter(steps, isSaved)).toEqual(expected);
+  }
 });
 
 function knowledgeOf(index: LinkIndex) {

@@ -1,6 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
+import { editLinks } from "./edited-links";
 import {
   collectOutgoingLinks,
   collectReferences,
@@ -57,7 +58,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   /** Links that nobody has read yet, of notes that aren't among the sources. */
   private readonly stored = new Map<string, StoredNoteLinks>();
   /** The links of a long note while their names become known part by part. */
-  private entering: StoredNoteLinks | null = null;
+  private entering: { readonly noteId: string; readonly stored: StoredNoteLinks } | null = null;
   /** The sources of links without a folder, by the title they name. */
   private readonly byTitle = new IdBuckets<string>();
   /** The sources of links with a folder, by the last part of their path. */
@@ -78,13 +79,65 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   constructor(private readonly ports: LinkIndexPorts<Meta>) {}
 
-  indexNoteLinks(noteId: string, body: string): void {
+  indexNoteLinks(noteId: string, body: string, indexedBody?: string): void {
+    if (this.entering?.noteId === noteId) finish(this.enterInParts(noteId, this.sources.get(noteId) ?? NO_LINKS));
+    if (indexedBody !== undefined && this.enterEdit(noteId, indexedBody, body)) return;
     const spans = findWikilinks(body);
     const wikilinks = [...collectOutgoingLinks(body, spans, this.addresses).values()];
     const { references, markdownLinks } = collectReferences(body, spans, wikilinks, this.addresses);
     this.stored.delete(noteId);
     this.fileReferences.set(noteId, references);
     this.enterIndexed(noteId, joined(wikilinks, this.propertyLinksOf(noteId), markdownLinks));
+  }
+
+  /** Takes in only what an edit has changed of a long note's links. False where that doesn't tell all of them. */
+  private enterEdit(noteId: string, before: string, after: string): boolean {
+    const [old, references] = [this.sources.get(noteId), this.fileReferences.get(noteId)];
+    if (!old || old.length <= LINKS_AT_ONCE || this.openBulks > 0 || this.stored.has(noteId)) return false;
+    if (!references || "unsupported" in references) return false;
+    const edit = editLinks(references, before, after, this.addresses);
+    if (!edit) return false;
+    const others = old.slice(references.length);
+    const inProperties = this.propertyLinksOf(noteId);
+    const wikilinks = [...edit.links];
+    const links = joined(wikilinks, inProperties, NO_LINKS);
+    const gone = [...edit.before, ...others];
+    const come = [...edit.after, ...inProperties];
+    this.fileReferences.set(noteId, wikilinks);
+    this.sources.set(noteId, links);
+    this.replaceNames(noteId, gone, come, links);
+    const changed = new Set<string>();
+    for (const link of come) this.resolveLink(noteId, link);
+    const targets = new Set([...gone, ...come].map(({ targetId }) => targetId));
+    const leadsThere = ({ targetId }: IndexedLink) => targets.has(targetId);
+    this.replaceUses(noteId, usesOf(noteId, old.filter(leadsThere)), links.filter(leadsThere), changed);
+    this.addMoved(noteId, gone, come, changed);
+    for (const { targetId } of edit.moved) if (targetId !== null && targetId !== noteId) changed.add(targetId);
+    this.notify(changed);
+    return true;
+  }
+
+  /** Forgets the names of links that are gone, as far as none of the note's links names them any more. */
+  private replaceNames(noteId: string, gone: Links, come: Links, links: Links): void {
+    const [before, after] = [namesOf(gone), namesOf(come)];
+    for (const name of after.titles) this.byTitle.add(name, noteId);
+    for (const name of after.files) this.byFileName.add(name, noteId);
+    const titles = new Set([...before.titles].filter((name) => !after.titles.has(name)));
+    const files = new Set([...before.files].filter((name) => !after.files.has(name)));
+    if (titles.size + files.size > 0) visitNames(links, (name, isFile) => (isFile ? files : titles).delete(name));
+    for (const name of titles) this.byTitle.delete(name, noteId);
+    for (const name of files) this.byFileName.delete(name, noteId);
+  }
+
+  /** Adds the notes whose links stand in other lines than before, or in lines that read otherwise. */
+  private addMoved(noteId: string, old: Links, links: Links, changed: Set<string>): void {
+    const before = new Map(old.map((link) => [formKey(link), link]));
+    const sameLocations = comparesLocations();
+    for (const link of links) {
+      const { targetId } = link;
+      if (targetId === null || targetId === noteId) continue;
+      if (!sameLocations(before.get(formKey(link)), link)) changed.add(targetId);
+    }
   }
 
   indexPropertyLinks(noteId: string): void {
@@ -127,13 +180,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     if (old.length === 0 && this.putOff(noteId)) return;
     const changed = new Set<string>();
     this.resolveSource(noteId, links, usesOf(noteId, old), changed);
-    const before = new Map(old.map((link) => [formKey(link), link]));
-    const sameLocations = comparesLocations();
-    for (const link of links) {
-      const { targetId } = link;
-      if (targetId === null || targetId === noteId) continue;
-      if (!sameLocations(before.get(formKey(link)), link)) changed.add(targetId);
-    }
+    this.addMoved(noteId, old, links, changed);
     this.notify(changed);
   }
 
@@ -212,7 +259,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   mayNameUnread(title: string): boolean {
-    const unread = this.entering ? [this.entering, ...this.stored.values()] : this.stored.values();
+    const unread = this.entering ? [this.entering.stored, ...this.stored.values()] : this.stored.values();
     const pattern = titleInStoredText(title);
     for (const { references, links } of unread) {
       for (const part of [references, links]) {
@@ -249,7 +296,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       return;
     }
     this.sources.set(noteId, links);
-    this.entering = stored;
+    this.entering = { noteId, stored };
     yield* this.enterInParts(noteId, links);
     this.entering = null;
   }
@@ -323,6 +370,11 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink> {
     return byText(this.linksOf(noteId) ?? NO_LINKS);
+  }
+
+  indexingOf(noteId: string): unknown {
+    const links = this.linksOf(noteId);
+    return this.fileReferences.get(noteId) ?? links;
   }
 
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {

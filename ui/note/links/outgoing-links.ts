@@ -134,6 +134,24 @@ export class IndexedLink implements OutgoingLink {
     else this.laterLocations = [{ line, lineText }];
   }
 
+  /** For a link whose lines aren't known, as after a start. */
+  countWithoutLines(isTransclusion: boolean, count: number): void {
+    this.hasWikilink = !isTransclusion;
+    this.hasTransclusion = isTransclusion;
+    this.occurrenceCount = count;
+  }
+
+  /** Lines have come or gone below `line`. Tells whether any of this link's stand there. */
+  moveLines(line: number, added: number): boolean {
+    const last = this.laterLocations?.at(-1)?.line ?? this.line;
+    if (last <= line) return false;
+    if (this.line > line) this.line += added;
+    this.laterLocations &&= this.laterLocations.map((location) =>
+      location.line > line ? { ...location, line: location.line + added } : location,
+    );
+    return true;
+  }
+
   get locations(): readonly LinkLocation[] {
     const { line, lineText } = this;
     return line === 0 ? [] : [{ line, lineText }, ...(this.laterLocations ?? [])];

@@ -39,8 +39,11 @@ export interface LinkIndexPorts<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
  * from file to file.
  */
 export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
-  /** Takes the links in the note's properties from its record, which has to be there before. */
-  indexNoteLinks(noteId: string, body: string): void;
+  /**
+   * Takes the links in the note's properties from its record, which has to be there before. Whoever still has the body
+   * that was indexed last spares a long note being read anew.
+   */
+  indexNoteLinks(noteId: string, body: string, indexedBody?: string): void;
   /** Only the note's properties have changed. */
   indexPropertyLinks(noteId: string): void;
   /** A file without an id has another path, and so another key. */
@@ -75,7 +78,9 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
 
   hasNoteLinks(noteId: string): boolean;
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];
-  /** The note's wikilinks by their text. Each stays the same object until the note is indexed again. */
+  /** Something else each time that the note's body is indexed. */
+  indexingOf(noteId: string): unknown;
+  /** The note's wikilinks by their text. */
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink>;
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null;
   listLinkSources(): string[];

@@ -3,10 +3,7 @@ import type { BacklinkEntry, LinkedNoteMeta } from "../../note/links/records";
 
 /** The open vault, as far as the lines of its backlinks are concerned. */
 export interface BacklinkVault<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
-  readonly links: Pick<
-    LinkIndex<Meta>,
-    "listBacklinks" | "listFragmentBacklinks" | "getOutgoingLinkMap" | "indexNoteLinks"
-  >;
+  readonly links: Pick<LinkIndex<Meta>, "listBacklinks" | "listFragmentBacklinks" | "indexingOf" | "indexNoteLinks">;
   get(noteId: string): Promise<{ readonly content: string } | null>;
   isReadable(noteId: string): boolean;
 }
@@ -38,12 +35,11 @@ export async function refreshBacklinkOccurrences<Meta extends LinkedNoteMeta>(
   for (const { source, occurrences, count } of list()) {
     if (isCancelled()) return [];
     if ((sourceId !== undefined && source.id !== sourceId) || occurrences.length >= count) continue;
-    const firstLink = () => links.getOutgoingLinkMap(source.id).values().next().value;
-    const known = firstLink();
+    const known = links.indexingOf(source.id);
     // The others still get their lines.
     const note = await vault.get(source.id).catch(() => null);
     if (isCancelled()) return [];
-    const isCurrent = firstLink() === known;
+    const isCurrent = links.indexingOf(source.id) === known;
     if (note && isCurrent && vault.isReadable(noteId) && vault.isReadable(source.id)) {
       links.indexNoteLinks(source.id, note.content);
     }

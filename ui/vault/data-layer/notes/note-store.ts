@@ -185,7 +185,7 @@ export async function doUpdate(
   const bodyChanged = bodyWritten || !isIndexed;
   if (bodyChanged) await prepareLinks(body);
   const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body);
-  indexWrittenNote(data, batch, after, bodyChanged ? body : null, written);
+  indexWrittenNote(data, batch, after, bodyChanged ? body : null, written, isIndexed ? file.content : undefined);
   // The other program's words are in the file, but in no version yet.
   if (kept !== file) data.ownWrites.set(noteId, UNKNOWN_WRITE);
   if (bodyWritten) {
@@ -215,7 +215,7 @@ export type WrittenNote = Pick<VerifiedNoteWrite, "lastModified" | "size" | "ver
 
 /**
  * Takes a note that was just written into the index, so that the file's own event finds nothing new. `body` is null
- * when it is the old one.
+ * when it is the old one; `indexedBody` is the one that the index knows, if the caller has it.
  */
 export function indexWrittenNote(
   data: DataLayerInternals,
@@ -223,6 +223,7 @@ export function indexWrittenNote(
   meta: NoteMeta,
   body: string | null,
   { lastModified, size, hash }: Omit<WrittenNote, "verified">,
+  indexedBody?: string,
 ): void {
   const { index, ownWrites } = data;
   ownWrites.set(meta.id, { lastModified, size });
@@ -233,7 +234,7 @@ export function indexWrittenNote(
     index.links.indexPropertyLinks(meta.id);
     return;
   }
-  index.links.indexNoteLinks(meta.id, body);
+  index.links.indexNoteLinks(meta.id, body, indexedBody);
   batch.indexedDocuments.set(meta.id, { kind: "upsert", id: meta.id, title: meta.title, content: body });
 }
 
