@@ -59,6 +59,8 @@ it("knows after an edit of a long note what it would know from reading all of it
       for (const { at, removed, text, up } of edits) {
         const before = body;
         body = before.slice(0, at) + text + before.slice(at + removed);
+        // As after a rename.
+        if (text === "a") body = body.replaceAll("[[T3#Part|x]]", "[[T509]]");
         for (const { told, setUp } of [quick, whole]) {
           told.length = 0;
           setUp(up);

@@ -9,6 +9,7 @@ import {
   type IndexedLink,
   type KeptReferences,
   LinkAddresses,
+  specsInSteps,
   specsOf,
 } from "./outgoing-links";
 import type { LinkIndex, LinkIndexPorts } from "./ports";
@@ -378,9 +379,20 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {
+    return finish(this.fileReferenceSpecsInSteps(noteId));
+  }
+
+  *fileReferenceSpecsInSteps(noteId: string): Generator<void, FileReferenceSpecs | null, void> {
     this.linksOf(noteId);
     const references = this.fileReferences.get(noteId);
-    return references ? specsOf(references) : null;
+    return references ? yield* specsInSteps(references) : null;
+  }
+
+  countFileReferences(noteId: string): number | null {
+    this.linksOf(noteId);
+    const references = this.fileReferences.get(noteId);
+    if (!references) return null;
+    return "unsupported" in references ? references.links.length : references.length;
   }
 
   listLinkSources(): string[] {

@@ -1,3 +1,4 @@
+import { atOnce } from "../../../shared/slices";
 import { ownText } from "../text/own-text";
 import { noteTitleKey } from "../title-key";
 import {
@@ -303,15 +304,20 @@ export function followFromReferences(
 }
 
 export function specsOf(references: KeptReferences): FileReferenceSpecs {
+  return atOnce(specsInSteps(references));
+}
+
+const SPECS_AT_ONCE = 500;
+
+/** The same for whoever lets others have their turn: some notes have a hundred thousand. */
+export function* specsInSteps(references: KeptReferences): Generator<void, FileReferenceSpecs, void> {
   if ("unsupported" in references) return references;
-  const links = references.map((link) =>
-    fileReferenceSpec(
-      link.hasWikilink ? "wikilink" : "wiki-image",
-      destinationOf(link),
-      link.raw,
-      link.occurrenceCount,
-    ),
-  );
+  const links: FileReferenceSpec[] = [];
+  for (const link of references) {
+    const kind = link.hasWikilink ? "wikilink" : "wiki-image";
+    links.push(fileReferenceSpec(kind, destinationOf(link), link.raw, link.occurrenceCount));
+    if (links.length % SPECS_AT_ONCE === 0) yield;
+  }
   return { links, unsupported: false };
 }
 

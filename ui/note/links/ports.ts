@@ -83,6 +83,9 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   /** The note's wikilinks by their text. */
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink>;
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null;
+  fileReferenceSpecsInSteps(noteId: string): Generator<void, FileReferenceSpecs | null, void>;
+  /** How many there are. Null where only the file can tell them. */
+  countFileReferences(noteId: string): number | null;
   listLinkSources(): string[];
   /** The notes that link to this one at the moment of the call. */
   getBacklinkSources(noteId: string): ReadonlySet<string>;

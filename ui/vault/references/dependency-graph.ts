@@ -1,7 +1,8 @@
-import { fileNameOf, folderOf, normalizePathSegments } from "../../../shared/fs/paths";
+import { jsonEqual } from "../../../shared/json/values";
 import { IdBuckets } from "../../note/id-buckets";
-import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
-import { DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE } from "./limits";
+import { dependencyKeys, nameKeys, unusedKeys } from "./dependency-keys";
+import { keepSame } from "./kept-items";
+import { DEFAULT_PAGE_SIZE, MANY_REFERENCES, MAX_PAGE_SIZE } from "./limits";
 import { PathSets } from "./path-sets";
 import {
   type ReferenceEntry,
@@ -9,6 +10,7 @@ import {
   type ReferenceRow,
   type ReferenceSource,
   type ReferenceSourceRecord,
+  type ReferenceSpecification,
   type ReferenceTarget,
   referenceTargetKey,
 } from "./records";
@@ -55,8 +57,13 @@ export class ReferenceDependencyGraph {
   }
 
   replace(record: ReferenceSourceRecord): void {
-    this.delete(record.source.path);
     const { path } = record.source;
+    const before = this.sources.get(path);
+    if (before && before.references.length > MANY_REFERENCES) {
+      this.change(before, record);
+      return;
+    }
+    this.delete(path);
     const references = record.references.map((given) => {
       const { target, bySource } = this.incomingOf(given.target);
       const entry = { ...given, target };
@@ -73,17 +80,72 @@ export class ReferenceDependencyGraph {
     this.generation += 1;
   }
 
+  /** The same where most references are what they were: only the others are taken out and in. */
+  private change(before: ReferenceSourceRecord, record: ReferenceSourceRecord): void {
+    const { path } = record.source;
+    const { items: references, gone, come } = keepSame(before.references, record.references, isSameEntry);
+    const targets = new Set<string>();
+    for (const { target } of gone) targets.add(referenceTargetKey(target));
+    for (const [at, given] of come) {
+      const { target } = this.incomingOf(given.target);
+      references[at] = { ...given, target };
+      targets.add(referenceTargetKey(target));
+    }
+    this.enterAnew(path, references, targets);
+
+    const { items: specifications, ...changed } = keepSame(
+      before.specifications ?? [],
+      record.specifications ?? [],
+      isSameSpecification,
+    );
+    const stored: ReferenceSourceRecord = {
+      ...record,
+      source: { ...record.source },
+      references,
+      ...(record.specifications && { specifications }),
+    };
+    const keysBefore = dependencyKeys({ ...before, references: gone, specifications: changed.gone });
+    const comeSpecifications = changed.come.map(([, specification]) => specification);
+    const keys = dependencyKeys({
+      ...record,
+      references: come.map(([, entry]) => entry),
+      specifications: comeSpecifications,
+    });
+    for (const key of keys) {
+      keysBefore.delete(key);
+      this.shorthandSources.add(key, path);
+    }
+    for (const key of unusedKeys(keysBefore, stored)) this.shorthandSources.delete(key, path);
+    this.edgeCount += references.length - before.references.length;
+    this.sources.set(path, stored);
+    this.generation += 1;
+  }
+
+  /** Lists the references of a source to some targets anew. */
+  private enterAnew(path: string, references: readonly ReferenceEntry[], targets: ReadonlySet<string>): void {
+    const changed = new Map<ReferenceTarget, ReferenceEntry[]>();
+    for (const key of targets) changed.set(this.incoming.get(key)!.target, []);
+    for (const entry of references) changed.get(entry.target)?.push(entry);
+    for (const [target, entries] of changed) {
+      if (entries.length > 0) this.incomingOf(target).bySource.set(path, entries.length === 1 ? entries[0]! : entries);
+      else this.leave(path, target);
+    }
+  }
+
+  /** The source refers to the target no more. */
+  private leave(path: string, target: ReferenceTarget): void {
+    const key = referenceTargetKey(target);
+    const bySource = this.incoming.get(key)?.bySource;
+    if (!bySource?.delete(path) || bySource.size > 0) return;
+    this.incoming.delete(key);
+    for (const folder of targetFolders(target)) this.targetsBelow.delete(folder, key);
+  }
+
   delete(path: string): void {
     const record = this.sources.get(path);
     if (!record) return;
     for (const key of dependencyKeys(record)) this.shorthandSources.delete(key, path);
-    for (const { target } of record.references) {
-      const key = referenceTargetKey(target);
-      const bySource = this.incoming.get(key)?.bySource;
-      if (!bySource?.delete(path) || bySource.size > 0) continue;
-      this.incoming.delete(key);
-      for (const folder of targetFolders(target)) this.targetsBelow.delete(folder, key);
-    }
+    for (const { target } of record.references) this.leave(path, target);
     this.edgeCount -= record.references.length;
     this.sources.delete(path);
     for (const folder of foldersOf(path)) this.sourcesBelow.delete(folder, path);
@@ -198,37 +260,6 @@ function foldersOf(path: string): string[] {
   return folders;
 }
 
-/** The names under which a record asks to hear of files that come and go. */
-export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
-  const keys = new Set<string>();
-  const folder = folderOf(record.source.path);
-  for (const { raw } of record.specifications ?? []) {
-    const path = parseLocalLinkDestination(raw)?.path;
-    if (path === undefined) continue;
-    const [name, bareName] = nameKeys(path);
-    keys.add(name);
-    keys.add(bareName);
-    // Whoever asks for a path asks for its name too, so the whole path is needed only where the name isn't its end.
-    if (name !== "" && name !== "." && name !== "..") continue;
-    for (const whole of [path, `${folder}/${path}`]) {
-      const key = normalizePathSegments(whole);
-      if (key !== "") keys.add(key);
-    }
-  }
-  for (const { pathStyle, kind, raw } of record.references) {
-    if (pathStyle !== "wiki" && kind !== "image-property") continue;
-    const path = kind === "image-property" ? parseEmbedTarget(raw)?.target : parseLocalLinkDestination(raw)?.path;
-    keys.add(fileNameOf(path ?? raw).toLowerCase());
-  }
-  return keys;
-}
-
-/** A file's name, with and without the ending of a note. */
-function nameKeys(path: string): [string, string] {
-  const name = fileNameOf(path).toLowerCase();
-  return [name, name.replace(/\.md$/, "")];
-}
-
 /** Routines share one file, and count one by one. */
 function sourceIdentity(entry: ReferenceEntry, source: ReferenceSource): string {
   return source.noteId ?? (entry.kind === "import-source" ? `${source.path}:${entry.locator}` : source.ownerPath);
@@ -242,4 +273,29 @@ function rowOf(entry: ReferenceEntry, source: ReferenceSource): ReferenceRow {
     ...(canvasCard && { canvasCard: { ...canvasCard } }),
     source: { ...source },
   };
+}
+
+function isSameEntry(a: ReferenceEntry, b: ReferenceEntry): boolean {
+  return (
+    isSameText(a, b) && a.resolution === b.resolution && a.pathStyle === b.pathStyle && isSameTarget(a.target, b.target)
+  );
+}
+
+function isSameSpecification(a: ReferenceSpecification, b: ReferenceSpecification): boolean {
+  return isSameText(a, b) && a.bindingSpec === b.bindingSpec && a.noteTarget === b.noteTarget;
+}
+
+function isSameText(a: ReferenceEntry | ReferenceSpecification, b: ReferenceEntry | ReferenceSpecification): boolean {
+  return (
+    a.raw === b.raw &&
+    a.count === b.count &&
+    a.kind === b.kind &&
+    a.locator === b.locator &&
+    a.label === b.label &&
+    jsonEqual(a.canvasCard, b.canvasCard)
+  );
+}
+
+function isSameTarget(a: ReferenceTarget, b: ReferenceTarget): boolean {
+  return a.kind === "note" ? b.kind === "note" && a.id === b.id : b.kind === "path" && a.path === b.path;
 }

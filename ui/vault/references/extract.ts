@@ -1,14 +1,16 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
-import { inSlices } from "../../../shared/slices";
-import { extractLinkDestinations } from "../../note/links/link-destinations";
+import { atOnce, inSlices } from "../../../shared/slices";
+import { extractLinkDestinations, holdsOnlyWikilinks } from "../../note/links/link-destinations";
 import { linkTextsOf } from "../../note/links/property-links";
 import { extractWikilinks } from "../../note/links/wikilinks";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { blocksOfLines } from "../../note/text/line-blocks";
 import { readDrawingCardElement } from "../drawing/records/card-elements";
 import { withOwnTexts } from "../index/own-texts";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { canvasCardDescriptor } from "./canvas-card";
 import { readInkNoteLinks } from "./ink-links";
+import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceExtract, ReferenceResolutionContext } from "./ports";
 import type { ReferenceSource, ReferenceSourceFormat, ReferenceSourceRecord, ReferenceSpecification } from "./records";
 import { bodyLinkKind, resolveInSteps, resolveRecordReferences } from "./resolve-target";
@@ -33,7 +35,12 @@ export interface BodyLink {
 
 /** Finds the references in the text of a source. */
 export function extractReferences(format: ReferenceSourceFormat, text: string): ReferenceExtract {
-  if (format === "markdown") return withOwnTexts(extractFromNote(text));
+  return atOnce(extractInSteps(format, text));
+}
+
+/** The same for whoever lets others have their turn. */
+export function* extractInSteps(format: ReferenceSourceFormat, text: string): Generator<void, ReferenceExtract, void> {
+  if (format === "markdown") return yield* extractFromNote(text);
   // A file that was created but not yet written.
   if (text.trim() === "") return { specifications: [], unsupported: false };
   let document: unknown;
@@ -51,12 +58,23 @@ export function noteReferences(
   properties: Readonly<Record<string, unknown>>,
   unsupported: boolean,
 ): ReferenceExtract {
-  const specifications = links.map(({ kind, destination, bindingSpec, count }): ReferenceSpecification => {
+  return atOnce(noteReferencesInSteps(links, properties, unsupported));
+}
+
+export function* noteReferencesInSteps(
+  links: Iterable<BodyLink>,
+  properties: Readonly<Record<string, unknown>>,
+  unsupported: boolean,
+): Generator<void, ReferenceExtract, void> {
+  const specifications: ReferenceSpecification[] = [];
+  for (const { kind, destination, bindingSpec, count } of links) {
     const spec = { raw: destination, kind: bodyLinkKind(destination, kind), locator: "body", count };
-    if (bindingSpec === undefined) return spec;
     // Written out, as `entryOf` does: there is one for nearly every link of the vault.
-    return { raw: spec.raw, kind: spec.kind, locator: spec.locator, count, bindingSpec };
-  });
+    specifications.push(
+      bindingSpec === undefined ? spec : { raw: spec.raw, kind: spec.kind, locator: spec.locator, count, bindingSpec },
+    );
+    if (specifications.length % REFERENCES_PER_STEP === 0) yield;
+  }
   specifications.push(...propertyLinks(properties));
   return { specifications, propertyFields: referenceFields(properties), unsupported };
 }
@@ -112,21 +130,26 @@ function referenceFields(properties: Readonly<Record<string, unknown>>): Record<
   return Object.fromEntries(fields.filter(([key]) => !OWN_KEYS.has(key)));
 }
 
-function extractFromNote(text: string): ReferenceExtract {
+function* extractFromNote(text: string): Generator<void, ReferenceExtract, void> {
   const { data, content } = parseFrontmatter(text);
   // What stands below the header of a locked note is sealed.
   if (isLockedNoteHeader(data)) return noteReferences([], {}, false);
-  const destinations = extractLinkDestinations(content);
   const links = new Map<string, BodyLink>();
-  for (const { kind, destination, bindingSpec } of destinations) {
-    const key = `${kind}\0${destination}\0${bindingSpec ?? ""}`;
-    const count = (links.get(key)?.count ?? 0) + 1;
-    links.set(
-      key,
-      bindingSpec === undefined ? { kind, destination, count } : { kind, destination, bindingSpec, count },
-    );
+  let unsupported = false;
+  // Other links may depend on lines far above or below.
+  const parts = holdsOnlyWikilinks(content, { length: 1 }) ? blocksOfLines(content) : [content];
+  for (const part of parts) {
+    const destinations = extractLinkDestinations(part);
+    unsupported ||= destinations.unsupported;
+    for (const { kind, destination, bindingSpec } of destinations) {
+      const key = `${kind}\0${destination}\0${bindingSpec ?? ""}`;
+      const known = links.get(key);
+      const link = known ?? withOwnTexts({ kind, destination, ...(bindingSpec !== undefined && { bindingSpec }) });
+      links.set(key, { ...link, count: (known?.count ?? 0) + 1 });
+    }
+    yield;
   }
-  return noteReferences([...links.values()], data, destinations.unsupported);
+  return yield* noteReferencesInSteps(links.values(), withOwnTexts(data), unsupported);
 }
 
 type StructuredFormat = Exclude<ReferenceSourceFormat, "markdown">;

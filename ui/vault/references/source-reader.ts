@@ -1,7 +1,7 @@
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import { jsonEqual } from "../../../shared/json/values";
 import { inSlices } from "../../../shared/slices";
-import { buildReferenceRecordInSlices, EXTRACTOR_VERSIONS, extractReferences } from "./extract";
+import { buildReferenceRecordInSlices, EXTRACTOR_VERSIONS, extractInSteps } from "./extract";
 import { type FileState, isComplete, isFresh, withFile, withoutFile } from "./freshness";
 import { REFERENCES_PER_STEP } from "./limits";
 import type { FileReferenceSourcePort, ReferenceResolutionContext } from "./ports";
@@ -82,9 +82,11 @@ export class SourceReader {
       if (record) return record;
     }
     await nextTurnIfLong(text);
-    const record =
-      (await this.ports.indexed?.(source, resolution, revision)) ??
-      (await buildReferenceRecordInSlices(source, extractReferences(source.format, text), revision, resolution));
+    let record = await this.ports.indexed?.(source, resolution, revision);
+    if (!record) {
+      const extract = await inSlices(extractInSteps(source.format, text));
+      record = await buildReferenceRecordInSlices(source, extract, revision, resolution);
+    }
     return file ? withFile(record, file) : withoutFile(record);
   }
 

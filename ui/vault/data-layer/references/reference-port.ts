@@ -1,6 +1,7 @@
 import { encodeText } from "../../../../shared/encode-text";
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { hashOf } from "../../../../shared/json/digest";
+import { atOnce, inSlices } from "../../../../shared/slices";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
 import { BUILTIN_META_KEYS } from "../../../note/types/builtins";
@@ -12,7 +13,7 @@ import {
   buildReferenceRecord,
   buildReferenceRecordInSlices,
   inkReferences,
-  noteReferences,
+  noteReferencesInSteps,
 } from "../../references/extract";
 import { withFile } from "../../references/freshness";
 import { MANY_REFERENCES, MAX_SOURCE_BYTES, SOURCE_TOO_LARGE_MESSAGE } from "../../references/limits";
@@ -70,19 +71,25 @@ export function createReferencePort(
     if (format !== "markdown") return null;
     const note = noteId === undefined ? null : index.getNoteMeta(noteId);
     const file = noteId === undefined ? index.getBareFile(path) : note;
-    const found = index.links.getFileReferenceSpecs(noteId ?? bareFileKey(path));
-    if (!file || note?.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
-    return { file, ...found };
+    const key = noteId ?? bareFileKey(path);
+    const count = index.links.countFileReferences(key);
+    if (!file || note?.locked || count === null || index.getSourceFingerprint(path)?.hash !== revision) return null;
+    return { file, key, count };
   };
   /** Each save of a handwritten page would otherwise have many megabytes read again. */
   const savedInk = ({ noteId, path, format }: ReferenceSource) =>
     format === "ink" && noteId !== undefined ? (data.ink?.lastRead(noteId, path) ?? null) : null;
-  const indexedExtract = (source: ReferenceSource, revision: string, limit = Infinity): ReferenceExtract | null => {
+  const indexedExtract = function* (
+    source: ReferenceSource,
+    revision: string,
+    limit = Infinity,
+  ): Generator<void, ReferenceExtract | null, void> {
     const ink = savedInk(source);
     if (ink?.hash === revision) return inkReferences(ink.sheet);
     const found = indexedReferences(source, revision);
-    if (!found || found.links.length > limit) return null;
-    return noteReferences(found.links, propertiesOf(found.file), found.unsupported);
+    if (!found || found.count > limit) return null;
+    const specs = yield* index.links.fileReferenceSpecsInSteps(found.key);
+    return specs && (yield* noteReferencesInSteps(specs.links, propertiesOf(found.file), specs.unsupported));
   };
 
   return {
@@ -128,7 +135,7 @@ export function createReferencePort(
       return index.getSourceFingerprint(source.path)?.hash ?? null;
     },
     async indexed(source, context, revision) {
-      const extract = indexedExtract(source, revision);
+      const extract = await inSlices(indexedExtract(source, revision));
       return extract && buildReferenceRecordInSlices(source, extract, revision, context);
     },
     *indexedRecords(context) {
@@ -139,7 +146,7 @@ export function createReferencePort(
         if ((index.getNoteMetaByPath(path) ?? index.getBareFile(path)) !== file) continue;
         const [source, state] = [sources.source(path), index.getSourceFingerprint(path)];
         if (!source || !state?.hash || isOpenNote(source)) continue;
-        const extract = indexedExtract(source, state.hash, MANY_REFERENCES);
+        const extract = atOnce(indexedExtract(source, state.hash, MANY_REFERENCES));
         if (extract) yield withFile(buildReferenceRecord(source, extract, state.hash, context), state);
       }
     },
