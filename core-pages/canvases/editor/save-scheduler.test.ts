@@ -10,15 +10,17 @@ it("tries a save again that the disk refused, until the board goes", async () =>
   const saves = new SaveScheduler({ save, onFailure, isBusy: () => false });
   saves.schedule();
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([save.mock.calls.length, onFailure.mock.calls.length, saves.isDirty]).toEqual([2, 2, true]);
+  const { length } = save.mock.calls;
+  expect(length).toBeGreaterThan(1);
+  expect([onFailure.mock.calls.length, saves.isDirty]).toEqual([length, true]);
   save.mockResolvedValue(undefined);
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([save.mock.calls.length, saves.isDirty]).toEqual([3, false]);
+  expect([save.mock.calls.length, saves.isDirty]).toEqual([length + 1, false]);
 
   save.mockRejectedValue(new Error("The disk is full."));
   saves.schedule();
   saves.dispose();
   await saves.flush().catch(() => {});
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(save).toHaveBeenCalledTimes(4);
+  expect(save).toHaveBeenCalledTimes(length + 2);
 });

@@ -1,8 +1,7 @@
+import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
 import type { CanvasSaveOptions } from "../contracts/editor";
 
 const SAVE_DELAY_MS = 400;
-/** A full disk may have room again by then. */
-const RETRY_MS = 15_000;
 /** Who holds a card for longer than this gets it saved where it is. */
 const MAX_POSTPONED_MS = 10_000;
 
@@ -22,7 +21,7 @@ export class SaveScheduler {
   private owed: Required<CanvasSaveOptions> | null = null;
   private running: Promise<void> | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
-
+  private readonly nextTry = new DiskRetry(() => void this.flush().catch(() => {}));
   private isDisposed = false;
 
   constructor(private readonly ports: SaveSchedulerPorts) {}
@@ -48,12 +47,14 @@ export class SaveScheduler {
   /** The board goes: whoever flushes after that is the last to try. */
   dispose(): void {
     clearTimeout(this.timer);
+    this.nextTry.stop();
     this.isDisposed = true;
   }
 
   /** Waits until nothing is left to save. Rejects when a save fails. */
   async flush(): Promise<void> {
     clearTimeout(this.timer);
+    this.nextTry.stop();
     while (this.running || this.owed) {
       this.running ??= this.run();
       await this.running;
@@ -68,7 +69,7 @@ export class SaveScheduler {
     } catch (error) {
       if (options) this.owe(options);
       clearTimeout(this.timer);
-      if (!this.isDisposed) this.timer = setTimeout(() => void this.flush().catch(() => {}), RETRY_MS);
+      if (!this.isDisposed) this.nextTry.wait();
       this.ports.onFailure(error);
       throw error;
     } finally {

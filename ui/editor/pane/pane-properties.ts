@@ -5,7 +5,7 @@ import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { classifyAcquisitionError } from "../../shell/note-session/classify-error";
-import { UNSAVED_RETRY_MS } from "../../shell/note-session/limits";
+import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
 import { changedPropertyKeys, changesSchema } from "../kit/property-port";
 import type { PropertyControlOptions } from "../properties/contracts";
@@ -241,25 +241,22 @@ export class PaneProperties {
   ): void {
     this.forgetFailure(key);
     const { noteId, onWriteFailed } = this.ports;
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    const nextTry = new DiskRetry(() => void failure.retry());
     let endReport = () => {};
     const failure: Failure = {
       value,
       error,
-      wait() {
-        clearTimeout(timer);
-        timer = setTimeout(() => void failure.retry(), UNSAVED_RETRY_MS);
-      },
+      wait: () => nextTry.wait(),
       report() {
         endReport();
         endReport = onWriteFailed(key, error, () => void failure.retry());
       },
       retry: () => {
-        clearTimeout(timer);
+        nextTry.stop();
         return this.write(key, value, currentValue, failure);
       },
       drop: () => {
-        clearTimeout(timer);
+        nextTry.stop();
         endReport();
         if (this.failures.get(key) === failure) this.failures.delete(key);
         unsavedProperties.remove(noteId, key, failure);

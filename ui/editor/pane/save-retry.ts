@@ -1,6 +1,6 @@
 import type { NoteSessionLease } from "../../shell/note-session/lease";
-import { UNSAVED_RETRY_MS } from "../../shell/note-session/limits";
 import type { NotePersistenceView } from "../../shell/note-session/records";
+import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 
 /**
  * Tries a save that has failed again and again, since a disk may be back, or have room, without anybody typing. The
@@ -9,7 +9,8 @@ import type { NotePersistenceView } from "../../shell/note-session/records";
 export class SaveRetry {
   /** What the session says now is of no interest: it tries what has failed before. */
   isTrying = false;
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  private failure: Error | null = null;
+  private readonly nextTry = new DiskRetry(() => void this.retry());
 
   constructor(
     private readonly session: Pick<NoteSessionLease, "flushPersistence" | "getPersistence">,
@@ -17,22 +18,22 @@ export class SaveRetry {
   ) {}
 
   start(failure: Error): void {
-    this.stop();
-    this.timer = setTimeout(() => void this.retry(failure), UNSAVED_RETRY_MS);
+    this.failure = failure;
+    this.nextTry.wait();
   }
 
   stop(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
+    this.failure = null;
+    this.nextTry.stop();
   }
 
-  private async retry(failure: Error): Promise<void> {
-    const { timer } = this;
+  private async retry(): Promise<void> {
+    const { failure } = this;
     this.isTrying = true;
     await this.session.flushPersistence().catch(() => {});
     this.isTrying = false;
     // Stopped meanwhile, with the session perhaps gone.
-    if (this.timer !== timer) return;
+    if (!failure || this.failure !== failure) return;
     const view = this.session.getPersistence();
     if (view.error?.message === failure.message) this.start(view.error);
     else this.onChange(view);

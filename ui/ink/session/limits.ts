@@ -5,7 +5,6 @@ export const COMMIT_DELAY_MS_PER_MB = 1000;
 /** Edits go into the note's file in a pause of the writing, or when the oldest has waited long enough. */
 export const COMMIT_DELAY_MS = 1500;
 export const COMMIT_MAX_WAIT_MS = 20_000;
-export const COMMIT_RETRY_MS = 15_000;
 /** How often a page that another window writes asks whether that has closed. */
 export const WRITER_RETRY_MS = 5000;
 /** So many strokes can be taken back together with what was decided about their place in the text. */

@@ -4,6 +4,7 @@ import type {
   InkSourceSnapshot,
   InkWatchEvent,
 } from "../../vault/data-layer/operations/ink";
+import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import type { InkEditorPort } from "../contracts/editor-port";
 import type { InkReadOnlyReason, InkSessionConflict, InkSessionState, InkSessionStatus } from "../contracts/session";
 import type { InkSheet } from "../records/types";
@@ -15,7 +16,6 @@ import {
   COMMIT_DELAY_MS,
   COMMIT_DELAY_MS_PER_MB,
   COMMIT_MAX_WAIT_MS,
-  COMMIT_RETRY_MS,
   WRITER_RETRY_MS,
 } from "./limits";
 import type { OpenedSheet } from "./open-sheet";
@@ -49,6 +49,7 @@ export class SheetSession {
   private writerTimer: ReturnType<typeof setTimeout> | null = null;
   private checkpointTimer: ReturnType<typeof setTimeout> | null = null;
   private commitTimer: ReturnType<typeof setTimeout> | null = null;
+  private readonly nextTry = new DiskRetry(() => this.scheduleCommit(0));
   /** Reads and writes of the note's file, one after another. */
   private work: Promise<unknown> = Promise.resolve();
   private leaveFiles: () => void = () => {};
@@ -367,7 +368,7 @@ export class SheetSession {
         return this.block(result.status);
       default:
         this.error = { message: failureOf(result) };
-        this.scheduleCommit(COMMIT_RETRY_MS);
+        this.nextTry.wait();
     }
   }
 
@@ -469,6 +470,7 @@ export class SheetSession {
     if (this.commitTimer !== null) clearTimeout(this.commitTimer);
     this.checkpointTimer = null;
     this.commitTimer = null;
+    this.nextTry.stop();
   }
 
   private fail(error: unknown): void {

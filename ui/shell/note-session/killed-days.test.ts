@@ -3,7 +3,6 @@ import { firstText, judge, type Memory } from "../../../test/kills/judge";
 import { openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { NoteSessionLease } from "./lease";
-import { UNSAVED_RETRY_MS } from "./limits";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "./registry";
 import { createVaultPorts } from "./vault-ports";
 import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authority";
@@ -136,7 +135,7 @@ class Day {
 
   /** Lets pass what it takes until texts that couldn't be saved are tried again. */
   async rest(): Promise<void> {
-    await vi.advanceTimersByTimeAsync(UNSAVED_RETRY_MS);
+    await vi.advanceTimersByTimeAsync(15_000);
     await this.until(this.sessions.flush());
   }
 

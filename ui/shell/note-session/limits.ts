@@ -7,9 +7,6 @@ export const PERSISTENCE_DEBOUNCE_MS = 800;
  */
 export const PERSISTENCE_MAX_WAIT_MS = 1100;
 
-/** A text that couldn't be saved when its note was closed is tried again this often. */
-export const UNSAVED_RETRY_MS = 15_000;
-
 /** Somebody who types on and on keeps the locked notes open after so many tries to save them all. */
 export const MAX_FLUSHES = 10;
 

@@ -42,6 +42,9 @@ export interface NoteSessionPorts {
   /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */
   reportKeptInHistory(noteId: string, error: Error): void;
 
+  /** Tries again what the disk has refused. To be told to wait after each failure. */
+  createRetry(retry: () => void): { wait(): void; stop(): void };
+
   readonly persistenceDebounceMs: number;
   readonly persistenceMaxWaitMs: number;
   /** In milliseconds. */

@@ -3,7 +3,7 @@ import { NoteSessionEntry, type NoteSessionState } from "./entry";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
 import type { NoteSessionLease } from "./lease";
 import { LeaseRecord } from "./lease-record";
-import { MAX_DIAGNOSTIC_ENTRIES, MAX_FLUSHES, UNSAVED_RETRY_MS } from "./limits";
+import { MAX_DIAGNOSTIC_ENTRIES, MAX_FLUSHES } from "./limits";
 import type { NoteSessionPorts } from "./ports";
 import type { NotePersistenceView, NoteSessionIdentity, NoteSessionMode } from "./records";
 
@@ -160,13 +160,13 @@ export function createNoteSessionRegistry(
       getText: () => entry.opened?.body.text ?? "",
       retry,
     });
-    const tryQuietly = () => {
-      timer = ports.setTimer(tryQuietly, UNSAVED_RETRY_MS);
+    const nextTry = ports.createRetry(() => {
+      nextTry.wait();
       if (entry.state === "closing") void close(entry);
-    };
-    let timer = ports.setTimer(tryQuietly, UNSAVED_RETRY_MS);
+    });
+    nextTry.wait();
     unsaved.set(entry, () => {
-      ports.clearTimer(timer);
+      nextTry.stop();
       endReport();
     });
   }

@@ -183,6 +183,18 @@ export class TestWorld {
         return () => this.unsaved.splice(this.unsaved.indexOf(note), 1);
       },
       reportKeptInHistory: (noteId) => void this.keptInHistory.push(noteId),
+      createRetry: (retry) => {
+        let timer: Timer | undefined;
+        const stop = () => {
+          this.timers = this.timers.filter((other) => other !== timer);
+        };
+        const wait = () => {
+          stop();
+          timer = { at: this.time + 15_000, run: retry };
+          this.timers.push(timer);
+        };
+        return { wait, stop };
+      },
       persistenceDebounceMs: 1000,
       persistenceMaxWaitMs: 1500,
       now: () => this.time,

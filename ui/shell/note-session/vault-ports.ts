@@ -5,6 +5,7 @@ import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records"
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRecord } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import { notePath } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import type { LiveDocs } from "../../vault/live/ports";
@@ -194,6 +195,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       });
     },
 
+    createRetry: (retry) => new DiskRetry(retry),
     persistenceDebounceMs: PERSISTENCE_DEBOUNCE_MS,
     persistenceMaxWaitMs: PERSISTENCE_MAX_WAIT_MS,
     // The system's clock may be set while somebody types.

@@ -1,7 +1,7 @@
 import { jsonEqual } from "../../../../shared/json/values";
 import { type UnsavedProperty, unsavedProperties } from "../../../editor/pane/unsaved-properties";
 import type { FrontmatterValue } from "../../../note/text/records";
-import { UNSAVED_RETRY_MS } from "../../../shell/note-session/limits";
+import { DiskRetry } from "../../../vault/data-layer/writing/disk-retry";
 import type { NoteMeta } from "../../../vault/index/records";
 import type { SearchViewData } from "../contract/options";
 import { NoteGoneError } from "./write-cell";
@@ -26,7 +26,7 @@ export interface UnsavedCellOptions {
 export class UnsavedCell implements UnsavedProperty {
   /** Whoever shows the cell hears of the end. */
   onEnd: () => void = () => {};
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly nextTry = new DiskRetry(() => void this.retry());
   private readonly held: unknown;
 
   constructor(private readonly options: UnsavedCellOptions) {
@@ -54,13 +54,12 @@ export class UnsavedCell implements UnsavedProperty {
 
   /** Waits for the next try. */
   wait(): void {
-    this.hold();
-    this.timer = setTimeout(() => void this.retry(), UNSAVED_RETRY_MS);
+    this.nextTry.wait();
   }
 
   /** Tries nothing while another value is on its way. */
   hold(): void {
-    clearTimeout(this.timer);
+    this.nextTry.stop();
   }
 
   async retry(): Promise<void> {

@@ -30,6 +30,9 @@ export interface WriteOperations {
   _writesSettled(): Promise<void>;
   runLockedLiveDocOperation<T>(noteId: string, operation: () => Promise<T>): Promise<T>;
 
+  /** Whether the disk takes a small file now. A full or protected one doesn't. */
+  takesFiles(): Promise<boolean>;
+
   attachSyncClient(hook: SyncWriteHook | null): void;
   /** Changes files and tells sync of it, if there is sync. `mutate` does the work on the files. */
   _mutateSynced<T>(

@@ -5,11 +5,21 @@ import { classifyIoError, metrics } from "../../fs/metrics";
 import type { SourceLocalWriteRecord } from "../../startup/source-write-runtime";
 import type { DataLayerInternals } from "../internals";
 import type { SettingsChange, WriteOperations } from "../operations/writes";
-import { FAVOURITES_PATH, GENERAL_SETTINGS_PATH, SHORTCUTS_PATH, STYLE_SETTINGS_PATH } from "../vault-files";
+import {
+  FAVOURITES_PATH,
+  GENERAL_SETTINGS_PATH,
+  SHORTCUTS_PATH,
+  STATE_FOLDER,
+  STYLE_SETTINGS_PATH,
+} from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { sameBytes } from "./file-comparison";
 import { NoteWriteQueues } from "./note-write-queues";
 import { runSyncedMutation } from "./synced-mutation";
+
+const TRIAL_PATH = `${STATE_FOLDER}/trial`;
+/** Most notes are smaller. */
+const TRIAL_BYTES = 64 * 1024;
 
 /** The queues in which everything is written, and the way past sync that every write takes. */
 export function writeOperations(data: DataLayerInternals): WriteOperations {
@@ -37,6 +47,16 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
         data.assertCanMutateNoteById(noteId, "update");
         return operation();
       }),
+
+    async takesFiles() {
+      try {
+        await data.fs.write(TRIAL_PATH, new Uint8Array(TRIAL_BYTES));
+        await data.fs.delete(TRIAL_PATH);
+        return true;
+      } catch {
+        return false;
+      }
+    },
 
     attachSyncClient(hook) {
       leaveHook?.();
