@@ -184,6 +184,7 @@ class OperationRunner {
     const isKnown =
       known?.from === step.from &&
       known.to === step.to &&
+      known.copy === step.copy &&
       (!step.copied || (known.copied?.size === step.copied.size && known.copied.modifiedAt === step.copied.modifiedAt));
     if (!running || isKnown) return;
     const steps = [...running.record.steps.filter(({ noteId }) => noteId !== step.noteId), step];

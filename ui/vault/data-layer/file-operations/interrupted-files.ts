@@ -1,3 +1,5 @@
+import { hashOf } from "../../../../shared/json/digest";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { baseNameOf } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { probeNoteFile } from "../notes/note-names";
@@ -8,8 +10,8 @@ import { sameBytes } from "../writing/file-comparison";
 type Files = Pick<DataLayerInternals, "fs">;
 
 /** Brings a note to one place that a crash left between two, with the files beside it. Its text is in History. */
-export async function finishNoteStep(files: Files, step: NoteStep): Promise<void> {
-  const { noteId, from, copied, others = [] } = step;
+export async function finishNoteStep(files: Pick<DataLayerInternals, "fs" | "history">, step: NoteStep): Promise<void> {
+  const { noteId, from, copied, copy, others = [] } = step;
   if (step.from === step.to) return;
   const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(from, suffix));
   const left = await files.fs.statMany([from, ...beside, ...others.map((other) => other.from)]);
@@ -20,7 +22,10 @@ export async function finishNoteStep(files: Files, step: NoteStep): Promise<void
   if (old && copied) {
     // Once it is anything else, it isn't ours to remove.
     const isCopied = old.size === copied.size && old.modifiedAt === copied.modifiedAt;
-    if (isCopied && (await probeNoteFile(files.fs, from)).id === noteId) await files.fs.delete(from);
+    if ((await probeNoteFile(files.fs, from)).id === noteId) {
+      if (isCopied) await files.fs.delete(from);
+      else if (copy && (await removeCopy(files, noteId, to, copy))) return;
+    }
   }
   if ((await probeNoteFile(files.fs, from)).id !== noteId) {
     const besideNote = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => ({
@@ -29,6 +34,23 @@ export async function finishNoteStep(files: Files, step: NoteStep): Promise<void
     }));
     for (const companion of [...besideNote, ...others]) await bringCompanion(files, companion);
   }
+}
+
+/**
+ * Another program has written into the old file since it was copied, so the note stays there, as if it had never begun to
+ * move. False when somebody has written into the copy, too.
+ */
+async function removeCopy(
+  { fs, history }: Pick<DataLayerInternals, "fs" | "history">,
+  noteId: string,
+  path: string,
+  sha256: string,
+): Promise<boolean> {
+  const bytes = await fs.read(path);
+  if ((await hashOf(bytes)) !== sha256) return false;
+  await history.writeHistorySnapshot(noteId, decodeNoteText(bytes), "rename");
+  await fs.delete(path, { replaces: { size: bytes.length, sha256 } });
+  return true;
 }
 
 /** Names with a higher number are not looked for. */

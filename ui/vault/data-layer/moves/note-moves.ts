@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { noteTitleProblem } from "../../../../shared/fs/note-title";
 import { joinPath } from "../../../../shared/fs/paths";
+import { hashOf } from "../../../../shared/json/digest";
 import { isLinkableTitle } from "../../../note/links/link-text";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -206,7 +207,8 @@ async function replaceByCopy(
     { path: from, bytes: null },
     { path: to, bytes },
   ];
-  await data._keepNoteStep({ noteId, from, to, copied: { size: old.size, modifiedAt: old.modifiedAt } });
+  const copied = { size: old.size, modifiedAt: old.modifiedAt };
+  await data._keepNoteStep({ noteId, from, to, copied, copy: await hashOf(bytes) });
   await data._mutateSynced(entries, () => moveFileByCopy(fs, from, to, bytes, replaces));
 }
 

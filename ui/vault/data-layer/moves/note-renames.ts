@@ -194,7 +194,8 @@ async function moveWritten(
       await fs.rename(from, to);
       return;
     }
-    await data._keepNoteStep({ ...rename, copied: { size: kept.size, modifiedAt: kept.modifiedAt } });
+    const { size, modifiedAt } = kept;
+    await data._keepNoteStep({ ...rename, copied: { size, modifiedAt }, copy: await hashOf(bytes) });
     if (replaces) await fs.write(to, bytes);
     else await fs.writeNew(to, bytes);
     try {

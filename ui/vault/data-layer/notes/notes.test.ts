@@ -180,7 +180,10 @@ it("gives the file the name of a new title, with all that belongs to it", async 
   expect(data.index.getNoteMetaByPath("n/Road-2.md")?.id).toBe("a");
 });
 
-it("leaves a note once when the application dies while it gets another name", async () => {
+it.each([
+  ["", ""],
+  [", also with what another program then writes into the old file", "Theirs"],
+])("leaves a note once when the application dies while it gets another name%s", async (_, theirs) => {
   const disk = { "Plan.md": noteText("a", "Plan", "Text"), "Road.md": noteText("b", "Road") };
   for (let step = 1; ; step += 1) {
     const fs = new MemoryVaultFs(disk);
@@ -188,12 +191,18 @@ it("leaves a note once when the application dies while it gets another name", as
     const { data } = await openTestVault(fs);
     const renamed = data.update("a", { title: "Way" });
     const isDone = await Promise.race([renamed.then(() => true), fs.stopAt(step).then(() => false)]);
-    const later = await open(fs.restart());
+    const files = fs.restart();
+    const old = files.texts()["Plan.md"];
+    if (theirs && old) files.put("Plan.md", `${old}\n${theirs}`);
+    const later = await open(files);
     const notes = later.data.listAllMeta().map((meta) => `${meta.id} ${meta.filename}`);
     expect(notes.sort(), `killed before step ${step}`).toEqual([
       expect.stringMatching(/^a (Plan|Way)\.md$/),
       "b Road.md",
     ]);
+    const found = Object.entries(files.texts()).filter(([path, text]) => !path.startsWith(".") && /id: a$/m.test(text));
+    const expected = [[expect.any(String), expect.stringContaining(old ? theirs : "")]];
+    expect(found, `killed before step ${step}`).toEqual(expected);
     if (isDone) break;
   }
 });

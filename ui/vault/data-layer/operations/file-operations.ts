@@ -80,6 +80,8 @@ export interface NoteStep extends FileMove {
   readonly noteId: string;
   /** What the old file is, where the note is copied and both are there for a moment. */
   readonly copied?: { readonly size: number; readonly modifiedAt: number } | undefined;
+  /** SHA-256 of what the new file gets. */
+  readonly copy?: string | undefined;
   /** Files of the note that may be called otherwise. */
   readonly others?: readonly FileMove[] | undefined;
 }
