@@ -1,6 +1,7 @@
 // Loaded before the host. Lets whoever started it end the process just before a step on the disk, or has the disk
 // refuse what is written, or sets its clock. Messages: { kill: 12 }, { refuse: "ENOSPC" }, { refuse: null },
-// { clock: 3600000 }. After { watch: true } it tells each step before it takes it, and waits for an answer.
+// { clock: 3600000 }, and { indexAfter: 2000 } for a vault whose index takes as long to read. After { watch: true } it
+// tells each step before it takes it, and waits for an answer.
 import fs from "node:fs";
 import { createRequire, syncBuiltinESMExports } from "node:module";
 
@@ -85,6 +86,13 @@ threads.Worker = class extends Worker {
     else super(program, options);
   }
 };
+
+let indexAfter = 0;
+const { open } = fs;
+fs.open = (path, ...rest) => {
+  if (indexAfter > 0 && String(path).endsWith(".quimbel/index.json")) setTimeout(open, indexAfter, path, ...rest);
+  else open(path, ...rest);
+};
 syncBuiltinESMExports();
 
 let clockAhead = 0;
@@ -102,6 +110,7 @@ process.on("message", (message) => {
   if ("kill" in message) state[0] = message.kill;
   if ("refuse" in message) state[1] = REFUSALS.indexOf(message.refuse);
   if ("watch" in message) state[2] = message.watch ? 1 : 0;
+  if ("indexAfter" in message) indexAfter = message.indexAfter;
   if ("clock" in message) clockAhead = message.clock;
 });
 process.channel?.unref();

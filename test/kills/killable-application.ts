@@ -67,6 +67,11 @@ export class KillableApplication extends DrivenApplication {
     this.host?.send({ kill: step }, () => {});
   }
 
+  /** Lets this start take longer, as a large vault does. */
+  delayIndex(ms: number): void {
+    this.host?.send({ indexAfter: ms }, () => {});
+  }
+
   /** Has the host wait before each step on the disk while `look` sees what is there. */
   watchSteps(look: (step: string) => void): void {
     const pipe = this.host?.stdio[4] as Socket;

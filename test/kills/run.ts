@@ -87,6 +87,7 @@ async function tryVault(seed: number, kills: number, moments: Moments): Promise<
 
 async function start(application: KillableApplication, hands: Hands, killBeforeStep?: number): Promise<void> {
   const opened = application.open();
+  if (hands.below(2) === 0) application.delayIndex(hands.below(4000));
   if (killBeforeStep) application.killBeforeStep(killBeforeStep);
   await opened;
   await hands.typeAhead();
