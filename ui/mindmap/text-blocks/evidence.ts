@@ -1,5 +1,5 @@
 import type { MarkdownParser } from "@lezer/markdown";
-import { noteMarkdown } from "../../editor/kit/markdown/language";
+import { noteMarkdownParser } from "../../editor/kit/markdown/language";
 import type { EditorBlockUnit, LineEditRange, ProtectedBlock } from "../../editor/note-editor/blocks/contracts";
 import { detectEditorBlocks } from "../../editor/note-editor/blocks/editor-blocks";
 import { htmlEnd } from "../../editor/note-editor/blocks/line-kinds";
@@ -155,7 +155,7 @@ let blockParser: MarkdownParser | null = null;
 
 /** The Markdown of notes without what stands within lines, which blocks don't need. */
 function getBlockParser(): MarkdownParser {
-  blockParser ??= (noteMarkdown.language.parser as MarkdownParser).configure({
+  blockParser ??= noteMarkdownParser.configure({
     remove: ["Emphasis", "Strikethrough", "Link", "Image", "LinkEnd", "Autolink", "InlineMath", "InlineCode", "Entity"],
   });
   return blockParser;

@@ -1,11 +1,12 @@
 import { commonmarkLanguage, markdown } from "@codemirror/lang-markdown";
-import type { LanguageSupport } from "@codemirror/language";
-import { Autolink, type MarkdownConfig, Strikethrough, TaskList } from "@lezer/markdown";
+import { Language, LanguageSupport } from "@codemirror/language";
+import { Autolink, type MarkdownConfig, type MarkdownParser, Strikethrough, TaskList } from "@lezer/markdown";
 import { sealingHtml } from "../../../note/text/html-blocks";
 import { longText } from "./long-text";
 import { mathSyntax } from "./math-syntax";
 import { steadyParsing } from "./parse-progress";
 import { tableSyntax } from "./table-syntax";
+import { TypedBlockParser } from "./typed-block";
 
 /** Only "#" makes headings. Whoever begins a list below a text would see it grow into one with the first "-". */
 const headingsBySignOnly: MarkdownConfig = { remove: ["SetextHeading"] };
@@ -30,8 +31,7 @@ const shallowQuotes: MarkdownConfig = {
   ],
 };
 
-/** The Markdown of notes: tables, tasks, strikethrough and math. Editors bring their own keys. */
-export const noteMarkdown: LanguageSupport = markdown({
+const { language, support } = markdown({
   base: commonmarkLanguage,
   extensions: [
     headingsBySignOnly,
@@ -49,3 +49,12 @@ export const noteMarkdown: LanguageSupport = markdown({
   completeHTMLTags: false,
   pasteURLAsLink: false,
 });
+
+/** The Markdown of notes: tables, tasks, strikethrough and math. */
+export const noteMarkdownParser = language.parser as MarkdownParser;
+
+/** The same for editors, which bring their own keys. */
+export const noteMarkdown = new LanguageSupport(
+  new Language(language.data, new TypedBlockParser(noteMarkdownParser), [], language.name),
+  support,
+);
