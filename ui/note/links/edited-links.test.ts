@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { expect, it } from "vitest";
 import { createLinkIndex } from "./link-index";
 import type { LinkIndex } from "./ports";
+import { readTitleFirst } from "./wikilinks";
 
 const TITLES = Array.from({ length: 510 }, (_, number) => `T${number}`);
 const NOTES = new Map([...TITLES, "all"].map((title) => [title, { id: title, title, subdir: "", custom: {} }]));
@@ -31,18 +32,27 @@ const edit = fc.record({
   removed: fc.nat(40),
   text,
   up: fc.constantFrom(null, "[[T8]]", "[[New]]"),
+  title: fc.constantFrom(null, "New", "T3", "T9#Part"),
 });
 
 function open() {
   const notes = new Map(NOTES);
+  const titles = new Map(TITLES.map((title) => [title, title]));
   const index = createLinkIndex({
     getNoteMeta: (id) => notes.get(id) ?? null,
-    resolveWikilink: (_, { target }) => notes.get(target)?.id ?? null,
+    resolveWikilink: (_, link) => titles.get(readTitleFirst(link, (title) => titles.has(title)).target) ?? null,
   });
   const told: string[][] = [];
   index.onBacklinksChanged((ids) => told.push([...ids].sort()));
   const setUp = (up: string | null) => notes.set("all", { ...NOTES.get("all")!, custom: up === null ? {} : { up } });
-  return { index, told, setUp };
+  const rename = (id: string, title: string) => {
+    const old = notes.get(id)!;
+    notes.set(id, { ...old, title });
+    titles.delete(old.title);
+    titles.set(title, id);
+    return old.title;
+  };
+  return { index, told, setUp, rename };
 }
 
 it("knows after an edit of a long note what it would know from reading all of it", () => {
@@ -56,7 +66,7 @@ it("knows after an edit of a long note what it would know from reading all of it
         quick.index.keepStoredLinks(id, { references });
         for (const _ of quick.index.readStoredLinks());
       } else quick.index.indexNoteLinks("all", body);
-      for (const { at, removed, text, up } of edits) {
+      for (const { at, removed, text, up, title } of edits) {
         const before = body;
         body = before.slice(0, at) + text + before.slice(at + removed);
         // As after a rename.
@@ -69,6 +79,11 @@ it("knows after an edit of a long note what it would know from reading all of it
         whole.index.indexNoteLinks("all", body);
         expect(knowledgeOf(quick.index, !isStored)).toBe(knowledgeOf(whole.index, !isStored));
         if (!isStored) expect(quick.told).toEqual(whole.told);
+        if (title === null) continue;
+        quick.index.refreshLinksForTitle("T3", quick.rename("T3", title), title);
+        whole.rename("T3", title);
+        whole.index.indexNoteLinks("all", body);
+        expect(knowledgeOf(quick.index, !isStored)).toBe(knowledgeOf(whole.index, !isStored));
       }
     }),
     { numRuns: 40, seed: 1 },

@@ -212,12 +212,22 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     // The paths of its own links may count from its folder.
     if (this.sources.get(noteId)?.at(-1)?.form === "markdown") affected.add(noteId);
     const filename = this.fileOf(noteId)?.filename ?? null;
+    const names = { titles: new Set<string>(), files: new Set<string>() };
     for (const name of [oldTitle, newTitle, filename, filename && baseNameOf(filename)]) {
       if (name === null) continue;
-      for (const id of this.byTitle.ids(noteTitleKey(name))) affected.add(id);
-      for (const id of this.byFileName.ids(fileNameKey(name))) affected.add(id);
+      names.titles.add(noteTitleKey(name));
+      names.files.add(fileNameKey(name));
     }
-    const changed = this.resolveSources(affected);
+    for (const name of names.titles) for (const id of this.byTitle.ids(name)) affected.add(id);
+    for (const name of names.files) for (const id of this.byFileName.ids(name)) affected.add(id);
+    const isConcerned = (link: IndexedLink) => link.targetId === noteId || isNamed(link, names);
+    const changed = new Set<string>();
+    for (const sourceId of affected) {
+      const links = this.sources.get(sourceId) ?? NO_LINKS;
+      const isLong = links.length > LINKS_AT_ONCE && sourceId !== noteId && this.openBulks === 0;
+      if (isLong) this.resolveSome(sourceId, links, links.filter(isConcerned), changed);
+      else finish(this.lookUp([sourceId], changed));
+    }
     if (this.watchers.has(noteId)) changed.add(noteId);
     this.notify(changed);
   }
@@ -518,6 +528,16 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     else this.sources.delete(noteId);
   }
 
+  /** Looks up where some of a note's links lead now. */
+  private resolveSome(sourceId: string, links: Links, some: Links, changed: Set<string>): void {
+    const before = some.map(({ targetId, kind, ref, occurrenceCount }) => ({ targetId, kind, ref, occurrenceCount }));
+    for (const link of some) this.resolveLink(sourceId, link);
+    const targets = new Set([...before, ...some].map(({ targetId }) => targetId));
+    const resolved = new Set(some);
+    const others = links.filter((link) => targets.has(link.targetId) && !resolved.has(link));
+    this.replaceUses(sourceId, usesOf(sourceId, [...others, ...before]), [...others, ...some], changed);
+  }
+
   /** Looks up where the links of these sources lead now, and gives the notes whose backlinks changed by it. */
   private resolveSources(sourceIds: Iterable<string>): Set<string> {
     const changed = new Set<string>();
@@ -686,7 +706,10 @@ function finish<Result>(steps: Iterator<void, Result>): Result {
 }
 
 /** What these links use of other notes; a note is never its own backlink. */
-function usesOf(sourceId: string, links: Links): FragmentUses {
+function usesOf(
+  sourceId: string,
+  links: readonly Pick<IndexedLink, "targetId" | "kind" | "ref" | "occurrenceCount">[],
+): FragmentUses {
   if (links.every((link) => link.targetId === null)) return NO_USES;
   const uses = new Map<string, { targetId: string; count: number }>();
   for (const { targetId, kind, ref, occurrenceCount } of links) {
@@ -715,6 +738,21 @@ function namesOf(links: Links): {
   const files = new Set<string>();
   visitNames(links, (name, isFile) => (isFile ? files : titles).add(name));
   return { titles, files };
+}
+
+/** Whether a link may find its note by one of these names. */
+function isNamed(link: IndexedLink, { titles, files }: ReturnType<typeof namesOf>): boolean {
+  const { normalized, qualified, part } = link.address;
+  if (!qualified) {
+    if (part.kind === "note") return titles.has(normalized);
+    // Most links fail here, and working out all that they may name takes much longer.
+    if (![...titles].some((title) => title.startsWith(normalized))) return false;
+  }
+  let found = false;
+  visitNames([link], (name, isFile) => {
+    found ||= (isFile ? files : titles).has(name);
+  });
+  return found;
 }
 
 /** Every name by which these links may find their notes: that of a file where the link tells a folder, else a title. */

@@ -224,7 +224,9 @@ export class LinkMaintenance {
     const sourceIds = options.sourceIds ?? this.sourcesOf(targetIds, options);
     const intentMap = options.intentMap ?? this.captureLinkIntents(sourceIds, port);
     const { progress, sessionId = this.ports.createSessionId() } = options;
-    return rewriteLinksInSources({ sourceIds, intentMap, port, sessionId, progress, warn: this.ports.warn }, decide);
+    const { warn } = this.ports;
+    const given = { sourceIds, intentMap, needsIntent: true, port, sessionId, progress, warn };
+    return rewriteLinksInSources(given, decide);
   }
 
   private sourcesOf(targetIds: readonly string[], options: LinkMaintenanceOptions): string[] {

@@ -126,6 +126,8 @@ export async function rewriteBodies(
 export interface LinkRewriteOptions {
   readonly sourceIds: Iterable<string>;
   readonly intentMap: LinkIntentMap;
+  /** Links whose target nobody remembers stay as they are. */
+  readonly needsIntent?: boolean;
   readonly port: LinkRewritePort;
   readonly sessionId: string;
   readonly progress?: LinkRewriteProgress | undefined;
@@ -135,7 +137,7 @@ export interface LinkRewriteOptions {
 
 /** Asks `decide` about every wikilink of some notes, and writes the notes in which one changed. */
 export function rewriteLinksInSources(
-  { intentMap, origin = LINK_MAINTENANCE_ORIGIN, ...options }: LinkRewriteOptions,
+  { intentMap, needsIntent = false, origin = LINK_MAINTENANCE_ORIGIN, ...options }: LinkRewriteOptions,
   decide: LinkRewriteFunction,
 ): Promise<LinkRewriteResult> {
   const { port } = options;
@@ -147,14 +149,16 @@ export function rewriteLinksInSources(
   return rewriteBodies({ ...options, origin, warnings, skips }, (sourceId, body) => {
     const bindingRewrites: LinkBindingRewrite[] = [];
     let sideEffects = 0;
-    const { newBody, rewriteCount } = rewriteWikilinks(body, (occurrence) => {
+    const change = (occurrence: WikilinkOccurrence) => {
       const { raw } = occurrence;
       const decision = decide(occurrence, sourceId, intentMap.get(linkIntentKey(sourceId, raw)) ?? null);
       if (!decision || decision.newRaw === raw) return null;
       bindingRewrites.push({ oldRaw: raw, newRaw: decision.newRaw });
       if (decision.isSideEffect) sideEffects += 1;
       return decision.newRaw;
-    });
+    };
+    const mayChange = (raw: string) => !needsIntent || intentMap.has(linkIntentKey(sourceId, raw));
+    const { newBody, rewriteCount } = rewriteWikilinks(body, change, mayChange);
     return rewriteCount > 0 ? { newBody, bindingRewrites, sideEffects } : null;
   });
 }

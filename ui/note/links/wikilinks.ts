@@ -72,10 +72,12 @@ function fragmentText({ heading, block }: WikilinkTarget): string {
 
 /** Every wikilink of a body in order, but for those in fenced code and in code within a line. */
 export function extractWikilinks(body: string): WikilinkOccurrence[] {
-  return findWikilinks(body).map(({ raw, isTransclusion, start, end }) => {
-    const target = parseWikilinkTarget(raw);
-    return { raw, isTransclusion, start, end, qualified: target.target.includes("/"), ...target };
-  });
+  return findWikilinks(body).map(occurrenceOf);
+}
+
+function occurrenceOf({ raw, isTransclusion, start, end }: WikilinkSpan): WikilinkOccurrence {
+  const target = parseWikilinkTarget(raw);
+  return { raw, isTransclusion, start, end, qualified: target.target.includes("/"), ...target };
 }
 
 /** The same, not taken apart. */
@@ -145,10 +147,14 @@ function isEscaped(line: string, at: number): boolean {
 export function rewriteWikilinks(
   body: string,
   replace: (occurrence: WikilinkOccurrence) => string | null,
+  /** Tells by its inside whether a link may change at all. */
+  mayChange: (inner: string) => boolean = () => true,
 ): { newBody: string; rewriteCount: number } {
   const parts: string[] = [];
   let at = 0;
-  for (const occurrence of extractWikilinks(body)) {
+  for (const span of findWikilinks(body)) {
+    if (!mayChange(span.raw)) continue;
+    const occurrence = occurrenceOf(span);
     const inner = replace(occurrence);
     if (inner === null || inner === occurrence.raw) continue;
     parts.push(body.slice(at, occurrence.start), occurrence.isTransclusion ? "![[" : "[[", inner, "]]");

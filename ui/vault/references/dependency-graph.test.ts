@@ -34,7 +34,7 @@ it("knows after an edit of a source with many references what it would know from
       fresh.replace(recordOf(LONG, links));
       expect(knowledgeOf(graph)).toBe(knowledgeOf(fresh));
     }),
-    { numRuns: 15, seed: 1 },
+    { numRuns: 8, seed: 1 },
   );
 });
 

@@ -3,8 +3,8 @@ import { Slices } from "../../../../shared/slices";
 import type { ChangedFile } from "../../../note/links/link-maintenance";
 import { linkIntentKey } from "../../../note/links/link-text";
 import type { LinkRewritePort } from "../../../note/links/ports";
-import { captureLinkIntents, type LinkRewriteFunction } from "../../../note/links/source-rewrites";
-import { extractWikilinks } from "../../../note/links/wikilinks";
+import { type LinkRewriteFunction, resolveLinkNow } from "../../../note/links/source-rewrites";
+import { extractWikilinks, parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { noteTitleKey } from "../../../note/title-key";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -127,10 +127,9 @@ export async function planLinks(
   const intents: Intent[] = [];
   const slices = new Slices();
   for (const source of sources) {
-    if (slices.due()) await slices.rest();
-    const meanings = captureLinkIntents(index.links, [source], port);
     for (const [raw, { normalized, qualified }] of index.links.getOutgoingLinkMap(source)) {
-      const target = meanings.get(linkIntentKey(source, raw)) ?? null;
+      if (slices.due()) await slices.rest();
+      const target = resolveLinkNow(port, source, parseWikilinkTarget(raw));
       if (target !== null && isAtStake(normalized, qualified, target)) intents.push([source, raw, target]);
     }
   }
