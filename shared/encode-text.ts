@@ -18,12 +18,25 @@ export function encodeText(text: string): Uint8Array<ArrayBuffer> {
 
 function byteLength(encoder: TextEncoder, text: string): number {
   let length = 0;
+  for (const part of partsOfText(text)) length += encoder.encodeInto(part, scratch).written;
+  return length;
+}
+
+function* partsOfText(text: string): Generator<string, void, void> {
   for (let at = 0; at < text.length; ) {
     let end = Math.min(text.length, at + CHUNK - 1);
     // Both halves of an emoji belong into one chunk.
     if (end < text.length && (text.charCodeAt(end) & 0xfc00) === 0xdc00) end += 1;
-    length += encoder.encodeInto(text.slice(at, end), scratch).written;
+    yield text.slice(at, end);
     at = end;
   }
-  return length;
+}
+
+/** Goes through the same bytes part by part, without room for all of them. Each part is good until the next step. */
+export function* encodeParts(text: string, work: (part: Uint8Array) => void): Generator<void, void, void> {
+  const encoder = new TextEncoder();
+  for (const part of partsOfText(text)) {
+    work(scratch.subarray(0, encoder.encodeInto(part, scratch).written));
+    yield;
+  }
 }

@@ -1,5 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { encodeParts, encodeText } from "../encode-text";
 import { inSlices, partsOf } from "../slices";
 
 /** The SHA-256 of a text's UTF-8 bytes, or of bytes, as 64 lower-case hexadecimal digits. */
@@ -18,6 +19,25 @@ export async function hashOf(bytes: Uint8Array): Promise<string> {
   const digits: number[] = [];
   for (const byte of digest) digits.push(DIGITS.charCodeAt(byte >> 4), DIGITS.charCodeAt(byte & 15));
   return String.fromCharCode(...digits);
+}
+
+/** In characters. The bytes of a longer text would take the window's time only to be there. */
+const LONG_TEXT = 256 * 1024;
+
+/** The length and the SHA-256 of a text's UTF-8 bytes. A long text doesn't hold up the caller's thread. */
+export async function digestOfText(text: string): Promise<{ readonly size: number; readonly sha256: string }> {
+  if (text.length < LONG_TEXT) {
+    const bytes = encodeText(text);
+    return { size: bytes.length, sha256: await hashOf(bytes) };
+  }
+  const hash = sha256.create();
+  let size = 0;
+  const steps = encodeParts(text, (part) => {
+    size += part.length;
+    hash.update(part);
+  });
+  await inSlices(steps);
+  return { size, sha256: bytesToHex(hash.digest()) };
 }
 
 /** The same of a large file that is written again and again: nothing is copied, and the caller's thread is never held up. */

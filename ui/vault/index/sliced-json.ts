@@ -1,3 +1,4 @@
+import { encodeText } from "../../../shared/encode-text";
 import { isPlainObject } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 
@@ -18,9 +19,8 @@ export type SlicedMember =
  */
 export async function writeSliced(members: readonly SlicedMember[]): Promise<Uint8Array<ArrayBuffer>> {
   const slices = new Slices();
-  const encoder = new TextEncoder();
   const lines: Uint8Array[] = [];
-  const put = (line: string) => lines.push(encoder.encode(`${line}\n`));
+  const put = (line: string) => lines.push(encodeText(`${line}\n`));
   for (const [position, member] of members.entries()) {
     const end = position === members.length - 1 ? "}" : ",";
     const start = `${position === 0 ? "{" : ""}${JSON.stringify(member.name)}:`;
@@ -36,27 +36,79 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
     const separator = isMap ? ",\n" : ",";
     let entries: string[] = [];
     let length = 0;
+    /** What parts the next entry from a long one, which stands already. */
+    let gap = "";
     for (const text of texts) {
       if (slices.due()) await slices.rest();
       if (text === null) continue;
-      if (entries.length === ENTRIES_AT_ONCE || length >= BLOCK_BYTES) {
+      if (
+        entries.length === ENTRIES_AT_ONCE ||
+        length >= BLOCK_BYTES ||
+        (entries.length > 0 && typeof text !== "string")
+      ) {
         put(`${entries.join(separator)},`);
         entries = [];
         length = 0;
       }
-      entries.push(text);
-      length += text.length;
+      if (gap !== "") lines.push(encodeText(gap));
+      gap = "";
+      if (typeof text === "string") {
+        entries.push(text);
+        length += text.length;
+        continue;
+      }
+      for (const part of text) {
+        lines.push(encodeText(part));
+        if (slices.due()) await slices.rest();
+      }
+      gap = ",\n";
     }
+    if (gap !== "") put("");
     if (entries.length > 0) put(entries.join(separator));
     put((isMap ? "}" : "]") + end);
   }
   return concat(lines, slices);
 }
 
-function* entryTexts(entries: Iterable<readonly [string, unknown]>): Generator<string | null> {
+function* entryTexts(entries: Iterable<readonly [string, unknown]>): Generator<string | Iterable<string> | null> {
   for (const [key, value] of entries) {
-    yield value === undefined ? null : `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+    if (value === undefined) yield null;
+    else if (isLong(value)) yield longEntry(key, value);
+    else yield `${JSON.stringify(key)}:${JSON.stringify(value)}`;
   }
+}
+
+/** Longer lists are made into text part by part. */
+const ITEMS_AT_ONCE = 1000;
+
+/** Whether a value holds a long list, as the record of a note with very many links does. */
+function isLong(value: unknown): value is Readonly<Record<string, unknown>> {
+  if (!isPlainObject(value)) return false;
+  for (const name in value) {
+    const member = value[name];
+    if (Array.isArray(member) && member.length > ITEMS_AT_ONCE) return true;
+  }
+  return false;
+}
+
+function* longEntry(key: string, value: Readonly<Record<string, unknown>>): Generator<string, void, void> {
+  let start = `${JSON.stringify(key)}:{`;
+  for (const [name, member] of Object.entries(value)) {
+    if (member === undefined) continue;
+    yield `${start}${JSON.stringify(name)}:`;
+    start = ",";
+    if (!Array.isArray(member)) {
+      yield JSON.stringify(member);
+      continue;
+    }
+    yield "[";
+    for (let from = 0; from < member.length; from += ITEMS_AT_ONCE) {
+      const items = JSON.stringify(member.slice(from, from + ITEMS_AT_ONCE)).slice(1, -1);
+      yield from === 0 ? items : `,${items}`;
+    }
+    yield "]";
+  }
+  yield "}";
 }
 
 function* itemTexts(items: Iterable<unknown>): Generator<string> {

@@ -59,7 +59,7 @@ export class ReferenceDependencyGraph {
   replace(record: ReferenceSourceRecord): void {
     const { path } = record.source;
     const before = this.sources.get(path);
-    if (before && before.references.length > MANY_REFERENCES) {
+    if (before && before.references.length + (before.specifications?.length ?? 0) > MANY_REFERENCES) {
       this.change(before, record);
       return;
     }

@@ -1,6 +1,5 @@
-import { encodeText } from "../../../../shared/encode-text";
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { hashOf } from "../../../../shared/json/digest";
+import { digestOfText } from "../../../../shared/json/digest";
 import { atOnce, inSlices } from "../../../../shared/slices";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
@@ -128,7 +127,7 @@ export function createReferencePort(
     },
     epoch,
     resolution: () => targets.context(),
-    revision: (text) => hashOf(encodeText(text)),
+    revision: async (text) => (await digestOfText(text)).sha256,
     knownRevision(source, { size, modifiedAt }) {
       const ink = savedInk(source);
       if (ink) return ink.size === size && ink.modifiedAt === modifiedAt ? ink.hash : null;

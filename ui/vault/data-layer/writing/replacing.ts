@@ -1,7 +1,6 @@
-import { encodeText } from "../../../../shared/encode-text";
 import { fileChangedError, isFileChangedError } from "../../../../shared/fs/errors";
 import type { VaultCondition } from "../../../../shared/fs/types";
-import { hashOf } from "../../../../shared/json/digest";
+import { digestOfText, hashOf } from "../../../../shared/json/digest";
 
 // Whoever reads a file to write it anew must not replace what another program writes in between.
 
@@ -9,8 +8,8 @@ const MAX_TRIES = 10;
 
 /** The condition for a write or removal: the file still holds what was read. */
 export async function ifStill(read: Uint8Array | string): Promise<Required<VaultCondition>> {
-  const bytes = typeof read === "string" ? encodeText(read) : read;
-  return { replaces: { size: bytes.length, sha256: await hashOf(bytes) } };
+  if (typeof read === "string") return { replaces: await digestOfText(read) };
+  return { replaces: { size: read.length, sha256: await hashOf(read) } };
 }
 
 /**

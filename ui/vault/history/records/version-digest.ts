@@ -1,5 +1,4 @@
-import { encodeText } from "../../../../shared/encode-text";
-import { hashOf } from "../../../../shared/json/digest";
+import { digestOfText, hashOf } from "../../../../shared/json/digest";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { locateHeader } from "../../../note/text/header-layout";
 
@@ -16,9 +15,9 @@ export function stripVolatileFrontmatter(text: string): string {
 }
 
 /** Equal for two contents that count as one version of a note. */
-export function versionDigest(content: string | Uint8Array): Promise<string> {
+export async function versionDigest(content: string | Uint8Array): Promise<string> {
   const text = typeof content === "string" ? content : decodeUtf8(content);
   // Not text: two such files must not become equal by their replacement characters.
   if (text === null) return hashOf(content as Uint8Array);
-  return hashOf(encodeText(stripVolatileFrontmatter(text)));
+  return (await digestOfText(stripVolatileFrontmatter(text))).sha256;
 }
