@@ -95,8 +95,75 @@ const editorCompiledWhole: Plugin = {
   },
 };
 
+interface Graph {
+  getModuleInfo(id: string): { readonly importedIds: readonly string[] } | null;
+}
+
+const styled = new Map<string, boolean>();
+
+/** Whether a module, or one that it needs, has a style sheet. */
+function isStyled(id: string, graph: Graph): boolean {
+  const known = styled.get(id);
+  if (known !== undefined) return known;
+  // Libraries import in rings.
+  styled.set(id, false);
+  const imported = graph.getModuleInfo(id)?.importedIds ?? [];
+  const answer = /\.css(?:$|\?)/.test(id) || imported.some((each) => isStyled(each, graph));
+  styled.set(id, answer);
+  return answer;
+}
+
+/**
+ * The editor would be a single chunk, and so would the vault. At the second start the browser keeps what it compiled of
+ * each, and would be busy with the editor for 100 ms just after a note was opened. So parts that need nothing of the
+ * rest become chunks of their own. They have no style sheets, since the order of those decides how things look.
+ */
+const parts = [
+  ["editor-languages", /[\\/]node_modules[\\/]@(?:codemirror|lezer)[\\/]/],
+  ["editor-parts", /[\\/]ui[\\/]editor[\\/]/],
+  ["vault-records", /[\\/]ui[\\/]vault[\\/](?:history|index|locked|references)[\\/]/],
+  ["vault-notes", /[\\/]ui[\\/]vault[\\/]data-layer[\\/]notes[\\/]/],
+].map(([name, test], index, all) => ({
+  name: (id: string, graph: Graph) => (isStyled(id, graph) ? null : (name as string)),
+  test: test as RegExp,
+  priority: all.length - index,
+  entriesAware: true,
+}));
+
 /** In characters. The browser needs some milliseconds to run a chunk of this length, and to keep what it compiled. */
 const LARGE_CHUNK = 30_000;
+
+/**
+ * What a script loads later may stand on several large chunks. Loaded with it they would all run in one task, and the
+ * browser keep in another what it compiled of them all. So each of them is asked for by itself, and the rest follows.
+ */
+const largeChunksAlone: Plugin = {
+  name: "large-chunks-alone",
+  generateBundle: {
+    order: "post",
+    handler(_options, bundle) {
+      const loaded = (file: string, files = new Set<string>()): Set<string> => {
+        const chunk = bundle[file];
+        if (chunk?.type !== "chunk" || files.has(file)) return files;
+        for (const each of chunk.imports) loaded(each, files);
+        // After what it needs itself.
+        return files.add(file);
+      };
+      const isLarge = (file: string) => (bundle[file] as { code?: string }).code!.length > LARGE_CHUNK;
+      for (const chunk of Object.values(bundle)) {
+        if (chunk.type !== "chunk") continue;
+        const known = loaded(chunk.fileName);
+        chunk.code = chunk.code.replace(/\bimport\(([`"'])\.\/([^`"']+\.js)\1\)/g, (alone, _quote, name: string) => {
+          const file = path.posix.join(path.posix.dirname(chunk.fileName), name);
+          const parts = [...loaded(file)].filter((each) => each !== file && !known.has(each) && isLarge(each));
+          if (parts.length === 0) return alone;
+          const all = parts.map((part) => `import("./${path.posix.basename(part)}")`);
+          return `Promise.all([${[...all, alone].join()}]).then(e=>e.at(-1))`;
+        });
+      }
+    },
+  },
+};
 
 /** Marks large chunks in the manifest, so that a page's loader runs each of them by itself. */
 const largeChunks: Plugin = {
@@ -116,7 +183,15 @@ const largeChunks: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [buildVersion, pdfResources, drawingFonts, drawingInSlices, editorCompiledWhole, largeChunks],
+  plugins: [
+    buildVersion,
+    pdfResources,
+    drawingFonts,
+    drawingInSlices,
+    editorCompiledWhole,
+    largeChunksAlone,
+    largeChunks,
+  ],
   define: { __QUIMBEL_BUILD__: JSON.stringify(buildId) },
   root: path.join(here, "ui"),
   base: "/",
@@ -137,6 +212,13 @@ export default defineConfig({
     rolldownOptions: {
       input: { main: path.join(here, "ui/index.html"), ...Object.fromEntries(pageEntries) },
       preserveEntrySignatures: "exports-only",
+      output: {
+        codeSplitting: { groups: parts },
+        // The name of a part goes on with all the pages that need it.
+        chunkFileNames: ({ name }) => `assets/${name.replace(/~.*/, "")}-[hash].js`,
+        assetFileNames: ({ names: [name = "asset"] }) =>
+          `assets/${path.parse(name).name.replace(/~.*/, "")}-[hash][extname]`,
+      },
       checks: { pluginTimings: false },
       // Components mark what servers may not run. No server runs this.
       onLog(level, log, report) {
