@@ -2,6 +2,7 @@ import { messageOf } from "../../shared/error-message";
 import { formatHistoryTime, versionSourceLabel } from "../../ui/note-actions/history-text";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
 import type { NoteExtraFactory, NoteScene } from "./contracts";
@@ -44,6 +45,9 @@ class HistoryPanel {
   private readonly resized: ResizeObserver;
   /** Counts the views. What was loaded for an earlier one is dropped. */
   private view = 0;
+  /** The version that is being read, not the list. */
+  private shownVersion: string | undefined;
+  private endStops = () => {};
 
   constructor(
     private readonly scene: NoteScene,
@@ -57,7 +61,8 @@ class HistoryPanel {
         if (event.key !== "Escape" || event.defaultPrevented) return;
         event.preventDefault();
         event.stopPropagation();
-        this.leave();
+        if (this.shownVersion) void this.showVersionList(this.shownVersion);
+        else this.leave();
       },
     });
     scene.layout.append(this.element);
@@ -70,6 +75,7 @@ class HistoryPanel {
 
   destroy(): void {
     this.view += 1;
+    this.endStops();
     this.resized.disconnect();
     this.element.remove();
   }
@@ -90,6 +96,7 @@ class HistoryPanel {
   private async showVersionList(focusOn?: string): Promise<void> {
     const { data, noteId } = this.scene;
     const view = ++this.view;
+    this.shownVersion = undefined;
     const heading = buildElement("h2", { class: "history-title", text: "History" });
     this.show(heading, buildElement("p", { class: "history-loading", role: "status", text: "Loading versions…" }));
     this.element.focus();
@@ -128,13 +135,17 @@ class HistoryPanel {
         version.preview && buildElement("span", { class: "history-preview", text: version.preview }),
       ),
     );
-    this.show(heading, buildElement("div", { class: "history-list" }, rows));
+    const list = buildElement("div", { class: "history-list" }, rows);
+    this.show(heading, list);
+    this.endStops();
+    this.endStops = joinTabStops(list, "button");
     (rows.find((row) => row.dataset.version === focusOn) ?? rows[0])?.focus();
   }
 
   private async showVersion(version: HistoryVersion): Promise<void> {
     const { data, noteId } = this.scene;
     const view = ++this.view;
+    this.shownVersion = version.filename;
     const back = createButton({
       label: "Back to list",
       icon: "arrow-left",
@@ -168,7 +179,13 @@ class HistoryPanel {
     this.show(
       back,
       meta,
-      buildElement("pre", { class: "history-content", tabindex: "0", "aria-label": "Text of this version", text }),
+      buildElement("pre", {
+        class: "history-content",
+        role: "region",
+        tabindex: "0",
+        "aria-label": "Text of this version",
+        text,
+      }),
       failure,
       buildElement("p", { class: "history-hint", text: "The present text is kept as a version of its own." }),
       restore,

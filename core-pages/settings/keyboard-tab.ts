@@ -2,6 +2,7 @@ import { shellCommands } from "../../ui/shell/commands";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { createSettingsRow, createSettingsSection } from "../../ui/shell/settings/controls";
 import { formatCombo } from "../../ui/shell/shortcuts/combos";
 import type { ShortcutEntry, ShortcutRegistry } from "../../ui/shell/shortcuts/shortcut-registry";
@@ -20,7 +21,14 @@ export const keyboardTab: SettingsTabContent = {
       if (focused) panel.querySelector<HTMLElement>(`[data-action="${CSS.escape(focused)}"]`)?.focus();
     };
     draw();
-    return { destroy: registry.subscribe(draw) };
+    const endStops = joinTabStops(panel, ".settings-shortcut button");
+    const stop = registry.subscribe(draw);
+    return {
+      destroy() {
+        stop();
+        endStops();
+      },
+    };
   },
 };
 

@@ -147,8 +147,16 @@ export function createProfileRows(page: SettingsPagePorts): readonly HTMLElement
       "div",
       { class: "settings-buttons" },
       chooser,
-      createButton({ label: "Import…", onClick: () => chooser.click() }),
-      createButton({ label: "Export", onClick: () => download(filename, options.create()) }),
+      createButton({
+        label: "Import…",
+        onClick: () => chooser.click(),
+        attributes: { "aria-label": `Import ${label.toLowerCase()}…` },
+      }),
+      createButton({
+        label: "Export",
+        onClick: () => download(filename, options.create()),
+        attributes: { "aria-label": `Export ${label.toLowerCase()}` },
+      }),
     );
     const keywords = "import export backup profile transfer json file move";
     return [createSettingsRow(label, description, control, { keywords }), status];

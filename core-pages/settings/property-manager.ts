@@ -9,6 +9,7 @@ import { propertyRenameProblem, renameProperty } from "../../ui/note-actions/vau
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { openMenu } from "../../ui/shell/kit/menu";
 import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
@@ -103,6 +104,7 @@ class PropertyManager implements MountedTab {
         this.list,
       ),
     );
+    joinTabStops(this.list, "button, input, select");
     this.virtual = new VirtualRows<Row>({
       container: this.list,
       createRow: (row) => this.createRow(row),

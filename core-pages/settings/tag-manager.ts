@@ -9,6 +9,7 @@ import { getVaultTags } from "../../ui/shell/editor-services";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
@@ -86,6 +87,7 @@ class TagManager implements MountedTab {
         buildElement("div", { class: "settings-manager-footer" }, rebuild),
       ),
     );
+    joinTabStops(this.list, "button, input");
     this.virtual = new VirtualRows<TagRow>({
       container: this.list,
       createRow: (row) => this.createRow(row),

@@ -48,6 +48,8 @@ export class CookMode {
   /** Counts the loads of views. Those before the last one are dropped. */
   private loads = 0;
   private restoreFocus = () => {};
+  /** What lies below the screen, out of the keyboard's reach. */
+  private covered: readonly Element[] = [];
   private readonly beeper: TimerBeeper;
   private readonly lock: ScreenLock;
 
@@ -90,7 +92,10 @@ export class CookMode {
     });
     const { root } = this.screen;
     root.addEventListener("keydown", (event) => this.pressKey(event));
-    this.options.paneEl.append(root);
+    const { paneEl } = this.options;
+    this.covered = [...paneEl.children].filter((child) => !child.hasAttribute("inert"));
+    for (const child of this.covered) child.toggleAttribute("inert", true);
+    paneEl.append(root);
     this.lock.start();
     this.showRecipe(this.options.noteId);
     root.focus({ preventScroll: true });
@@ -112,6 +117,7 @@ export class CookMode {
     this.current = this.options.noteId;
     this.loads += 1;
     screen.root.remove();
+    for (const child of this.covered) child.toggleAttribute("inert", false);
     this.restoreFocus();
     this.options.onExit?.();
   }

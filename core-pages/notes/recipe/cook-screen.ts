@@ -53,7 +53,7 @@ export class CookScreen {
   );
   private readonly summary = buildElement("span", { class: "cook-mode-summary" });
   private readonly kicker = buildElement("p", { class: "cook-mode-kicker", "aria-live": "polite" });
-  private readonly text = buildElement("p", { class: "cook-mode-text" });
+  private readonly text = buildElement("p", { class: "cook-mode-text", "aria-live": "polite" });
   private readonly timers = buildElement("div", { class: "cook-mode-timers", hidden: true });
   private readonly alerts = buildElement("div", { class: "cook-mode-alerts", "aria-live": "assertive", hidden: true });
   private readonly side = buildElement("aside", { class: "cook-mode-side", "aria-label": "Ingredients" });
@@ -116,12 +116,13 @@ export class CookScreen {
             class: "cook-mode-pin",
             role: "tab",
             "aria-selected": String(isCurrent),
+            "aria-keyshortcuts": index + 1,
             "data-tooltip": `${title} (${index + 1})`,
             onClick: () => ports.showRecipe(id),
           },
           createIcon("pin", 14),
           buildElement("span", { class: "cook-mode-pin-title", text: title }),
-          buildElement("span", { class: "kit-keys", text: index + 1 }),
+          buildElement("span", { class: "kit-keys", "aria-hidden": "true", text: index + 1 }),
         ),
         !isCurrent &&
           buildElement(

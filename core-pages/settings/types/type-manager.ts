@@ -7,6 +7,7 @@ import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
 import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { joinTabStops } from "../../../ui/shell/kit/joined-stops";
 import { openMenu } from "../../../ui/shell/kit/menu";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
@@ -73,6 +74,7 @@ class TypeManager implements MountedTab {
         this.list,
       ),
     );
+    joinTabStops(this.list, "button");
     this.say("Loading types…");
     // Another window or program may change the file. An open editor keeps what it has; its save is checked.
     this.stopFollowing = getNoteTypeRegistry().subscribe(() => void this.reloadCatalogue(), { emitCurrent: false });

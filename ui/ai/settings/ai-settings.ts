@@ -147,7 +147,7 @@ class AiSettings {
     });
     this.keyInputs.set(name, input);
     const options = { id: `api-key-${name}`, keywords: "api key token secret password account ai" };
-    return [createSettingsRow(label, "", wrapPasswordInput(input), options), status];
+    return [createSettingsRow(label, "", wrapPasswordInput(input, label), options), status];
   }
 
   private keyActions(): readonly HTMLElement[] {

@@ -3,8 +3,8 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import "./password-input.css";
 
-/** Puts a button into a password field that shows what it holds. */
-export function wrapPasswordInput(input: HTMLInputElement): HTMLElement {
+/** Puts a button into a password field that shows what it holds. `of` tells several fields apart. */
+export function wrapPasswordInput(input: HTMLInputElement, of = ""): HTMLElement {
   if (!(input instanceof HTMLInputElement) || input.type !== "password") {
     throw new TypeError('wrapPasswordInput: expected <input type="password">');
   }
@@ -25,7 +25,7 @@ export function wrapPasswordInput(input: HTMLInputElement): HTMLElement {
     const isShown = input.type === "text";
     const label = isShown ? "Hide password" : "Show password";
     toggle.setAttribute("aria-pressed", String(isShown));
-    toggle.setAttribute("aria-label", label);
+    toggle.setAttribute("aria-label", of ? `${label} of ${of}` : label);
     toggle.title = label;
     toggle.replaceChildren(createIcon(isShown ? EyeOff : Eye));
   }

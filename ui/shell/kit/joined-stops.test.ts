@@ -28,3 +28,11 @@ it("keeps one tab stop while rows come and go, and looks at the new ones alone",
   await vi.waitFor(() => expect(names()).toEqual(["Third"]));
   stop();
 });
+
+it("has a tab stop also where it was drawn before it is shown", () => {
+  document.body.innerHTML = "<div hidden><ul><button disabled></button><button>First</button></ul></div>";
+  const stop = joinTabStops(document.querySelector("ul")!, "button");
+  document.querySelector("div")!.hidden = false;
+  expect([...document.querySelectorAll("button")].map(({ tabIndex }) => tabIndex)).toEqual([-1, 0]);
+  stop();
+});

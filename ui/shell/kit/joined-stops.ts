@@ -22,7 +22,9 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
     if (current && root.contains(current) && canTakeFocus(current)) return;
     const all = controls();
     if (current) setStop(current, false);
-    current = all.slice(place).find(canTakeFocus) ?? all.find(canTakeFocus) ?? null;
+    // A list that is drawn before it is shown needs its stop all the same.
+    const isEnabled = (control: HTMLElement) => !control.matches(":disabled");
+    current = all.slice(place).find(canTakeFocus) ?? all.find(canTakeFocus) ?? all.find(isEnabled) ?? null;
     if (current) setStop(current, true);
   };
   /** Lists that scroll draw with every frame, and have many rows: only what is new is looked at. */
@@ -62,6 +64,8 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
       if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
       const direction = arrowDirection(event);
       if (!direction && key !== "Home" && key !== "End") return;
+      // It goes through its own choices.
+      if (target.matches("select") && direction !== "left" && direction !== "right") return;
       // What the controls stand on may have a use for arrows as well, such as a card that they move.
       event.stopPropagation();
       const others = controls().filter((control) => control !== target && canTakeFocus(control));

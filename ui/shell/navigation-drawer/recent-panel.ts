@@ -76,8 +76,7 @@ export class RecentPanel {
     const look = itemTypePresentation(meta ?? { type: item.type, filename: item.filename }, 16);
     const icon = buildElement("span", {
       class: "recent-item-icon",
-      role: "img",
-      "aria-label": look.label,
+      "aria-hidden": "true",
       "data-icon": look.type,
     });
     icon.innerHTML = look.icon;

@@ -1,6 +1,8 @@
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
+import { focusableElements } from "../kit/focus";
+import { joinTabStops } from "../kit/joined-stops";
 import "./side-panel.css";
 
 /** In a narrower window a docked list would leave too little of the text. */
@@ -60,6 +62,7 @@ export class SidePanel {
       if (target instanceof Element && (this.element.contains(target) || target.closest(KEEPS_OPEN))) return;
       this.closeTemporary();
     });
+    joinTabStops(this.list, "button");
     this.isWide.addEventListener("change", () => this.apply());
     if (this.isPinned) options.onOpen?.();
     this.apply();
@@ -81,7 +84,8 @@ export class SidePanel {
       this.options.onOpen?.();
       this.isOver = true;
       this.apply();
-      this.element.querySelector<HTMLElement>(".side-panel-list button")?.focus();
+      // The list is drawn a moment later.
+      queueMicrotask(() => (focusableElements(this.list)[0] ?? this.pinButton).focus());
     }
   }
 

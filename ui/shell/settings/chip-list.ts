@@ -1,5 +1,6 @@
 import Sortable from "sortablejs";
 import { buildElement } from "../kit/build-element";
+import { joinTabStops } from "../kit/joined-stops";
 import "./settings.css";
 
 export interface ChipListOptions {
@@ -50,6 +51,7 @@ export function createChipList(options: ChipListOptions): ChipList {
     onEnd: () => onChange([...items.children].map((chip) => (chip as HTMLElement).dataset.value ?? "")),
   });
   setValues(options.values);
+  joinTabStops(items, "button");
   return Object.assign(list, { setValues });
 
   function setValues(next: readonly string[]): void {

@@ -106,6 +106,7 @@ export class FavouritesPanel {
       "h3",
       {
         class: "side-panel-heading fav-section-heading",
+        "aria-label": group.name,
         onContextmenu: (event) => {
           event.preventDefault();
           this.openGroupMenu(group, { x: event.clientX, y: event.clientY });
