@@ -97,11 +97,13 @@ export class HabitsPage {
     private readonly ctx: PageContext,
     private readonly data: VaultDataLayer,
   ) {
+    if (ctx.initialParams?.["tab"] === "archived") this.filter = { ...this.filter, tab: "archived" };
     this.configKey = `quimbel-habits-view:${data.getLocalSettingsScopeKey()}`;
     this.config = normalizeHabitViewConfig(readJson(readDeviceKey(localStorage, this.configKey)));
     this.toolbar = new HabitsToolbar({
       setFilter: (change) => {
         this.filter = { ...this.filter, ...change };
+        if (change.tab) ctx.keepNav?.({ tab: change.tab });
         this.render();
       },
       setGroup: (key) => this.configure({ ...this.config, group: key === "" ? null : { key, collapsed: [] } }),

@@ -19,7 +19,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     ({ needsPage }) => !needsPage || workspaceState.pages.some(({ id }) => id === needsPage),
   );
   const registry = shellActions.shortcutRegistry as ShortcutRegistry | undefined;
-  let current = sections[0]!;
+  let current = sections.find(({ id }) => id === ctx.initialParams?.["chapter"]) ?? sections[0]!;
   const search = buildElement("input", {
     type: "text",
     id: "help-search",
@@ -71,6 +71,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   function show(id: string): void {
     const isOther = id !== current.id;
     current = sections.find((section) => section.id === id) ?? current;
+    if (isOther) ctx.keepNav?.({ chapter: current.id });
     drawNav();
     const content = buildElement("div", { class: "help-prose" });
     if (current.id === SHORTCUTS_ID) renderShortcutGuide(content, shortcutGroups(registry));

@@ -85,8 +85,10 @@ class SearchPage {
   private stopWatching: (() => void) | undefined;
   private readonly stopWaiting: () => void;
   private readonly stopListening: () => void;
-  /** The query that Back returns to. */
-  private recorded = "";
+  /** The query and layout that Back returns to. */
+  private kept = "";
+  /** Somebody has gone on from that query, so the next one is a step of its own. */
+  private hasLed = false;
   private isDestroyed = false;
 
   constructor(
@@ -96,6 +98,11 @@ class SearchPage {
     this.list = new ResultList({
       open: (row, options) => void this.open(row, options),
       loadMore: () => void this.search(true),
+      selected: (id) => {
+        const { control } = this.control;
+        if (id) control.setAttribute("aria-activedescendant", id);
+        else control.removeAttribute("aria-activedescendant");
+      },
     });
     const input = buildElement("input", { placeholder: "Search notes, tags, type:task…" });
     const field = buildElement("div", { class: "search-field" }, createIcon("search"), input);
@@ -125,7 +132,9 @@ class SearchPage {
     });
     this.indexStatus = mountIndexStatus(header);
     this.stopListening = ctx.onNavigate(({ searchQuery }) => {
+      this.hasLed = false;
       if (typeof searchQuery === "string") this.setQuery(searchQuery);
+      this.hasLed = true;
       this.focus();
     });
     const { searchQuery, searchLayout } = ctx.initialParams ?? {};
@@ -133,9 +142,10 @@ class SearchPage {
     if (known) this.mode = searchLayout;
     this.drawModes();
     if (typeof searchQuery === "string" && searchQuery !== "") {
-      this.recorded = `${this.mode}:${searchQuery}`;
+      this.hasLed = true;
       this.control.control.value = searchQuery;
     }
+    this.kept = `${this.mode}:${this.text}`;
     // Also for a page that a restart brings back before its vault.
     this.stopWaiting = whenVaultOpens((data) => {
       this.closeView();
@@ -177,11 +187,12 @@ class SearchPage {
 
   // Searching
 
-  private async search(isMore: boolean): Promise<void> {
+  private async search(isMore: boolean, { keepsSelection = false } = {}): Promise<void> {
     if (this.isDestroyed) return;
     clearTimeout(this.typing);
     const { text } = this;
     this.running?.abort();
+    this.keep();
     this.save.disabled = text === "";
     if (text === "") return this.showEmpty();
     const parsed = parseSearchQuery(text);
@@ -191,7 +202,7 @@ class SearchPage {
     this.running = running;
     if (!isMore) {
       this.offset = 0;
-      this.list.selected = -1;
+      if (!keepsSelection) this.list.select(-1);
       this.dateContext = getSearchDateContext();
     } else this.offset = this.rows.length;
     // A layout searches by itself, and goes on as the vault changes.
@@ -225,7 +236,7 @@ class SearchPage {
       timer = setTimeout(() => {
         // Who has gone on to further pages keeps his place.
         const isShown = this.mode === "list" && this.text !== "" && this.container.checkVisibility();
-        if (isShown && this.rows.length <= PAGE_SIZE) void this.search(false);
+        if (isShown && this.rows.length <= PAGE_SIZE) void this.search(false, { keepsSelection: true });
       }, CHANGES_MS);
     });
     this.stopWatching = () => {
@@ -386,10 +397,18 @@ class SearchPage {
 
   /** Back returns to this query, in this layout. */
   private record(): void {
-    const { text, mode } = this;
-    if (`${mode}:${text}` === this.recorded) return;
-    this.recorded = `${mode}:${text}`;
-    this.ctx.pushNav?.({ searchQuery: text, searchLayout: mode });
+    this.keep();
+    this.hasLed = true;
+  }
+
+  private keep(): void {
+    const { text, mode, ctx, kept } = this;
+    this.kept = `${mode}:${text}`;
+    if (this.kept === kept) return;
+    const shown = { searchQuery: text, searchLayout: mode };
+    if (this.hasLed) ctx.pushNav?.(shown);
+    else ctx.keepNav?.(shown);
+    this.hasLed = false;
   }
 
   private async saveView(): Promise<void> {

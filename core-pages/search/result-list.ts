@@ -28,6 +28,8 @@ export function ageLabel(timestamp: string | number | null | undefined, now = Da
 export interface ResultListPorts {
   open(row: SearchResultRow, options: { readonly newPane: boolean; readonly lineNumber?: number }): void;
   loadMore(): void;
+  /** Another result is the selected one; null when none is. */
+  selected(id: string | null): void;
 }
 
 /** The page's own list: what was found, with the words around it. */
@@ -59,11 +61,14 @@ export class ResultList {
     if (isLonger) this.element.append(...added);
     else this.element.replaceChildren(...added);
     if (rows.length < total) this.element.append(this.more);
-    this.select(Math.min(this.selected, rows.length - 1));
+    const selectedId = known[this.selected]?.id;
+    const at = selectedId === undefined ? -1 : rows.findIndex(({ id }) => id === selectedId);
+    this.select(at >= 0 ? at : Math.min(this.selected, rows.length - 1));
   }
 
   /** -1 is none. */
   select(index: number): void {
+    if (index !== this.selected) this.ports.selected(index < 0 ? null : this.idOf(index));
     this.selected = index;
     for (const [at, element] of [...this.element.children].entries()) {
       if (element === this.more) continue;

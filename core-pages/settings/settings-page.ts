@@ -64,7 +64,7 @@ export class SettingsPage implements SettingsPagePorts {
   }
 
   openTab(id: string): void {
-    this.activateSettingsTab(id);
+    this.chooseTab(id);
     this.tabs.get(id)?.button.focus({ preventScroll: true });
   }
 
@@ -124,7 +124,7 @@ export class SettingsPage implements SettingsPagePorts {
     this.select = buildElement("select", {
       class: "settings-tab-select kit-input",
       "aria-label": "Section",
-      onChange: () => this.activateSettingsTab(this.select.value),
+      onChange: () => this.chooseTab(this.select.value),
     });
     const groups = new Map<string, { readonly tabs: HTMLElement; readonly options: HTMLOptGroupElement }>();
     for (const tab of availableSettingsTabs(workspaceState.pages)) {
@@ -193,7 +193,7 @@ export class SettingsPage implements SettingsPagePorts {
       "aria-controls": `settings-panel-${id}`,
       "aria-selected": "false",
       text: label,
-      onClick: () => this.activateSettingsTab(id),
+      onClick: () => this.chooseTab(id),
     });
     const panel = buildElement("div", {
       class: "settings-panel",
@@ -205,6 +205,11 @@ export class SettingsPage implements SettingsPagePorts {
     const record: TabRecord = { tab, content: this.contents[id]!, button, panel, generation: 0, mounted: null };
     this.tabs.set(id, record);
     return record;
+  }
+
+  private chooseTab(id: string): void {
+    this.activateSettingsTab(id);
+    this.ctx.keepNav?.({ section: id });
   }
 
   private activateSettingsTab(id: string, params: PageParams = {}): void {

@@ -16,6 +16,7 @@ import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { createButton } from "./kit/controls";
 import { keepFocusInPlace } from "./kit/focus-place";
 import { keepMediaKeys } from "./kit/media-keys";
+import { joinSegments } from "./kit/segments";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
@@ -108,6 +109,7 @@ async function openShell(): Promise<void> {
   installTooltips();
   keepMediaKeys();
   keepFocusInPlace(() => workspace?.focusActivePage());
+  joinSegments();
   installTextFieldMenu();
   followTheme();
   installWeekStartSource(weekStartSource);

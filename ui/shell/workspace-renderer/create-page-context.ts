@@ -17,6 +17,7 @@ export interface PaneHost {
   readonly floatingPane?: FloatingPaneHandle;
   setTitle(title: string): void;
   pushNav(params: PageParams): void;
+  keepNav(params: PageParams): void;
   setContext(subject: PageSubject): void;
   close(): void;
   /** Lets the workspace be seen, where this pane covers it. */
@@ -61,6 +62,7 @@ export function createPageContext(
     setTitle: whileMounted((title: string) => pane.setTitle(title)),
     setContext: whileMounted((subject: PageSubject) => pane.setContext(subject)),
     pushNav: whileMounted((params: PageParams) => pane.pushNav(params)),
+    keepNav: whileMounted((params: PageParams) => pane.keepNav(params)),
     setNavSnapshotProvider: whileMounted((provider: LeafMountRecord["navSnapshotProvider"]) => {
       pane.record.navSnapshotProvider = provider;
     }),

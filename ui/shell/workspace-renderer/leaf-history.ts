@@ -1,5 +1,6 @@
 import type { WorkspaceInternals } from "./internals";
 import { dispatchToPage, focusLeafPage } from "./page-delivery";
+import { returnToPlace } from "./page-place";
 import type { PageParams } from "./records/layout";
 import { findLeaf, patchLeaf, withActiveLeaf } from "./records/layout-tree";
 import type { LeafMountRecord, NavEntry } from "./records/leaf-mount";
@@ -29,10 +30,18 @@ export function captureNavSnapshot(record: LeafMountRecord): void {
   record.navHistory[record.navIndex] = { page: entry.page, params };
 }
 
+/** Before a pane shows another page. Notes tell themselves where their reader stands. */
+function keepPlace(record: LeafMountRecord, nextPage: string): void {
+  captureNavSnapshot(record);
+  const entry = currentEntry(record);
+  if (!entry || record.navSnapshotProvider || nextPage === record.pageId) return;
+  record.navHistory[record.navIndex] = { ...entry, place: record.follower.take() };
+}
+
 /** Records where a pane goes; what lay ahead of it is forgotten. */
 export function pushLeafHistoryEntry(record: LeafMountRecord, page: string, params: PageParams | null): void {
   if (record.navigatingHistory) return;
-  captureNavSnapshot(record);
+  keepPlace(record, page);
   record.navHistory = [...record.navHistory.slice(0, record.navIndex + 1), { page, params }];
   record.navIndex = record.navHistory.length - 1;
 }
@@ -43,7 +52,8 @@ export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 
   const entry = record?.navHistory[record.navIndex + step];
   if (!record || !entry || !w.pages.some(({ id }) => id === entry.page)) return;
   if (leafId !== w.layout.activeLeafId) w.applyWorkspaceLayout(withActiveLeaf(w.layout, leafId));
-  captureNavSnapshot(record);
+  keepPlace(record, entry.page);
+  const isOther = entry.page !== record.pageId;
   const hadFocus = record.container.contains(document.activeElement);
   record.navigatingHistory = true;
   try {
@@ -53,6 +63,12 @@ export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 
     record.navigatingHistory = false;
   }
   if (hadFocus) focusLeafPage(w, leafId);
+  const { place } = entry;
+  if (!isOther || !place) return;
+  const generation = record.mountGeneration;
+  void Promise.resolve(record.mountPromise).then(() => {
+    if (record.mountGeneration === generation) returnToPlace(record.container, place, hadFocus);
+  });
 }
 
 /** Shows an entry in its tab: a page that is there already only hears the parameters. */

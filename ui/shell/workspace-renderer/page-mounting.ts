@@ -1,4 +1,5 @@
 import { buildElement } from "../kit/build-element";
+import { PlaceFollower } from "./page-place";
 import type { PluginViews } from "./ports";
 import { type CorePageEntry, isPluginPage, type PageEntry } from "./records/core-pages";
 import type { PageParams } from "./records/layout";
@@ -17,6 +18,7 @@ export function createMountRecord(container: HTMLElement, pageId: string, params
   const given = Object.keys(params).length > 0 ? params : null;
   return {
     container,
+    follower: new PlaceFollower(container),
     module: null,
     instance: null,
     ctx: null,

@@ -348,6 +348,10 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
           pushLeafHistoryEntry(leafRecord, leafRecord.pageId, params);
           this.applyWorkspaceLayout(patchLeaf(this.layout, paneId, { params }));
         },
+        keepNav: (params) => {
+          leafRecord.navHistory[leafRecord.navIndex] = { page: leafRecord.pageId, params };
+          this.applyWorkspaceLayout(patchLeaf(this.layout, paneId, { params }));
+        },
         close: () => this.closeLeaves([paneId]),
       };
     }
@@ -358,6 +362,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
       setContext,
       setTitle: (title) => this.applyFloats(patchFloat(this.layout, paneId, { title })),
       pushNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
+      keepNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
       close: () => this.floats.close(paneId),
       uncover: () => this.floats.uncover(paneId),
     };

@@ -1,3 +1,4 @@
+import type { PagePlace, PlaceFollower } from "../page-place";
 import type { PageParams } from "./layout";
 import type { NavSnapshot, PageContext, PageInstance, PageModule } from "./page-context";
 
@@ -5,6 +6,8 @@ import type { NavSnapshot, PageContext, PageInstance, PageModule } from "./page-
 export interface NavEntry {
   readonly page: string;
   readonly params: PageParams | null;
+  /** Where the person was in the page when they left it. */
+  readonly place?: PagePlace;
 }
 
 /** What is mounted in a pane. */
@@ -16,6 +19,7 @@ export type MountedKind = "core" | "plugin" | "sandbox-plugin" | "live-plugin" |
  */
 export interface LeafMountRecord {
   readonly container: HTMLElement;
+  readonly follower: PlaceFollower;
   module: PageModule | null;
   instance: PageInstance | null;
   ctx: PageContext | null;

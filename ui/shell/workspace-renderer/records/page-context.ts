@@ -112,6 +112,8 @@ export interface PageContext {
   openNewFileDialog?(options: NewFileDialogOptions): void;
   /** Records a step inside the page, so that Back returns to where the user was. */
   pushNav?(params: PageParams): void;
+  /** Notes what the page shows by now, without a step of its own: Back returns to that, and so does a restart. */
+  keepNav?(params: PageParams): void;
   /** Asked for the reading position before a new step is recorded. */
   setNavSnapshotProvider?(provider: () => NavSnapshot | null | undefined): void;
   /** Closes the pane, for example when its document was deleted. */
