@@ -1,6 +1,6 @@
-import type { PagePlace, PlaceFollower } from "../page-place";
 import type { PageParams } from "./layout";
 import type { NavSnapshot, PageContext, PageInstance, PageModule } from "./page-context";
+import type { PagePlace } from "./page-place";
 
 /** One step of a pane's history. */
 export interface NavEntry {
@@ -19,7 +19,8 @@ export type MountedKind = "core" | "plugin" | "sandbox-plugin" | "live-plugin" |
  */
 export interface LeafMountRecord {
   readonly container: HTMLElement;
-  readonly follower: PlaceFollower;
+  /** Tells where the person is in the page now. */
+  readonly follower: { take(): PagePlace };
   module: PageModule | null;
   instance: PageInstance | null;
   ctx: PageContext | null;
