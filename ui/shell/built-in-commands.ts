@@ -43,10 +43,14 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
 
   const goToPart = followWindowParts();
 
+  const newNote = inVault(() => actions.newNoteFromShell?.());
   const commands: Readonly<Record<string, ShellCommand>> = {
     "quick-open": { run: () => actions.openQuickOpen?.() },
     "new-task-dialog": inVault(() => actions.newTaskFromShell?.()),
-    "new-note": inVault(() => actions.newNoteFromShell?.()),
+    "new-note": {
+      ...newNote,
+      run: (context) => actions.newNoteAhead?.() || newNote.run(context),
+    },
     "new-linked-note": inVault(
       () => {
         if (isInText()) actions.sendToPage?.({ type: "navigate", insertLinkedNote: true });

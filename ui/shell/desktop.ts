@@ -14,6 +14,7 @@ import { rebuildVaultIpcError } from "../vault/fs/vault-bridge";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { showToast } from "./kit/toast";
 import { typedAheadIsHandedOver } from "./last-note/show-ahead";
+import { newNoteAheadIsWritten } from "./new-note-ahead/new-note-ahead";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
 import { flushOpenDocuments } from "./open-documents";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
@@ -60,7 +61,7 @@ export async function startDesktopPlatform(): Promise<void> {
       return platform ? renderUpdatesSection(container, platform) : { destroy() {} };
     },
     async loadQuitParticipants() {
-      await typedAheadIsHandedOver();
+      await Promise.all([typedAheadIsHandedOver(), newNoteAheadIsWritten()]);
       return quitParticipants();
     },
   });

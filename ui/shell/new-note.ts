@@ -9,6 +9,7 @@ import { rememberFocus } from "./kit/focus-place";
 import { keepTyping } from "./kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
+import type { TypedNote } from "./new-note-ahead/new-note-ahead";
 import { tabGroupsOf } from "./workspace-renderer/records/layout-tree";
 import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
@@ -79,6 +80,26 @@ export async function createNoteFromShell(
     showToast({ message: `Could not create “${request?.title}”: ${messageOf(error)}` });
   } finally {
     linkPlace?.release();
+    handOverWords(hasCaret);
+  }
+}
+
+/** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */
+export async function writeNoteFromStart({ title, text, caret }: TypedNote, open: (noteId: string) => void) {
+  const data = openVaultData();
+  if (!data) throw new Error("No vault is open.");
+  const handOverWords = keepTyping();
+  let hasCaret = false;
+  try {
+    await getNoteTypeRegistry().ensureLoaded();
+    const subdir = data.getSubdirForType("note");
+    const request: QuickNoteResult = { title, type: "note", subdir, templateId: null, insertLink: false };
+    const { id } = await createRequestedNote(data, createTemplates(data), request, { body: text });
+    markRecentlyCreatedNote(id, Date.now(), caret);
+    const settled = whenNewNoteSettles();
+    open(id);
+    hasCaret = await settled;
+  } finally {
     handOverWords(hasCaret);
   }
 }

@@ -29,7 +29,8 @@ import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
 import { installFilePanel } from "./navigation-drawer/window-panel";
-import { createNoteFromShell } from "./new-note";
+import { createNoteFromShell, writeNoteFromStart } from "./new-note";
+import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
 import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { availableSettingsTabs } from "./settings/settings-tabs";
@@ -311,6 +312,11 @@ function fillShellActions(): void {
     initVaultData,
     openQuickOpen: quickOpen.open,
     newNoteFromShell: newNote,
+    newNoteAhead: () =>
+      showNewNoteAhead({
+        startup: startupProgress,
+        write: (note) => writeNoteFromStart(note, navigation.navigateToNote),
+      }),
     newTaskFromShell: () => newNote({ defaultType: "task" }),
     getActivePageId: () => workspace?.getActivePageId() ?? null,
     onPageChanged() {

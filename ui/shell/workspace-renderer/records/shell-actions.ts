@@ -35,6 +35,8 @@ export interface ShellActions {
   navigateToDrawing?(drawingId: string): void;
   navigateToPdf?(pdfPath: string, annotationId?: string): void;
   newNoteFromShell?(options?: NewFileDialogOptions): void;
+  /** For who asks for a new note while the vault is still being opened. False when it is open. */
+  newNoteAhead?(): boolean;
   newCanvasFromShell?(): void;
   newTaskFromShell?(): void;
   navigateToJournalToday?(): void;
