@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { QuimbelNative } from "../../shared/bridge/objects";
 import { unpackReadings } from "../../shared/bridge/packed-readings";
 import type { VaultWatchBatch } from "../../shared/bridge/vault";
-import { describeVaultFs } from "../../shared/fs/contract";
+import { describeVaultFs } from "../../shared/fs/test-contract";
 import type { FileReading, VaultWatchEvent } from "../../shared/fs/types";
 import { sha256Hex } from "../../shared/json/digest";
 import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";

@@ -1,5 +1,5 @@
-import { describeVaultFs } from "./contract";
 import { MemoryVaultFs } from "./memory-vault-fs";
+import { describeVaultFs } from "./test-contract";
 
 describeVaultFs("memory", async () => ({ fs: new MemoryVaultFs() }), { checksIdentity: true, caseFolding: false });
 

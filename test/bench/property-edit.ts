@@ -1,6 +1,6 @@
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
-import { createVaultDataLayer } from "../../ui/vault/data-layer/data-layer";
+import { createDataLayerInternals } from "../../ui/vault/data-layer/data-layer";
 import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
 import { createMemoryVaultBridge } from "../../ui/vault/fs/memory-vault-bridge";
 import { VersionHistory } from "../../ui/vault/history/version-history";
@@ -15,7 +15,7 @@ export default async function measure(bench: Bench): Promise<void> {
     const root = await bench.folder();
     await writeSampleVault(root, { notes });
     const fs = new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(root), "bench"));
-    const data = createVaultDataLayer({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
+    const data = createDataLayerInternals({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
     await data.init();
     const edited = data
       .listAllMeta()

@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
 import { createTemplates } from "../../ui/note-actions/templates";
-import { createVaultDataLayer } from "../../ui/vault/data-layer/data-layer";
+import { createDataLayerInternals } from "../../ui/vault/data-layer/data-layer";
 import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
 import { createMemoryVaultBridge } from "../../ui/vault/fs/memory-vault-bridge";
 import { VersionHistory } from "../../ui/vault/history/version-history";
@@ -21,7 +21,7 @@ export default async function measure(bench: Bench): Promise<void> {
     await writeFile(fileOf(number), `---\nid: n${number}\ntitle: Note ${number}\n${mark}---\nText of the note\n`);
   }
   const fs = new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(folder), "bench"));
-  const data = createVaultDataLayer({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
+  const data = createDataLayerInternals({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
   await data.init();
   const templates = createTemplates(data);
   const ours = await bench.median(async () => {

@@ -1,7 +1,7 @@
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
 import { forEachBatch, runNoteTypeBackfill } from "../../ui/editor/pane/note-type-backfill";
 import { installVaultSchema } from "../../ui/shell/vault-schema";
-import { createVaultDataLayer } from "../../ui/vault/data-layer/data-layer";
+import { createDataLayerInternals } from "../../ui/vault/data-layer/data-layer";
 import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
 import { createMemoryVaultBridge } from "../../ui/vault/fs/memory-vault-bridge";
 import { VersionHistory } from "../../ui/vault/history/version-history";
@@ -29,7 +29,7 @@ export default async function measure(bench: Bench): Promise<void> {
       ),
     );
   await writeAll("Books");
-  const data = createVaultDataLayer({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
+  const data = createDataLayerInternals({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
   await data.init();
   const uninstall = installVaultSchema(data);
   const start = performance.now();

@@ -4,8 +4,8 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { sha256Hex } from "../../json/digest";
-import { describeVaultFs } from "../contract";
 import { isPortableVaultPath } from "../paths";
+import { describeVaultFs } from "../test-contract";
 import { HostVaultFs } from "./host-vault-fs";
 
 let base: string;

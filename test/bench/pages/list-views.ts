@@ -2,7 +2,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { DEFAULT_CONFIG } from "../../../ui/search/records/search-config";
 import { SEARCH_LAYOUTS } from "../../../ui/search/view/layouts";
 import { mountSearchView } from "../../../ui/search/view/mount";
-import { createVaultDataLayer } from "../../../ui/vault/data-layer/data-layer";
+import { createDataLayerInternals } from "../../../ui/vault/data-layer/data-layer";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { VersionHistory } from "../../../ui/vault/history/version-history";
@@ -20,7 +20,7 @@ async function openVault(notes: number): Promise<void> {
     `---\nid: n${at}\ntitle: Note ${at}\ntype: task\nstatus: ${STATUSES[at % 4]}\npriority: ${at % 3 ? "low" : "high"}\ndue: 2026-0${1 + (at % 9)}-11\ntags: [a${at % 7}, b]\nEffort: ${at % 100}\n---\n`;
   const files = Array.from({ length: notes }, (_, at) => [`Folder ${at % 50}/Note ${at}.md`, `${header(at)}Text.`]);
   const fs = new MemoryVaultFs(Object.fromEntries(files));
-  const layer = createVaultDataLayer({
+  const layer = createDataLayerInternals({
     fs,
     index: createVaultIndex(),
     history: new VersionHistory(fs),

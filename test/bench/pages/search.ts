@@ -1,7 +1,7 @@
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import { searchIndex } from "../../../ui/search/index/installed";
-import { createVaultDataLayer } from "../../../ui/vault/data-layer/data-layer";
+import { createDataLayerInternals } from "../../../ui/vault/data-layer/data-layer";
 import { getWorkspaceScope, installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { VersionHistory } from "../../../ui/vault/history/version-history";
 import { createVaultIndex } from "../../../ui/vault/index/vault-index";
@@ -44,7 +44,7 @@ async function openVault(notes: number): Promise<void> {
     Array.from({ length: notes }, (_, at) => [`Folder ${at % 50}/Note ${at}.md`, header(at) + textOf(at)]),
   );
   const fs = new MemoryVaultFs(files);
-  const data = createVaultDataLayer({
+  const data = createDataLayerInternals({
     fs,
     index: createVaultIndex(),
     history: new VersionHistory(fs),

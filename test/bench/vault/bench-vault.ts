@@ -1,6 +1,6 @@
 import { HostVaultFs } from "../../../shared/fs/node/host-vault-fs";
 import type { IVaultFs } from "../../../shared/fs/types";
-import { createVaultDataLayer } from "../../../ui/vault/data-layer/data-layer";
+import { createDataLayerInternals } from "../../../ui/vault/data-layer/data-layer";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { DesktopVaultFs } from "../../../ui/vault/fs/desktop-vault-fs";
 import { createMemoryVaultBridge } from "../../../ui/vault/fs/memory-vault-bridge";
@@ -34,7 +34,7 @@ export async function withBenchVault(
     const title = path.slice(path.lastIndexOf("/") + 1, -".md".length);
     await fs.write(path, new TextEncoder().encode(`---\nid: ${ids.get(path)}\ntitle: ${title}\n---\n\n${body}`));
   }
-  const data = createVaultDataLayer({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
+  const data = createDataLayerInternals({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
   await data.init();
   const medianOfChanges = async (change: () => Promise<unknown>) => {
     const times: number[] = [];

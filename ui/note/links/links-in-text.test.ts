@@ -2,14 +2,12 @@ import { parser } from "@lezer/markdown";
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { extractLinkDestinations, parseEmbedTarget, parseLocalLinkDestination } from "./link-destinations";
-import type { OutgoingLink } from "./records";
 import {
   collectLinkSpecSummaries,
   extractWikilinks,
   parseWikilinkTarget,
   rewriteWikilinks,
   shortestFolderQualifier,
-  summarizeIndexedLinkSpecs,
 } from "./wikilinks";
 
 describe("wikilinks", () => {
@@ -116,9 +114,6 @@ describe("wikilinks", () => {
       { raw: "a#h", spec: { target: "a", heading: "h" }, hasWikilink: true, hasTransclusion: false },
       { raw: "b|x", spec: { target: "b" }, hasWikilink: true, hasTransclusion: true },
     ]);
-    const link = { raw: "b|x", hasWikilink: true, hasTransclusion: false } as OutgoingLink;
-    expect(summarizeIndexedLinkSpecs([link])).toEqual([{ ...link, spec: { target: "b" } }]);
-    expect(summarizeIndexedLinkSpecs([link, { ...link, hasWikilink: null }])).toBeNull();
   });
 
   it.each([

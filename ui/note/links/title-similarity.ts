@@ -1,7 +1,12 @@
+import { atOnce } from "../../../shared/slices";
 import type { LinkedNoteMeta } from "./records";
 
 /** How much of their letter pairs two texts must share to count as similar, 1 being the same text. */
 const LEAST_SIMILARITY = 0.35;
+
+const TITLES_PER_STEP = 100;
+
+export type TitleRanker<Note> = (query: string, limit: number) => Note[];
 
 /** The notes whose titles resemble a text, best first; the first ones for an empty text. */
 export function rankTitlesByFuzzyMatch<Note extends Pick<LinkedNoteMeta, "title">>(
@@ -9,26 +14,29 @@ export function rankTitlesByFuzzyMatch<Note extends Pick<LinkedNoteMeta, "title"
   notes: readonly Note[],
   limit: number,
 ): Note[] {
-  return createTitleRanker(notes)(query, limit);
+  return atOnce(prepareTitleRanker(notes))(query, limit);
 }
 
 /**
  * The same for many texts against the same notes. Titles are compared by their pairs of letters, which forgives
- * typing errors and changed order, and are found by them, so that a text costs little more than its matches.
+ * typing errors and changed order, and are found by them, so that a text costs little more than its matches. Some
+ * titles at each step, so that others get their turn.
  */
-export function createTitleRanker<Note extends Pick<LinkedNoteMeta, "title">>(
+export function* prepareTitleRanker<Note extends Pick<LinkedNoteMeta, "title">>(
   notes: readonly Note[],
-): (query: string, limit: number) => Note[] {
+): Generator<void, TitleRanker<Note>> {
   const notesByPair = new Map<number, number[]>();
-  const pairCounts = notes.map(({ title }, index) => {
+  const pairCounts: number[] = [];
+  for (const [index, { title }] of notes.entries()) {
     const pairs = letterPairs(title);
     for (const pair of pairs) {
       const found = notesByPair.get(pair);
       if (found) found.push(index);
       else notesByPair.set(pair, [index]);
     }
-    return pairs.size;
-  });
+    pairCounts.push(pairs.size);
+    if (index % TITLES_PER_STEP === 0) yield;
+  }
   // How many pairs each note shares with the text that is looked for; all zero in between.
   const shared = new Uint16Array(notes.length);
   return (query, limit) => {

@@ -5,7 +5,7 @@ import { replaceLinkTarget } from "./link-text";
 import type { LinkedNotes, LinkIndex, LinkRewritePort, LinkRewriteProgress, LinkRewriteResult } from "./ports";
 import type { LinkedNoteMeta } from "./records";
 import { emptyRewriteResult, LINK_CLEANUP_ORIGIN, type LinkWarning, rewriteBodies } from "./source-rewrites";
-import { createTitleRanker, rankTitlesByFuzzyMatch } from "./title-similarity";
+import { prepareTitleRanker, rankTitlesByFuzzyMatch } from "./title-similarity";
 import { parseWikilinkTarget, readTitleFirst, rewriteWikilinks, signedTitles } from "./wikilinks";
 
 const DEFAULT_SUGGESTIONS = 5;
@@ -50,19 +50,14 @@ export async function listUnresolvedLinkGroups(
   options: SuggestionOptions = {},
 ): Promise<UnresolvedLinkGroup[]> {
   const groups = new Map<string, { target: string; occurrences: { sourceId: string; raw: string }[] }>();
-  for (const { sourceId, raw, target } of await inSlices(findUnresolvedLinks(ports))) {
-    const key = noteTitleKey(target);
+  for (const { sourceId, raw, target, key } of await inSlices(findUnresolvedLinks(ports))) {
     const group = groups.get(key);
     if (group) group.occurrences.push({ sourceId, raw });
     else groups.set(key, { target, occurrences: [{ sourceId, raw }] });
   }
   // One comparison serves all groups; without it each would go through all titles anew.
-  let rank: ReturnType<typeof createTitleRanker<LinkedNoteMeta>> | null = null;
-  const fuzzyMatch: SuggestionOptions["fuzzyMatch"] = (query, _, limit) => {
-    rank ??= createTitleRanker(ports.notes.listIndexedNotes());
-    return rank(query, limit);
-  };
-  const matching: SuggestionOptions = { fuzzyMatch, ...options };
+  const rank = await inSlices(prepareTitleRanker(groups.size > 0 ? ports.notes.listIndexedNotes() : []));
+  const matching: SuggestionOptions = { fuzzyMatch: (query, _, limit) => rank(query, limit), ...options };
   return [...groups]
     .map(([normalizedTarget, { target, occurrences }]) => {
       let suggestions: LinkTargetSuggestion[] | null = null;
@@ -84,6 +79,8 @@ interface UnresolvedLink {
   readonly sourceId: string;
   readonly raw: string;
   readonly target: string;
+  /** The target as titles are compared. */
+  readonly key: string;
 }
 
 /** One note at each step, so that others get their turn. */
@@ -99,7 +96,7 @@ function* findUnresolvedLinks(
       const target = link.target.trim();
       const names = target === "" ? [] : [target, ...signedTitles(link)];
       if (names.length > 0 && names.every((title) => notes.lookupNoteIdByTitle(title) === null)) {
-        found.push({ sourceId, raw, target });
+        found.push({ sourceId, raw, target, key: noteTitleKey(target) });
       }
     }
     yield;
@@ -142,8 +139,8 @@ export async function applyUnresolvedLinkCleanup(
   }
   if (titles.size === 0) return emptyRewriteResult(sessionId);
   const sourceIds = new Set<string>();
-  for (const { sourceId, target } of await inSlices(findUnresolvedLinks(ports, options.sourceIds)))
-    if (titles.has(noteTitleKey(target))) sourceIds.add(sourceId);
+  for (const { sourceId, key } of await inSlices(findUnresolvedLinks(ports, options.sourceIds)))
+    if (titles.has(key)) sourceIds.add(sourceId);
   const warnings = {
     read: "cleanup: readBody failed; skipping source",
     write: "cleanup: writeBody failed; continuing",

@@ -35,3 +35,13 @@ it("is dismissed with Escape", async () => {
   press("Escape");
   expect(await answer).toBeNull();
 });
+
+it("draws a long list only as far as one goes", async () => {
+  const notes = Array.from({ length: 1000 }, (_, index) => ({ title: `Note ${index}` }));
+  const answer = showTemplatePickerDialog(notes);
+  expect(rows()).toHaveLength(100);
+  for (let step = 0; step < 150; step += 1) press("ArrowDown");
+  expect(document.querySelectorAll('.template-picker [aria-selected="true"]')).toHaveLength(1);
+  press("Enter");
+  expect(await answer).toBe(notes[150]);
+});

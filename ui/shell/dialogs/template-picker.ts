@@ -15,6 +15,9 @@ export interface TemplatePickerOptions {
   readonly placeholder?: string;
 }
 
+/** Rows are drawn in portions, as far as one scrolls: a vault may have tens of thousands of notes. */
+const PORTION = 100;
+
 /** Lets the user pick one of the items by typing a part of its title. Null when dismissed. */
 export function showTemplatePickerDialog<T extends TemplatePickerItem>(
   items: readonly T[],
@@ -27,6 +30,9 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
       id: `${shell.titleId}-list`,
       role: "listbox",
       "aria-labelledby": shell.titleId,
+      onScroll: () => {
+        if (list.scrollTop + 2 * list.clientHeight > list.scrollHeight) drawMore();
+      },
     });
     const input = buildElement("input", {
       type: "text",
@@ -57,39 +63,47 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     }
 
     function draw(): void {
-      list.replaceChildren(
-        ...shown.map((item, index) => {
-          const detail = item.detail || (item.targetType && `target-type: ${item.targetType}`);
-          return buildElement(
-            "button",
-            {
-              type: "button",
-              class: "template-picker-row",
-              role: "option",
-              id: `${list.id}-${index}`,
-              tabindex: "-1",
-              // The press already chooses, and the input keeps the focus.
-              onMousedown: (event) => {
-                event.preventDefault();
-                choose(item);
-              },
-              onClick: () => choose(item),
-              onMousemove: () => activate(index),
-            },
-            buildElement("span", { text: item.title }),
-            detail && buildElement("small", { text: detail }),
-          );
-        }),
-      );
+      list.replaceChildren();
+      list.scrollTop = 0;
+      drawMore();
       if (shown.length === 0) list.append(buildElement("p", { role: "status", text: "No matches" }));
       activate(active);
     }
 
+    function drawMore(): void {
+      const drawn = list.childElementCount;
+      list.append(...shown.slice(drawn, drawn + PORTION).map((item, at) => createRow(item, drawn + at)));
+    }
+
+    function createRow(item: T, index: number): HTMLElement {
+      const detail = item.detail || (item.targetType && `target-type: ${item.targetType}`);
+      return buildElement(
+        "button",
+        {
+          type: "button",
+          class: "template-picker-row",
+          role: "option",
+          id: `${list.id}-${index}`,
+          "aria-selected": "false",
+          tabindex: "-1",
+          // The press already chooses, and the input keeps the focus.
+          onMousedown: (event) => {
+            event.preventDefault();
+            choose(item);
+          },
+          onClick: () => choose(item),
+          onMousemove: () => activate(index),
+        },
+        buildElement("span", { text: item.title }),
+        detail && buildElement("small", { text: detail }),
+      );
+    }
+
     function activate(index: number): void {
+      list.querySelector('[aria-selected="true"]')?.setAttribute("aria-selected", "false");
       active = index;
-      [...list.children].forEach((row, at) => {
-        if (row.role === "option") row.setAttribute("aria-selected", String(at === index));
-      });
+      if (active >= list.childElementCount) drawMore();
+      if (shown.length > 0) list.children[active]?.setAttribute("aria-selected", "true");
       input.setAttribute("aria-activedescendant", shown.length > 0 ? `${list.id}-${index}` : "");
     }
 

@@ -1,6 +1,6 @@
 import type { DataLayerDeps, LiveNotes } from "./deps";
 import { FAMILIES } from "./families";
-import type { DataLayerFrame, DataLayerInternals, VaultDataLayer } from "./internals";
+import type { DataLayerFrame, DataLayerInternals } from "./internals";
 import { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import { PERSONAL_WORKSPACE } from "./workspace/workspace-context";
 import { PERSONAL_POLICY } from "./workspace/workspace-policies";
@@ -8,11 +8,6 @@ import { WorkspaceState } from "./workspace/workspace-state";
 import { NameReservations } from "./writing/name-reservations";
 
 /** Puts the data layer of a vault together. Call `init` before anything else. */
-export function createVaultDataLayer(deps: DataLayerDeps): VaultDataLayer {
-  return createDataLayerInternals(deps);
-}
-
-/** The same object with what its own modules use, for their tests. */
 export function createDataLayerInternals(deps: DataLayerDeps): DataLayerInternals {
   const frame: DataLayerFrame = {
     deps,

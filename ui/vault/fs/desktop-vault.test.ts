@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from "vitest";
 import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
-import { describeVaultFs } from "../../../shared/fs/contract";
 import { PathIdentityError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { describeVaultFs } from "../../../shared/fs/test-contract";
 import type { VaultWatchEvent } from "../../../shared/fs/types";
 import { DesktopVaultFs } from "./desktop-vault-fs";
 import { DesktopVaultWatcher } from "./desktop-vault-watcher";
