@@ -8,6 +8,8 @@ import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { noteJsonName } from "../../vault/history/records/version-name";
 import { liveBodyText } from "../../vault/live/file-bytes";
 import { showToast } from "../kit/toast";
+import { classifyAcquisitionError } from "../note-session/classify-error";
+import type { NoteSessionLease } from "../note-session/lease";
 import { mergeBodies } from "../note-session/merge-bodies";
 import { acquireNoteSession } from "../note-session/note-sessions";
 import { openVaultData } from "../workspace-vault";
@@ -124,12 +126,13 @@ export class KeptWords {
 
 /** Also true when the note is gone: its session has kept the text in History then. */
 async function isSaved(noteId: string): Promise<boolean> {
-  const lease = await acquireNoteSession(noteId).catch(() => null);
+  let lease: NoteSessionLease | null = null;
   try {
-    await lease?.flushPersistence();
+    lease = await acquireNoteSession(noteId);
+    await lease.flushPersistence();
     return true;
-  } catch {
-    return false;
+  } catch (error) {
+    return classifyAcquisitionError(error) === "missing-note";
   } finally {
     void lease?.release();
   }
