@@ -16,7 +16,15 @@ export interface PaneFrame {
   readonly text: HTMLElement;
 }
 
-export function createPaneFrame({ autoHeight = false }: { readonly autoHeight?: boolean }): PaneFrame {
+/** Names the note that a pane shows. */
+export const PANE_NOTE_ATTRIBUTE = "data-pane-note";
+
+export interface PaneFrameOptions {
+  readonly noteId: string;
+  readonly autoHeight?: boolean;
+}
+
+export function createPaneFrame({ noteId, autoHeight = false }: PaneFrameOptions): PaneFrame {
   const typeLabel = buildElement("span", { class: "editor-context-type", [BREADCRUMB_ANCHOR_ATTRIBUTE]: true });
   const context = buildElement(
     "div",
@@ -36,7 +44,7 @@ export function createPaneFrame({ autoHeight = false }: { readonly autoHeight?: 
   const body = buildElement("div", { class: "editor-pane-body" }, main);
   const root = buildElement(
     "div",
-    { class: `editor-pane${autoHeight ? " editor-pane--auto-height" : ""}` },
+    { class: `editor-pane${autoHeight ? " editor-pane--auto-height" : ""}`, [PANE_NOTE_ATTRIBUTE]: noteId },
     context,
     body,
   );

@@ -1,6 +1,7 @@
 import { EditorView } from "@codemirror/view";
 import { createEditor } from "../../editor/note-editor/create-editor";
 import { applyNoteFont } from "../../editor/pane/note-font";
+import { PANE_NOTE_ATTRIBUTE } from "../../editor/pane/pane-frame";
 import { commitTypedValues } from "../../editor/properties/focused-control";
 import { parseColumnsDocument } from "../../note/structure/columns-document";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -57,7 +58,7 @@ export class LastNotePicture {
   private readonly hanging: ReturnType<typeof setTimeout>;
 
   constructor(
-    note: LastNote,
+    private readonly note: LastNote,
     { body, frontmatter }: NoteSource,
     private readonly ports: PicturePorts,
     /** What an earlier start has taken for this note, and didn't live to write. */
@@ -145,13 +146,24 @@ export class LastNotePicture {
   }
 
   private findOwnEditor(): EditorView | null {
-    const element = this.ports.findPage()?.querySelector<HTMLElement>(".editor-pane-text > .cm-editor");
-    return element ? EditorView.findFromDOM(element) : null;
+    const pane = this.findPane();
+    const element = pane?.querySelector<HTMLElement>(".editor-pane-text > .cm-editor");
+    return element && this.showsNote(pane) ? EditorView.findFromDOM(element) : null;
+  }
+
+  private findPane(): Element | null | undefined {
+    return this.ports.findPage()?.querySelector(`[${PANE_NOTE_ATTRIBUTE}]`);
+  }
+
+  /** The person may have opened another note there, which must neither wait nor get the words. */
+  private showsNote(pane: Element | null | undefined): boolean {
+    return pane?.getAttribute(PANE_NOTE_ATTRIBUTE) === this.note.noteId;
   }
 
   private isTooLate(): boolean {
-    const page = this.ports.findPage();
-    const isLoading = page?.childElementCount === 0 || page?.querySelector(".editor-pane");
+    const pane = this.findPane();
+    if (pane && !this.showsNote(pane)) return true;
+    const isLoading = pane || this.ports.findPage()?.childElementCount === 0;
     const patience = isLoading && this.hasWords() ? PATIENCE_WITH_WORDS_MS : PATIENCE_MS;
     return performance.now() > (this.waitingSince ?? 0) + patience;
   }

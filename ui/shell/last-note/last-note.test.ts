@@ -2,6 +2,7 @@
 import { EditorView } from "@codemirror/view";
 import { beforeEach, expect, it, vi } from "vitest";
 import { createEditor } from "../../editor/note-editor/create-editor";
+import { createPaneFrame } from "../../editor/pane/pane-frame";
 import { buildColumnsRegionText } from "../../note/structure/column-edits";
 import { createStartupTracker } from "../startup/startup-tracker";
 import type { WorkspaceLayout } from "../workspace-renderer/records/layout";
@@ -70,15 +71,14 @@ it.each([
   ["with other line ends", "Some words.\r\n\r\nThe end.", "Some words.\n\nThe end, typed."],
 ])("gives words and caret to the note's own editor: %s", async (_, content, expected) => {
   const startup = createStartupTracker();
-  const page = document.createElement("div");
-  const text = document.createElement("div");
-  text.className = "editor-pane-text";
-  page.append(text);
+  const { root: page, text } = createPaneFrame({ noteId: "n1" });
   const file = "---\nid: n1\ntitle: Plan\n---\nSome words.\r\n\r\nThe end.";
   const source = readableSource(note, new TextEncoder().encode(file))!;
   const kept = { keep: vi.fn(), takenOver: vi.fn(async () => {}), putIn: vi.fn(), forget: vi.fn() };
-  const shown = new LastNotePicture(note, source, { startup, findPage: () => page, kept });
-  document.body.append(page);
+  const leaf = document.createElement("div");
+  leaf.append(page);
+  document.body.append(leaf);
+  const shown = new LastNotePicture(note, source, { startup, findPage: () => leaf, kept });
   const ahead = EditorView.findFromDOM(document.querySelector<HTMLElement>(".last-note .cm-editor")!)!;
   const end = ahead.state.doc.length - 1;
   ahead.dispatch({ changes: { from: end, insert: ", typed" }, selection: { anchor: end + 7 } });
@@ -93,4 +93,24 @@ it.each([
   expect(own.getSelectionPositions().head).toBe(expected.length - 1);
   expect(own.getView().contentDOM).toBe(document.activeElement);
   own.destroy();
+});
+
+it("gives nothing to another note that was opened in the same place", async () => {
+  const startup = createStartupTracker();
+  const { root: page, text } = createPaneFrame({ noteId: "n2" });
+  const leaf = document.createElement("div");
+  leaf.append(page);
+  document.body.append(leaf);
+  const source = readableSource(note, new TextEncoder().encode("---\nid: n1\ntitle: Plan\n---\nWords."))!;
+  const kept = { keep: vi.fn(), takenOver: vi.fn(), putIn: vi.fn(async () => {}), forget: vi.fn() };
+  const shown = new LastNotePicture(note, source, { startup, findPage: () => leaf, kept });
+  const ahead = EditorView.findFromDOM(document.querySelector<HTMLElement>(".last-note .cm-editor")!)!;
+  ahead.dispatch({ changes: { from: 0, insert: "Typed. " } });
+  const other = createEditor({ el: text, content: "Other." });
+  startup.finish();
+  await shown.whenHandedOver();
+  expect(other.getContent()).toBe("Other.");
+  expect(kept.keep).toHaveBeenLastCalledWith("Words.", "Typed. Words.");
+  expect(kept.putIn).toHaveBeenCalledOnce();
+  other.destroy();
 });
