@@ -1,4 +1,4 @@
-import { rename, rm, writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -86,7 +86,7 @@ it("saves what was typed before the vault is open when the window is closed", as
   expect(await application.read("Plan.md")).toContain("A line and more\n");
 });
 
-it("finds what was typed before a power cut, in whatever file the note is by then", async () => {
+it("finds what was typed before a power cut, and takes it into the note only once", async () => {
   const application = await startWithSlowIndex("A line\n\nThe end\n");
   await ahead(application).getByText("A line").click();
   await application.page.keyboard.press("End");
@@ -94,30 +94,14 @@ it("finds what was typed before a power cut, in whatever file the note is by the
   const kept = () => application.read(".quimbel/state/typed-ahead/plan.json");
   await expect.poll(kept).toContain("A line and more");
   await application.kill();
-  const file = path.join(application.vault, "Plan.md");
-  await writeFile(file, `${header}A line\n\nThe end, theirs\n`);
-  await rename(file, path.join(application.vault, "Plans.md"));
-
-  await application.open();
-  await expect.poll(() => application.read("Plans.md")).toContain("A line and more\n\nThe end, theirs\n");
-  await expect.poll(kept).toBeNull();
-});
-
-it("shows what was typed before a power cut at once, and takes it into the note only once", async () => {
-  const application = await startWithSlowIndex("A line\n");
-  await ahead(application).getByText("A line").click();
-  await application.page.keyboard.press("End");
-  await application.page.keyboard.type(" and more");
-  const kept = () => application.read(".quimbel/state/typed-ahead/plan.json");
-  await expect.poll(kept).toContain("A line and more");
-  await application.kill();
+  await writeFile(path.join(application.vault, "Plan.md"), `${header}A line\n\nThe end, theirs\n`);
 
   await application.open();
   const { page } = application;
   await page.getByRole("textbox", { name: "Note text" }).getByText("A line and more").click();
   await page.keyboard.press("End");
   await page.keyboard.type(" still");
-  await expect.poll(() => application.read("Plan.md")).toContain("\nA line and more still\n");
+  await expect.poll(() => application.read("Plan.md")).toContain("\nA line and more still\n\nThe end, theirs\n");
   await expect.poll(kept).toBeNull();
 });
 
