@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { nextTurn } from "../../shared/fs/next-turn";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import { createRequestedNote } from "../note-actions/create-note";
 import type { LinkPlace } from "../note-actions/link-place";
@@ -58,6 +59,8 @@ export async function createNoteFromShell(
     if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
     const before = shownPages();
     const { id, cursorOffset } = await createRequestedNote(data, templates, request, { firstLine });
+    // In a large vault, taking the note in and showing it are each enough for a turn.
+    await nextTurn();
     const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
     // Whoever leaves a link goes on writing where they are.
     if (meta && linkPlace?.insert(meta)) {

@@ -38,19 +38,33 @@ export function buildFolderTreeFromIndex(
   index: Pick<VaultIndex, "listFolders" | "listNoteMeta" | "listBareFiles" | "getIgnorePredicate">,
 ): FolderTreeNode {
   const isIgnored = index.getIgnorePredicate();
-  const metasIn = new Map<string, FileMeta[]>();
-  for (const metas of [index.listNoteMeta(), index.listBareFiles()]) {
-    for (const meta of metas) {
-      const siblings = metasIn.get(meta.subdir);
-      if (siblings) siblings.push(meta);
-      else metasIn.set(meta.subdir, [meta]);
-    }
-  }
+  const groups = [byFolder(index.listNoteMeta()), byFolder(index.listBareFiles())];
   const tree = new TreeBuilder();
-  for (const folders of [index.listFolders(), metasIn.keys()]) {
+  for (const folders of [index.listFolders(), ...groups.map((metasIn) => metasIn.keys())]) {
     for (const folder of folders) if (folder === "" || !isIgnored(folder)) tree.nodeOf(folder);
   }
-  return tree.finish((folder) => filesOf(metasIn.get(folder) ?? [], isIgnored));
+  return tree.finish((folder) =>
+    filesOf(
+      groups.flatMap((metasIn) => metasIn.get(folder) ?? []),
+      isIgnored,
+    ),
+  );
+}
+
+const grouped = new WeakMap<readonly FileMeta[], ReadonlyMap<string, readonly FileMeta[]>>();
+
+/** The index answers with the same list until it changes, and several ask for the folders whenever it does. */
+function byFolder(metas: readonly FileMeta[]): ReadonlyMap<string, readonly FileMeta[]> {
+  const known = grouped.get(metas);
+  if (known) return known;
+  const metasIn = new Map<string, FileMeta[]>();
+  for (const meta of metas) {
+    const siblings = metasIn.get(meta.subdir);
+    if (siblings) siblings.push(meta);
+    else metasIn.set(meta.subdir, [meta]);
+  }
+  grouped.set(metas, metasIn);
+  return metasIn;
 }
 
 type FileMeta = Pick<NoteMeta, "subdir" | "filename" | "lastModified">;
