@@ -55,9 +55,8 @@ export async function listUnresolvedLinkGroups(
     if (group) group.occurrences.push({ sourceId, raw });
     else groups.set(key, { target, occurrences: [{ sourceId, raw }] });
   }
-  // One comparison serves all groups; without it each would go through all titles anew.
-  const rank = await inSlices(prepareTitleRanker(groups.size > 0 ? ports.notes.listIndexedNotes() : []));
-  const matching: SuggestionOptions = { fuzzyMatch: (query, _, limit) => rank(query, limit), ...options };
+  if (groups.size === 0) return [];
+  const matching = { ...options, fuzzyMatch: await prepareMatching(ports.notes, options) };
   return [...groups]
     .map(([normalizedTarget, { target, occurrences }]) => {
       let suggestions: LinkTargetSuggestion[] | null = null;
@@ -73,6 +72,13 @@ export async function listUnresolvedLinkGroups(
       };
     })
     .sort((a, b) => b.occurrences.length - a.occurrences.length || compareText(a.normalizedTarget, b.normalizedTarget));
+}
+
+/** One comparison serves all groups; without it each would go through all titles anew. */
+async function prepareMatching(notes: LinkedNotes, { fuzzyMatch }: SuggestionOptions) {
+  if (fuzzyMatch) return fuzzyMatch;
+  const rank = await inSlices(prepareTitleRanker(notes.listIndexedNotes()));
+  return (query: string, _: unknown, limit: number) => rank(query, limit);
 }
 
 interface UnresolvedLink {

@@ -28,7 +28,7 @@ export function mendUnresolvedLinks(data: DataLayerInternals, rules: readonly Li
     const port = data._refactorDeps(LINK_CLEANUP_ORIGIN, batch);
     const ports = portsOf(data);
     const sessionId = ports.createSessionId();
-    const groups = await listUnresolvedLinkGroups(ports);
+    const groups = await listUnresolvedLinkGroups(ports, { fuzzyMatch: () => [] });
     let changedNotes = 0;
     try {
       const sources = [...new Set(groups.flatMap(({ sourceIds }) => sourceIds))];
