@@ -13,7 +13,8 @@ async function openNote(text: string) {
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByRole("textbox", { name: "Note text" }).first().focus();
-  const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n/s, "");
+  // A save between a new line and its first letter leaves blank lines below the header.
+  const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n+/s, "");
   return { page, body };
 }
 

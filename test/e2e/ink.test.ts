@@ -46,18 +46,20 @@ async function createInkNote(application: Application): Promise<void> {
 const strokesOf = async (application: Application, file: string): Promise<{ points: number[] }[]> =>
   Object.values(JSON.parse((await application.read(file))!).strokes);
 
-/** How many pages of handwriting are kept on this device until they are in their files. */
-const keptPages = (page: Page) =>
+/** Whether this device keeps a stroke until it is in its file. The pen's colour and width are kept before it. */
+const keepsStroke = (page: Page) =>
   page.evaluate(async () => {
     const name = "quimbel-ink-recovery-v1";
     const databases = await indexedDB.databases();
-    if (!databases.some((database) => database.name === name)) return 0;
-    return new Promise<number>((resolve, reject) => {
+    if (!databases.some((database) => database.name === name)) return false;
+    return new Promise<boolean>((resolve, reject) => {
       const opening = indexedDB.open(name);
       opening.onerror = () => reject(opening.error);
       opening.onsuccess = () => {
-        const counting = opening.result.transaction("checkpoints").objectStore("checkpoints").count();
-        counting.onsuccess = () => resolve(counting.result);
+        const reading = opening.result.transaction("checkpoints").objectStore("checkpoints").getAll();
+        const hasStroke = (value: unknown) =>
+          value instanceof Uint8Array && new TextDecoder().decode(value).includes('"table":"strokes"');
+        reading.onsuccess = () => resolve(reading.result.some(hasStroke));
         opening.result.close();
       };
     });
@@ -69,7 +71,7 @@ it("keeps a stroke of the pen when the application is killed before it is in its
   await writeWithPen(application.page, LINE);
   // On a slow machine, the file may be first.
   const isSafe = async () =>
-    (await keptPages(application.page)) > 0 || (await strokesOf(application, "Untitled Ink.ink.json")).length > 0;
+    (await keepsStroke(application.page)) || (await strokesOf(application, "Untitled Ink.ink.json")).length > 0;
   await expect.poll(isSafe).toBe(true);
   await application.kill();
 
