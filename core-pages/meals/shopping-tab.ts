@@ -81,6 +81,7 @@ export class ShoppingTab implements TabView {
       },
     });
     again.disabled = !from || !to;
+    again.setAttribute("aria-label", `Regenerate ${title}`);
     const status = openCount === null ? "" : openCount === 0 ? "All done" : `${openCount} to buy`;
     return buildElement(
       "div",

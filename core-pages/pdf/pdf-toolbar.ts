@@ -2,6 +2,7 @@ import { Highlighter, type IconNode, MoveHorizontal, RotateCw } from "lucide";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createIconButton } from "../../ui/shell/kit/controls";
 import type { IconName } from "../../ui/shell/kit/icons";
+import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 
 export interface PdfToolbarPorts {
   goToPage(pageIndex: number): void;
@@ -73,6 +74,7 @@ export class PdfToolbar {
       ]),
       buildElement("div", { class: "pdf-toolbar-group" }, highlight, this.annotations),
     );
+    joinTabStops(this.element, "button");
   }
 
   update(change: Partial<PdfToolbarState>): void {

@@ -80,7 +80,7 @@ it("plans meals with few presses, moves one, and shops for them without losing w
   await writeFile(path.join(application.vault, list), `${shopped}\n\n- [ ] candles\n`);
   await page.getByRole("tab", { name: "Shopping" }).click();
   await page.getByText("2 to buy").waitFor();
-  await page.getByRole("button", { name: "Regenerate", exact: true }).click();
+  await page.getByRole("button", { name: /^Regenerate/ }).click();
   await page.getByText(/^Regenerated/).waitFor();
   await expect.poll(() => application.read(list)).toMatch(/\[x\] 600 g flour[\s\S]*## Extra[\s\S]*\[ \] candles/);
 });

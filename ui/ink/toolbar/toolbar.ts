@@ -1,6 +1,7 @@
 import { AlignJustify, FoldHorizontal, Minus, MousePointerClick, Pointer, Redo2 } from "lucide";
 import { buildElement } from "../../shell/kit/build-element";
 import { createIconButton } from "../../shell/kit/controls";
+import { joinTabStops } from "../../shell/kit/joined-stops";
 import { type MenuEntry, openMenu } from "../../shell/kit/menu";
 import type { PopoverHandle } from "../../shell/kit/popover";
 import type { InkToolbar, InkToolbarOptions } from "../contracts/controls";
@@ -97,6 +98,7 @@ class Toolbar implements InkToolbar {
     // The page keeps the focus, so that its keys go on working.
     this.element.addEventListener("pointerdown", (event) => event.preventDefault());
     container.append(this.element);
+    joinTabStops(this.element, "button");
     this.update();
     if (options.foldIntoMenu) this.sizes.observe(this.element);
   }

@@ -56,6 +56,13 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
       onClick: () => dismiss("close"),
     }),
   ]);
+  // Whoever came here with the keyboard goes back to where they were.
+  toast.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    event.stopPropagation();
+    dismiss("close");
+  });
   toastContainer().append(toast);
 
   const duration = options.duration ?? DEFAULT_DURATION_MS;

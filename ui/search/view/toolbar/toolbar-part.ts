@@ -1,6 +1,7 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon, type IconName } from "../../../shell/kit/icons";
+import { joinTabStops } from "../../../shell/kit/joined-stops";
 import type { SearchViewDefinition } from "../../records/search-config";
 import { normalizeCardImage, resolveListPresentation } from "../../records/view-options";
 import type { ToolbarPart } from "../contract/parts";
@@ -50,6 +51,7 @@ class Toolbar implements ToolbarPart {
       "aria-label": "Results",
     });
     container.append(bar);
+    joinTabStops(bar, "button");
     if (parts.newRows.isOpen && definition.type !== "board") {
       bar.append(
         this.button("create", {
