@@ -55,10 +55,32 @@ function openVault(notes: NoteMeta[]) {
     const rows = entries.refresh().match(queryTerms(query));
     return Array.from({ length: rows.length }, (_, at) => rows.at(at)?.title);
   };
-  return { entries, titles, arrival, tell: (changes: VaultIndexChangeEvent["changes"]) => tell(event(changes)) };
+  return {
+    entries,
+    titles,
+    arrival,
+    arrivals: () => arrivals,
+    tell: (changes: VaultIndexChangeEvent["changes"]) => tell(event(changes)),
+  };
 }
 
+const MANY = Array.from({ length: 9_000 }, (_, index) => note(`${index}`, `Note ${index}`));
+
 describe("what a title finds", () => {
+  it("hands out a part of a large vault at once, and tells when the rest is there", async () => {
+    const { entries, arrival, arrivals } = openVault(MANY);
+    await arrival;
+    expect(entries.refreshSome().size).toBeLessThan(MANY.length);
+    await expect.poll(arrivals).toBe(3);
+    expect(entries.refreshSome().size).toBeGreaterThan(MANY.length);
+  });
+
+  it("finds all of a large vault for whoever types before the rest is there", () => {
+    const { entries, titles } = openVault(MANY);
+    entries.refreshSome();
+    expect(titles("note 8999")).toEqual(["Note 8999"]);
+  });
+
   it("lists short titles first, then by name, and finds words in any order without their accents", async () => {
     const { titles, arrival } = openVault([
       note("1", "Planning"),

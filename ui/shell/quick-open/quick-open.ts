@@ -136,7 +136,9 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
 
   function localEntries(query: string): QuickOpenRows {
     const terms = queryTerms(query);
-    const vault = ports.vaultEntries()?.refresh();
+    const known = ports.vaultEntries();
+    // Before a word is typed, the recent things stand first: a large vault's notes may follow.
+    const vault = terms.length > 0 ? known?.refresh() : known?.refreshSome();
     const commands = ports.commands().filter((command) => matchesCommand(command, terms));
     if (terms.length > 0) return joinRows([commands, vault?.match(terms) ?? []]);
     const recent = ports.recentEntries();

@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
@@ -41,6 +42,8 @@ const requestIdle: WhenIdle = (work) => {
 };
 
 const NOTES_AT_ONCE = 2000;
+/** Enough for a vault of that many notes. */
+const STEPS_AT_ONCE = 3;
 
 /** Keeps the entries of one vault. Most of the work is done before somebody opens the list. */
 export class VaultEntries {
@@ -52,13 +55,14 @@ export class VaultEntries {
   private filesAreStale = true;
   private favouritesAreStale = true;
   private callOffIdle = () => {};
+  private isReadingOn = false;
   private readonly endings: (() => void)[];
   private disposed = false;
 
   constructor(
     private readonly vault: QuickOpenVault,
     private readonly favourites: QuickOpenFavourites | undefined,
-    /** Folders and files arrived, which are read from the disk. */
+    /** Folders and files arrived, which are read from the disk, or the rest of a large vault. */
     private readonly onArrival: () => void,
     private readonly whenIdle: WhenIdle = requestIdle,
   ) {
@@ -76,6 +80,13 @@ export class VaultEntries {
   /** Takes in what changed since the last call. */
   refresh(): LocalEntries {
     while (this.readSome());
+    return this.entries;
+  }
+
+  /** The same for who can do with a part of a large vault: its rest arrives without holding up the window. */
+  refreshSome(): LocalEntries {
+    for (let step = 0; step < STEPS_AT_ONCE; step += 1) if (!this.readSome()) return this.entries;
+    void this.readOn();
     return this.entries;
   }
 
@@ -105,6 +116,16 @@ export class VaultEntries {
     this.callOffIdle = this.whenIdle(() => {
       if (this.readSome() || this.entries.sortSome()) this.prepareSoon();
     });
+  }
+
+  private async readOn(): Promise<void> {
+    if (this.isReadingOn) return;
+    this.isReadingOn = true;
+    let hasRead = false;
+    // Whoever types meanwhile needs all of it at once, and leaves nothing to do here.
+    for (await nextTurn(); !this.disposed && this.readSome(); await nextTurn()) hasRead = true;
+    this.isReadingOn = false;
+    if (hasRead && !this.disposed) this.onArrival();
   }
 
   /** Reads a part of what is left to read; false when everything is there. */
