@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { expect, it } from "vitest";
-import { encodeText } from "./encode-text";
+import { encodeInSlices, encodeText } from "./encode-text";
 import { digestOfText } from "./json/digest";
 
 it.each([
@@ -11,6 +11,7 @@ it.each([
   const text = part.repeat(part.length === 1 ? 200_000 : 3);
   const bytes = new TextEncoder().encode(text);
   expect(Buffer.from(encodeText(text)).equals(bytes)).toBe(true);
+  expect(Buffer.from(await encodeInSlices(text)).equals(bytes)).toBe(true);
   const sha256 = createHash("sha256").update(bytes).digest("hex");
   expect(await digestOfText(text)).toEqual({ size: bytes.length, sha256 });
 });

@@ -1,3 +1,5 @@
+import { inSlices } from "./slices";
+
 const ASCII = /^[\0-\x7f]*$/;
 
 /** The bytes that are written to count them. */
@@ -39,4 +41,25 @@ export function* encodeParts(text: string, work: (part: Uint8Array) => void): Ge
     work(scratch.subarray(0, encoder.encodeInto(part, scratch).written));
     yield;
   }
+}
+
+/** In characters. Shorter texts are encoded before anybody notices. */
+const LONG_TEXT = 256 * 1024;
+
+/** The bytes of a text that may be very long, while the window goes on. */
+export async function encodeInSlices(text: string): Promise<Uint8Array<ArrayBuffer>> {
+  if (text.length < LONG_TEXT) return encodeText(text);
+  let length = 0;
+  const count = encodeParts(text, (part) => {
+    length += part.length;
+  });
+  await inSlices(count);
+  const bytes = new Uint8Array(length);
+  let at = 0;
+  const fill = encodeParts(text, (part) => {
+    bytes.set(part, at);
+    at += part.length;
+  });
+  await inSlices(fill);
+  return bytes;
 }

@@ -384,8 +384,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   indexingOf(noteId: string): unknown {
-    const links = this.linksOf(noteId);
-    return this.fileReferences.get(noteId) ?? links;
+    return this.stored.get(noteId) ?? this.fileReferences.get(noteId) ?? this.sources.get(noteId);
   }
 
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {

@@ -1,4 +1,4 @@
-import { encodeText } from "../../../../shared/encode-text";
+import { encodeInSlices } from "../../../../shared/encode-text";
 import { isFileChangedError } from "../../../../shared/fs/errors";
 import { nextTurnIfLong } from "../../../../shared/fs/next-turn";
 import type { VaultCondition } from "../../../../shared/fs/types";
@@ -168,24 +168,27 @@ export async function doUpdate(
 
     const frontmatter = overlay(file.frontmatter, change.fields ?? {}, meta, new Date(data.now()).toISOString());
     const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
-    const bytes = encodeText(patchNoteFile(file.rawText, frontmatter, body));
+    const bytes = await encodeInSlices(patchNoteFile(file.rawText, frontmatter, body));
     // Whoever types in a long note must not wait for all of this at a time.
     await nextTurnIfLong(body);
     const condition = await ifStill(file.rawText);
     const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
+    const indexing = data.index.links.indexingOf(noteId);
     const written = await writeNote(data, noteId, path, bytes, options, condition);
     options.onWritten?.(bytes);
-    return { file, change, frontmatter, body, written, isIndexed };
+    return { file, change, frontmatter, body, written, isIndexed, indexing };
   });
   if (!result) return;
-  const { file, change, frontmatter, body, written, isIndexed } = result;
+  const { file, change, frontmatter, body, written, isIndexed, indexing } = result;
 
   const bodyWritten = change.body !== undefined || body !== file.content;
   // After this write, the index takes the file for known: also what another program wrote just before.
   const bodyChanged = bodyWritten || !isIndexed;
   if (bodyChanged) await prepareLinks(body);
   const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body);
-  indexWrittenNote(data, batch, after, bodyChanged ? body : null, written, isIndexed ? file.content : undefined);
+  // Somebody may have read the new text already, to list its backlinks.
+  const indexedBody = isIndexed && data.index.links.indexingOf(noteId) === indexing ? file.content : undefined;
+  indexWrittenNote(data, batch, after, bodyChanged ? body : null, written, indexedBody);
   // The other program's words are in the file, but in no version yet.
   if (kept !== file) data.ownWrites.set(noteId, UNKNOWN_WRITE);
   if (bodyWritten) {
