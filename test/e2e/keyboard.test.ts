@@ -114,6 +114,28 @@ async function walk(page: Page): Promise<readonly string[]> {
   return faults;
 }
 
+it("comes back to where one was, also on a page and in a list beside it", async () => {
+  const { page } = await openVault({ "Plan.md": note("id: plan"), "Road.md": note("id: road") });
+  for (const name of ["Plan", "Road"]) {
+    await goTo(page, name);
+    await page.getByRole("tab", { name }).waitFor();
+  }
+  await page.getByRole("button", { name: "Recent", exact: true }).press("Enter");
+  await page.locator(".recent-item:focus", { hasText: "Road" }).waitFor();
+  await page.keyboard.press("ArrowDown");
+  await page.locator(".recent-item:focus", { hasText: "Plan" }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator('#icon-sidebar [aria-label="Recent"]:focus').waitFor();
+
+  await goTo(page, "Settings");
+  await page.getByRole("tab", { name: "Keyboard" }).click();
+  await page.getByRole("button", { name: "Shortcut for New note:" }).focus();
+  await goTo(page, "Plan");
+  await page.locator('[aria-label="Note text"]:focus').waitFor();
+  await page.keyboard.press("Alt+ArrowLeft");
+  await page.locator('[aria-label^="Shortcut for New note:"]:focus').waitFor();
+});
+
 it("leads to every page and through it by keys alone", async () => {
   const { page } = await openVault({
     "Plan.md": note("id: plan", "# Plan\n\nBeans by the wall."),

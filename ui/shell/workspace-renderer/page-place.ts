@@ -42,7 +42,7 @@ export class PlaceFollower {
 }
 
 /** How long a page may take until it has drawn again what somebody was at. */
-const ATTEMPTS_MS = [0, 50, 100, 200, 400, 800];
+const ATTEMPTS_MS = [0, 50, 100, 200, 400, 800, 1600];
 
 /**
  * Brings somebody back to where they were in a page, as soon as that is drawn. Whoever presses a key or scrolls
