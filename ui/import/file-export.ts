@@ -35,6 +35,8 @@ export function registerFileExportAdapter(adapter: FileExportAdapter): () => voi
   };
 }
 
+export const registerTextFileExportAdapter = registerFileExportAdapter;
+
 /** Lets the user save a text as a file. */
 export async function exportTextFile(file: TextFileExport): Promise<FileExportResult> {
   const name = checkName(file);

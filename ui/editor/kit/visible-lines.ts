@@ -1,11 +1,6 @@
 import type { EditorState, Text } from "@codemirror/state";
 import type { TextRange } from "./contracts/view-modes";
-
-/** A line of the editor. `number` counts from 1. */
-export interface LineRecord extends TextRange {
-  readonly number: number;
-  readonly text: string;
-}
+import type { LineRecord } from "./structure/fenced-lines";
 
 /** What is drawn of an editor's text: all that it shows, or a part of it. */
 export interface TextInView {

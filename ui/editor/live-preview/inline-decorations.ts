@@ -13,7 +13,7 @@ import { DrawnLines } from "../kit/drawn-lines";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
 import { linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
-import { matchesOutsideRanges } from "../kit/structure/matches-outside-ranges";
+import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import type { TextInView } from "../kit/visible-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "./footnotes";
 import {

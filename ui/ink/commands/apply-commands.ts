@@ -24,6 +24,14 @@ interface EditOptions {
   readonly wrapWidth?: number | undefined;
 }
 
+/** Applies one command to a sheet. A refusal throws, and the sheet stays as it was. */
+export function applyInkCommand(
+  sheet: InkSheet,
+  options: EditOptions & { readonly action: InkCommand },
+): InkEditResult {
+  return applyInkCommands(sheet, { ...options, actions: [options.action] });
+}
+
 /** Applies several commands as one edit: all of them or none. */
 export function applyInkCommands(
   sheet: InkSheet,

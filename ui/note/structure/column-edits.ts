@@ -18,7 +18,13 @@ import {
   writeEndMarker,
   writeStartMarker,
 } from "./column-format";
-import { type Column, type ColumnsDocument, type ColumnsRegion, parseColumnsDocument } from "./columns-document";
+import {
+  bodyLineEnding,
+  type Column,
+  type ColumnsDocument,
+  type ColumnsRegion,
+  parseColumnsDocument,
+} from "./columns-document";
 
 /** The body to change, its parse, or both. */
 export interface ColumnsEditInput {
@@ -61,6 +67,35 @@ export interface NewColumnsOptions {
   readonly minimumColumnWidth?: number;
   readonly idFactory?: () => string | null | undefined;
   readonly lineEnding?: string;
+}
+
+/** Puts a region of empty columns into the body. */
+export function createColumnsRegion(
+  input: ColumnsEditInput & NewColumnsOptions & { readonly position: number },
+): ColumnsEditResult<"create-columns", { regionId: string; columnIds: readonly string[] }> {
+  const kind = "create-columns";
+  const evidence = resolveColumnsEvidence(input);
+  if (typeof evidence === "string") return refuse(kind, evidence);
+  const { source, document } = evidence;
+  const { position, count = MIN_COLUMNS, lineEnding = bodyLineEnding(source), idFactory } = input;
+  if (!Number.isInteger(position) || position < 0 || position > source.length) return refuse(kind, "invalid-position");
+  if (!isColumnCount(count)) return refuse(kind, "invalid-column-count");
+
+  const used = usedIds(document);
+  const region = allocateColumnsId(used, input.regionId, idFactory, "columns-region");
+  if (region.reason !== null) return refuse(kind, region.reason);
+  const columnIds: string[] = [];
+  for (let index = 0; index < count; index += 1) {
+    const column = allocateColumnsId(used, input.columnIds?.[index], idFactory, "column");
+    if (column.reason !== null) return refuse(kind, column.reason);
+    columnIds.push(column.id);
+  }
+  const text = buildColumnsRegionText({ ...input, count, regionId: region.id, columnIds, lineEnding });
+  // Every marker needs a line of its own.
+  const before = position > 0 && !isLineBreak(source[position - 1]) ? lineEnding : "";
+  const after = position < source.length && !isLineBreak(source[position]) ? lineEnding : "";
+  const edit = replacement(source, { from: position, to: position }, before + text + after, "columns-create");
+  return plan(kind, source, [edit], { regionId: region.id, columnIds });
 }
 
 /** The text of a new region, without a line break after it. */
@@ -308,6 +343,10 @@ function textOf(source: string, { from, to }: TextSpan): string {
 
 function replacement(source: string, { from, to }: TextSpan, insert: string, label: string): ColumnsEdit {
   return { from, to, expected: source.slice(from, to), insert, label };
+}
+
+function isLineBreak(char: string | undefined): boolean {
+  return char === "\n" || char === "\r";
 }
 
 function refuse<Kind extends string>(kind: Kind, invalidReason: string) {

@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { IVaultFs, IVaultWatcher } from "../../../shared/fs/types";
-import { type DesktopFileOpener, type DesktopPlatformPorts, initDesktopPlatform } from "./desktop-platform";
+import {
+  type DesktopFileOpener,
+  type DesktopPlatformPorts,
+  getDesktopAppInfo,
+  initDesktopPlatform,
+} from "./desktop-platform";
 import { getDesktopPlatform } from "./registered-platform";
 
 const selection = { identity: "desktop:one", displayName: "One" };
@@ -60,6 +65,7 @@ it.each([
 
 it("remembers the vault that is open, not one that is being prepared", async () => {
   await initDesktopPlatform(ports);
+  expect(getDesktopAppInfo()).toEqual({ version: "1.0.0", platform: "linux" });
   const { vault } = getDesktopPlatform()!;
   expect(await vault.createAdapters()).toEqual({
     selection,

@@ -40,8 +40,14 @@ export interface DesktopPlatformPorts extends DesktopVaultPorts {
   readonly loadQuitParticipants: () => Promise<QuitParticipants>;
 }
 
+let appInfo: AppInfo | null = null;
 let stopPreparingToQuit = () => {};
 let stopUpdateNotices = () => {};
+
+/** `null` before the desktop has started. */
+export function getDesktopAppInfo(): AppInfo | null {
+  return appInfo;
+}
 
 /** Gives the interface what the desktop can do. A second start replaces the listeners of the first. */
 export async function initDesktopPlatform(ports: DesktopPlatformPorts): Promise<void> {
@@ -49,6 +55,7 @@ export async function initDesktopPlatform(ports: DesktopPlatformPorts): Promise<
   if (!native) throw new Error("The desktop platform bridge is unavailable.");
   const info = await native.appInfo.get();
   if (!isAppInfo(info)) throw new Error("The desktop platform bridge returned invalid app information.");
+  appInfo = Object.freeze({ ...info });
   setStandIn(info.standIn ?? null);
 
   const { features } = ports;

@@ -40,6 +40,11 @@ export interface HabitLogText {
 
 const USUAL_INDENT = 2;
 
+/** The items of a block, in the order in which they stand. */
+export function parseHabitLogItems(blockBody: string, habitId: string): readonly HabitLogItem[] {
+  return parseHabitLogText(blockBody, habitId).items;
+}
+
 export function parseHabitLogText(blockBody: string, habitId: string): HabitLogText {
   const lines = blockBody.replace(/\r\n/g, "\n").split("\n");
   if (lines.at(-1) === "") lines.pop();

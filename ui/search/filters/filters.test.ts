@@ -6,7 +6,7 @@ import { applyFilters } from "./apply";
 import { buildCustomFilterFields, filterFieldFor } from "./fields";
 import { buildUpcomingBuckets, groupRows, groupRowsByValue } from "./groups";
 import { newRowDefaults } from "./new-row";
-import { createRowSorting } from "./sort";
+import { applySorts, compareRows } from "./sort";
 import { filtersDependOnToday, validateFilterRule } from "./validate";
 
 const defs: PropertyDefinitions = {
@@ -116,9 +116,8 @@ it.each([
   ["start", "desc", "cab"],
 ])("sorts by %s, %s", (property, direction, order) => {
   const rules = [{ property, direction }];
-  const { keyed, compare } = createRowSorting(rules, null, defs);
-  const sorted = rows.map((row) => keyed(row)).sort(compare);
-  expect(ids(sorted.map(({ row }) => row))).toBe(order);
+  expect(ids(applySorts(rows, rules, null, defs))).toBe(order);
+  expect(ids([...rows].sort((a, b) => compareRows(a, b, rules, null, defs)))).toBe(order);
 });
 
 it("gives a new row what the filters ask for", () => {

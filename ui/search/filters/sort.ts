@@ -51,6 +51,37 @@ export function createRowSorting(
   };
 }
 
+/** The rows in the order of the rules; where all tie, by id. */
+export function applySorts<Row extends FilterRow>(
+  rows: readonly Row[],
+  rules: readonly SortRule[],
+  resolver: RowDerivedAccess | null = null,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): readonly Row[] {
+  if (rules.length === 0) return rows;
+  const { keyed, compare } = createRowSorting(rules, resolver, defs);
+  return rows
+    .map((row) => keyed(row))
+    .sort(compare)
+    .map(({ row }) => row);
+}
+
+/** The same order for two rows. */
+export function compareRows(
+  a: FilterRow,
+  b: FilterRow,
+  rules: readonly SortRule[],
+  resolver: RowDerivedAccess | null = null,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): number {
+  for (const rule of rules) {
+    const { keyOf, compare } = sorterOf(rule, { defs, derived: resolver });
+    const order = compare(keyOf(a), keyOf(b));
+    if (order !== 0) return order;
+  }
+  return compareText(a.id, b.id);
+}
+
 /** A rank behind every value of a list. */
 const UNLISTED = 9;
 const UNLISTED_OPTION = 9999;

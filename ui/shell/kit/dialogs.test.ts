@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildElement } from "./build-element";
 import { type PromptInputController, showConfirmDialog, showPromptDialog, showTitleDialog } from "./dialogs";
 import { openMenu } from "./menu";
-import { createModalShell } from "./modal-shell";
+import { createDialogScrollBody, createModalShell } from "./modal-shell";
 
 const press = (key: string, init: KeyboardEventInit = {}) => {
   const target = document.activeElement ?? document.body;
@@ -101,6 +101,14 @@ describe("the modal shell", () => {
 
   it("needs a prefix", () => {
     expect(() => createModalShell({ testIdPrefix: "" })).toThrow("createModalShell: testIdPrefix required");
+  });
+
+  it("moves what lies between header and footer into a scrolling middle", () => {
+    const [header, one, two, footer] = ["header", "p", "p", "footer"].map((tag) => buildElement(tag));
+    const card = buildElement("div", {}, header, one, two, footer);
+    const body = createDialogScrollBody(card, footer!);
+    expect([...card.children]).toEqual([header, body, footer]);
+    expect([...body.children]).toEqual([one, two]);
   });
 });
 

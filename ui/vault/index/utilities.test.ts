@@ -4,6 +4,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
 import { pickNoteCover } from "./note-cover";
 import { NotePrivacyProbe } from "./note-privacy";
+import { renderOutlineAsList } from "./outline-list";
 import { noteText, openTestIndex } from "./test-index";
 import { assertVaultRelativePath, listVaultEntriesRecursive } from "./vault-entries";
 import { createWriteAnnouncingFs } from "./write-announcing-fs";
@@ -80,4 +81,15 @@ it("reads a note to tell whether it is private only when the index may be out of
   const untrusting = new NotePrivacyProbe({ ...ports, isIndexTrusted: false });
   expect(await untrusting.probeNotePrivacy("a")).toEqual({ private: false, path: "A.md" });
   expect(untrusting.observedFiles).toEqual([{ path: "A.md", kind: "file", size: -1, modifiedAt: -1 }]);
+});
+
+it("writes an outline as a list, also a damaged one", () => {
+  const nodes = { n1: { text: "One" }, n2: { text: "Two", meta: { done: true } }, n3: { text: "Three" } };
+  const placements = {
+    p1: { nodeId: "n1", children: ["p2", "gone"] },
+    p2: { nodeId: "n2", children: ["p1"] },
+    p3: { nodeId: "n3" },
+  };
+  const outline = { nodes, placements, rootChildren: ["p1", "p3"] };
+  expect(renderOutlineAsList(outline)).toBe("- One\n  - [x] Two\n- Three");
 });

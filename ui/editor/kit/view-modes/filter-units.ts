@@ -4,7 +4,7 @@ import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inlin
 import type { ContentFilterCriterion, TextRange } from "../contracts/view-modes";
 import { parseCalloutLine } from "../markdown/callouts";
 import { HIGHLIGHT_PATTERN } from "../markdown/highlight-markup";
-import { matchesOutsideRanges } from "../structure/matches-outside-ranges";
+import { matchesOutsideRanges } from "../structure/fenced-lines";
 
 export interface UnitTag {
   readonly tag: string;
