@@ -53,9 +53,10 @@ export class DrawnLines {
   }
 
   private redrawLine(update: ViewUpdate): boolean {
-    const line = this.isMovable ? typedLine(update) : null;
-    if (!line) return false;
-    const { changes, state, view } = update;
+    const typed = this.isMovable ? typedLine(update) : null;
+    if (!typed) return false;
+    const line = typed.visibleRanges[0]!;
+    const { changes, view } = update;
     const drawn = this.movedBy(changes);
     const isDrawn = isWithinOne(drawn);
     // Nothing is drawn of a line in a column, which has an editor of its own.
@@ -63,7 +64,7 @@ export class DrawnLines {
     if (!isDrawn(line) || !view.visibleRanges.every(isDrawn)) return false;
     const moved = this.decorations.map(changes);
     const before = decorationsWithin(moved, line);
-    const redrawn = this.build({ state, visibleRanges: [line] });
+    const redrawn = this.build(typed);
     const add = decorationsWithin(redrawn, line);
     // What reaches into other lines is theirs, too.
     if (!before || !add || !this.canMove(redrawn)) return false;
@@ -122,16 +123,17 @@ function isSameRange(a: Range<Decoration>, b: Range<Decoration>): boolean {
 }
 
 /** Everything that draws asks about the same update. */
-const known = new WeakMap<ViewUpdate, Line | null>();
+const known = new WeakMap<ViewUpdate, TextInView | null>();
 
 /** The line that somebody typed into, where nothing else can look different for it; null after all other updates. */
-function typedLine(update: ViewUpdate): Line | null {
-  let line = known.get(update);
-  if (line === undefined) {
-    line = findTypedLine(update);
-    known.set(update, line);
+function typedLine(update: ViewUpdate): TextInView | null {
+  let typed = known.get(update);
+  if (typed === undefined) {
+    const line = findTypedLine(update);
+    typed = line && { state: update.state, visibleRanges: [line] };
+    known.set(update, typed);
   }
-  return line;
+  return typed;
 }
 
 function findTypedLine(update: ViewUpdate): Line | null {

@@ -25,9 +25,13 @@ function readLines(doc: Text, visibleRanges: readonly TextRange[]): LineRecord[]
   const lines: LineRecord[] = [];
   for (const { from, to } of visibleRanges) {
     const last = doc.lineAt(to).number;
-    for (let number = Math.max(doc.lineAt(from).number, (lines.at(-1)?.number ?? 0) + 1); number <= last; number++) {
-      const line = doc.line(number);
-      lines.push({ from: line.from, to: line.to, number, text: line.text });
+    let number = Math.max(doc.lineAt(from).number, (lines.at(-1)?.number ?? 0) + 1);
+    if (number > last) continue;
+    let start = doc.line(number).from;
+    for (const text of doc.iterLines(number, last + 1)) {
+      lines.push({ from: start, to: start + text.length, number, text });
+      start += text.length + 1;
+      number += 1;
     }
   }
   return lines;

@@ -1,5 +1,5 @@
 import { syntaxTree } from "@codemirror/language";
-import type { EditorState, Transaction } from "@codemirror/state";
+import type { ChangeDesc, EditorState, Transaction } from "@codemirror/state";
 import { type NodeType, Tree } from "@lezer/common";
 
 /** A block of the document's syntax tree. The parser gives an unchanged block as the same tree again. */
@@ -39,12 +39,24 @@ export function findBlockNodes(state: EditorState): readonly BlockNode[] {
   return blocks;
 }
 
-/** Finds them after a change from those before it, where it changed the words of a single block. */
-export function followBlockNodes({ changes, startState, state }: Transaction): void {
+/** For the tree after a change, the one before it in which the same blocks only stand elsewhere. */
+const sameBlocks = new WeakMap<Tree, Tree>();
+
+/**
+ * Finds them after a change from those before it, where it changed the words of a single block. Tells whether all are
+ * as they were but for their place.
+ */
+export function followBlockNodes({ changes, startState, state }: Transaction): boolean {
   const [before, after] = [syntaxTree(startState), syntaxTree(state)];
+  if (!found.has(after)) follow(before, after, changes);
+  return sameBlocks.get(after) === before;
+}
+
+function follow(before: Tree, after: Tree, changes: ChangeDesc): void {
   const known = found.get(before);
-  const isWhole = before.length === startState.doc.length && after.length === state.doc.length;
-  if (!known || found.has(after) || !isWhole) return;
+  // The parser reads a long note only as far as somebody looks.
+  const isSameEnd = after.length - before.length === changes.newLength - changes.length;
+  if (!known || !isSameEnd) return;
   const edits: { fromA: number; toA: number; fromB: number; toB: number }[] = [];
   changes.iterChangedRanges((fromA, toA, fromB, toB) => edits.push({ fromA, toA, fromB, toB }));
   const [edit] = edits;
@@ -59,6 +71,7 @@ export function followBlockNodes({ changes, startState, state }: Transaction): v
   // From the first block on that is still the same, all are.
   const hasNext = block.nextSibling();
   if (hasNext !== old.nextSibling() || (hasNext && (!block.tree || block.tree !== old.tree))) return;
+  if (!isList) sameBlocks.set(after, before);
   found.set(after, [
     ...known.filter((node) => node.to < from),
     ...(isList ? blocksOfList(tree).map((node) => moved(node, from)) : []),

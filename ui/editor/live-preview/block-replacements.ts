@@ -4,6 +4,7 @@ import { Decoration, type DecorationSet, Direction, EditorView, keymap, type Wid
 import { blockRangeFilter, caretEdge, drawBlock, isDecorationRefresh, roomBesideBlocks } from "../kit/block-widgets";
 import { movesCaret } from "../kit/caret";
 import { listHiddenRanges, textHiders } from "../kit/hidden-ranges";
+import { getStructureIndex } from "../kit/structure/structure-index";
 import { followBlockNodes } from "./block-nodes";
 
 /** A range that something is drawn in place of. */
@@ -14,7 +15,10 @@ export interface Replacement {
 }
 
 interface ReplacementOptions<Entry extends Replacement> {
-  /** Every candidate of the document, in order. Runs on each change, so it must not read the text again. */
+  /**
+   * Every candidate of the document, in order: found among its code, formulas and quotes, unless there is a `follow`.
+   * Runs on each change to one of those, so it must not read the text again.
+   */
   find(state: EditorState): readonly Entry[];
   /** Finds them after a change from what was known before. Without it, `find` runs again. */
   follow?(entries: readonly Entry[], transaction: Transaction): readonly Entry[];
@@ -76,9 +80,13 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
 
   const update = (value: Value<Entry>, transaction: Transaction): Value<Entry> => {
     const { startState, state } = transaction;
-    if (transaction.docChanged) followBlockNodes(transaction);
+    const areBlocksMoved =
+      transaction.docChanged &&
+      followBlockNodes(transaction) &&
+      getStructureIndex(startState).fences === getStructureIndex(state).fences;
     const isOtherTree = syntaxTree(startState) !== syntaxTree(state);
-    const follow = options.follow ?? (() => options.find(state));
+    const moved = areBlocksMoved && !options.follow ? moveEntries(value.entries, transaction) : null;
+    const follow = options.follow ?? (() => moved ?? options.find(state));
     const isSame = !transaction.docChanged && (!isOtherTree || options.follow !== undefined);
     const entries = isSame ? value.entries : follow(value.entries, transaction);
     if (
@@ -94,7 +102,7 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
     if (isRevealedElsewhere) return build(state, entries);
     if (entries === value.entries) return value;
     // Typing elsewhere only moves what is drawn.
-    return isMoved(value.entries, entries, transaction)
+    return entries === moved || isMoved(value.entries, entries, transaction)
       ? { ...value, entries, decorations: value.decorations.map(transaction.changes) }
       : build(state, entries);
   };
@@ -209,6 +217,18 @@ function isMoved<Entry extends Replacement>(
       isSameButPlace(entry, next)
     );
   });
+}
+
+/** Entries that the change left alone. Those above it stay themselves. */
+function moveEntries<Entry extends Replacement>(entries: readonly Entry[], { changes }: Transaction): readonly Entry[] {
+  let isSame = true;
+  const moved = entries.map((entry) => {
+    const from = changes.mapPos(entry.from, 1);
+    if (from === entry.from) return entry;
+    isSame = false;
+    return { ...entry, from, to: from + entry.to - entry.from };
+  });
+  return isSame ? entries : moved;
 }
 
 function isSameButPlace<Entry extends Replacement>(a: Entry, b: Entry): boolean {

@@ -77,14 +77,17 @@ export function updateStructureIndex(
   const columnsBefore =
     isSameTable && resumeNew - firstNew === 1 ? columnsOf(previous, oldDoc, newDoc, firstNew) : null;
   if (isSameTable) {
-    const headings = previous.headings.map((heading) => {
-      const isAbove = heading.lineStart < firstNew;
-      if (isAbove || (lengthDelta === 0 && heading.lineStart >= resumeNew)) return heading;
-      if (heading.lineStart < resumeNew) return Object.freeze({ ...heading, ...read(heading.lineStart) });
-      return Object.freeze({ ...heading, from: heading.from + lengthDelta, to: heading.to + lengthDelta });
-    });
     const { levelByLineNumber, fences } = previous;
-    return new StructureIndex(newDoc, classes, Object.freeze(headings), levelByLineNumber, columnsBefore, fences);
+    const isWords = resumeNew - firstNew === 1 && classes.levels[firstNew] === 0;
+    const headings = isWords
+      ? headingsAfterTyping(previous, firstNew, lengthDelta)
+      : previous.headings.map((heading) => {
+          const isAbove = heading.lineStart < firstNew;
+          if (isAbove || (lengthDelta === 0 && heading.lineStart >= resumeNew)) return heading;
+          if (heading.lineStart < resumeNew) return Object.freeze({ ...heading, ...read(heading.lineStart) });
+          return movedHeading(heading, lengthDelta);
+        });
+    return new StructureIndex(newDoc, classes, headings, levelByLineNumber, columnsBefore, fences);
   }
   const known = new Map(previous.headings.map((heading) => [heading.lineStart, heading]));
   return buildStructureIndex(newDoc, classes, (lineStart) => {
@@ -93,6 +96,29 @@ export function updateStructureIndex(
     if (!moved) return read(lineStart);
     return { text: moved.text, from: moved.from + lengthDelta, to: moved.to + lengthDelta };
   });
+}
+
+/** Headings that only stand further on, from a line on. Most keys ask for none, so they are moved when first read. */
+interface MovedHeadings {
+  readonly headings: readonly StructureHeading[];
+  readonly line: number;
+  readonly by: number;
+}
+
+function headingsAfterTyping(previous: DocumentStructureIndex, line: number, by: number): MovedHeadings {
+  const unread = previous instanceof StructureIndex ? previous.unreadHeadings : null;
+  // Whoever goes on in the same line must not leave a chain of all its letters behind.
+  return unread?.line === line ? { ...unread, by: unread.by + by } : { headings: previous.headings, line, by };
+}
+
+function moveHeadings({ headings, line, by }: MovedHeadings): readonly StructureHeading[] {
+  return by === 0
+    ? headings
+    : headings.map((heading) => (heading.lineStart > line ? movedHeading(heading, by) : heading));
+}
+
+function movedHeading(heading: StructureHeading, by: number): StructureHeading {
+  return Object.freeze({ ...heading, from: heading.from + by, to: heading.to + by });
 }
 
 /** The columns before words were changed in a line that decides nothing about them; null when it may. */
@@ -141,17 +167,28 @@ class StructureIndex implements DocumentStructureIndex {
   readonly fenced: Uint8Array;
   private mayHaveColumns: boolean | null = null;
   private columns: { readonly document: ColumnsDocument; readonly markerLines: ReadonlySet<number> } | null = null;
+  private list: readonly StructureHeading[] | null = null;
 
   constructor(
     private readonly doc: Text,
     readonly classes: LineClasses,
-    readonly headings: readonly StructureHeading[],
+    private readonly known: readonly StructureHeading[] | MovedHeadings,
     readonly levelByLineNumber: ReadonlyMap<number, number>,
     private columnsBefore: KnownColumns | null = null,
     private spans: DocumentStructureIndex["fences"] | null = null,
   ) {
     this.lineCount = doc.lines;
     this.fenced = classes.fenced;
+  }
+
+  get headings() {
+    this.list ??= Object.freeze("by" in this.known ? moveHeadings(this.known) : this.known);
+    return this.list;
+  }
+
+  /** How the headings have moved if nobody has read them since. */
+  get unreadHeadings(): MovedHeadings | null {
+    return this.list || !("by" in this.known) ? null : this.known;
   }
 
   get lines() {

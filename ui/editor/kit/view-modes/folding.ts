@@ -105,11 +105,12 @@ export class IndentFoldToggle extends WidgetType {
 
 function headingFoldToggles(view: TextInView): DecorationSet {
   const { state } = view;
-  const { headings } = getStructureIndex(state);
+  const index = getStructureIndex(state);
   const hasStructure = isStructureModeOn(state);
   return Decoration.set(
     visibleLines(view).flatMap((line) => {
-      const heading = headingAtLine(headings, line.number - 1);
+      // Most keys change a line that is none, and then nobody has to know where all headings stand now.
+      const heading = index.levelByLineNumber.has(line.number) && headingAtLine(index.headings, line.number - 1);
       if (!heading || heading.sectionEnd <= heading.lineStart) return [];
       const isFolded = foldedRangeStartsAt(state, line.to);
       const structure = hasStructure ? getStructureToggleState(state, line.from) : null;
