@@ -198,4 +198,7 @@ it("gives a card the size of the mind map in it by keys alone, and takes that ba
   await expect.poll(size).toEqual([[expect.any(Number), 160]]);
   await centre.press("ControlOrMeta+Z");
   await expect.poll(size).toEqual([[800, 600]]);
+  // The keys of the window work in the map as well.
+  await centre.press("ControlOrMeta+K");
+  await page.getByRole("combobox", { name: "Quick Open", exact: true }).waitFor();
 });

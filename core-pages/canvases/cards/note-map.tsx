@@ -125,9 +125,10 @@ function onViewChange(
   });
 }
 
-/** The map's keys are its own. Escape leads from the map to its card once the map has no use for it. */
+/** Escape leads from the map to its card once the map has no use for it. */
 function leaveMap(event: KeyboardEvent<HTMLElement>): void {
-  event.stopPropagation();
   if (event.key !== "Escape" || event.defaultPrevented) return;
+  event.preventDefault();
+  event.stopPropagation();
   event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
 }

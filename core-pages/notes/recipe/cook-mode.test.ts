@@ -106,6 +106,18 @@ const settle = () => new Promise((resolve) => setTimeout(resolve));
 const press = (key: string) =>
   document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
 
+it("keeps the keyboard away from the note that it covers, and gives it back", () => {
+  document.body.innerHTML = "<button>In the note</button>";
+  const button = document.querySelector("button")!;
+  const { mode } = cookOn(manualClock());
+  button.focus();
+  mode.enable();
+  expect([button.hasAttribute("inert"), document.activeElement]).toEqual([true, mode.el]);
+  press("Escape");
+  expect([button.hasAttribute("inert"), document.activeElement]).toEqual([false, button]);
+  document.body.replaceChildren();
+});
+
 it("leads back to a step whose timer ended, also from another recipe", async () => {
   const clock = manualClock();
   const { mode, events, held, answerLock } = cookOn(clock);

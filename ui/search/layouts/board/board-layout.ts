@@ -222,7 +222,7 @@ class Board {
         ),
     );
     this.paint(header, [label, count], groupBy, key);
-    const list = buildElement("div", { class: LIST, "aria-label": name, role: "group" });
+    const list = buildElement("div", { class: LIST });
     this.cards.append(list, rows, builtAtOnce);
     const column = buildElement("section", { class: COLUMN, "data-group-key": key, "aria-label": name }, header, list);
     this.acceptDrops(column, group, groupBy);
