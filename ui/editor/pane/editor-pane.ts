@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
+import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -376,6 +377,8 @@ class NotePane implements EditorPane {
     const { noteId, acquireSession = acquireNoteSession } = this.options;
     try {
       const session = await acquireSession(noteId, { signal });
+      // Reading a long text and making an editor for it are two things for the window.
+      await nextTurnIfLong(session.getCurrent().body);
       if (this.isDestroyed) await session.release();
       else this.attach(session);
     } catch (error) {
