@@ -45,21 +45,26 @@ export interface TreeRowsOptions {
   readonly listedKey?: string | null;
 }
 
-/** What rows that follow each other in one folder have in common. */
+/** Rows that follow each other in one folder, and what they have in common. */
 interface Run extends Pick<TreeRow, "level" | "siblings" | "expanded" | "filled"> {
-  /** From a row's place in the tree to that in its folder. */
-  readonly offset: number;
+  /** The place of the first one in the tree. */
+  readonly start: number;
+  /** The place of the first one in its folder, from 1. */
+  readonly position: number;
+  readonly items: readonly TreeRow["item"][];
 }
 
 /**
  * The lines of the tree from top to bottom: of each folder first its folders and Collections, then its files. Every
- * click draws the tree anew, so only the lines that are asked for are made.
+ * click draws the tree anew, so only the lines that are asked for are made, and the files of a folder stay in its list.
  */
 export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
   const { root, view, sorting, placed, search, newFolderIn, currentKey, listedKey, outlines } = options;
   const { selectedFiles } = view;
-  const items: TreeRow["item"][] = [];
   const runs: Run[] = [];
+  let length = 0;
+  /** Most questions are about rows beside each other. */
+  let asked = 0;
   const made = new Map<number, TreeRow>();
 
   function add(container: ContainerItem, level: number, found: SearchScope | null, above: readonly string[]): void {
@@ -68,11 +73,7 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
     const siblings = containers.length + leaves.length + drafted;
     let position = 1;
     const push = (added: readonly TreeRow["item"][], expanded = false, filled = false) => {
-      const run = { level, siblings, expanded, filled, offset: position - items.length };
-      for (const item of added) {
-        items.push(item);
-        runs.push(run);
-      }
+      append({ level, siblings, expanded, filled, position, items: added });
       position += added.length;
     };
     if (drafted) push([{ kind: "new-folder", path: container.kind === "folder" ? container.path : "" }]);
@@ -99,22 +100,41 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
   function addOutline(lines: readonly OutlineItem[], level: number): void {
     for (const item of lines) {
       const { depth, siblings, position, expanded = false } = item;
-      runs.push({ level: level + depth, siblings, expanded, filled: expanded, offset: position - items.length });
-      items.push(item);
+      append({ level: level + depth, siblings, expanded, filled: expanded, position, items: [item] });
     }
   }
 
+  function append(run: Omit<Run, "start">): void {
+    if (run.items.length === 0) return;
+    runs.push({ ...run, start: length });
+    length += run.items.length;
+  }
+
+  function runOf(index: number): Run {
+    const isIn = ({ start, items }: Run) => index >= start && index < start + items.length;
+    if (isIn(runs[asked]!)) return runs[asked]!;
+    let [low, high] = [0, runs.length - 1];
+    while (low < high) {
+      const middle = (low + high + 1) >> 1;
+      if (runs[middle]!.start <= index) low = middle;
+      else high = middle - 1;
+    }
+    asked = low;
+    return runs[low]!;
+  }
+
   function keyAt(index: number): string {
-    const item = items[index]!;
+    const { items, start } = runOf(index);
+    const item = items[index - start]!;
     return item.kind === "new-folder" ? NEW_FOLDER_KEY : item.key;
   }
 
   function at(index: number): TreeRow | undefined {
-    const item = items[index];
-    if (item && !made.has(index)) {
+    if (index >= 0 && index < length && !made.has(index)) {
       const key = keyAt(index);
-      const { level, siblings, expanded, filled, offset } = runs[index]!;
-      const [position, selected] = [index + offset, selectedFiles.has(key)];
+      const { level, siblings, expanded, filled, items, start, position: first } = runOf(index);
+      const item = items[index - start]!;
+      const [position, selected] = [first + index - start, selectedFiles.has(key)];
       const current = key === currentKey || key === listedKey;
       made.set(index, {
         key,
@@ -157,7 +177,7 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
   }
 
   add(root, 1, search ?? null, []);
-  return { length: items.length, at, keyAt };
+  return { length, at, keyAt };
 }
 
 /** A search opens the way to what it found, and leaves alone what the user had open before. */
