@@ -33,7 +33,13 @@ export async function createRequestedNote(
   data: NoteCreationData,
   templates: Pick<NoteTemplates, "resolveAndApply">,
   request: QuickNoteResult,
-  options: { readonly origin?: string; readonly body?: string; readonly firstLine?: string | undefined } = {},
+  options: {
+    /** For a text note that was named before. */
+    readonly id?: string;
+    readonly origin?: string;
+    readonly body?: string;
+    readonly firstLine?: string | undefined;
+  } = {},
 ): Promise<CreatedNote> {
   const { type, title, subdir, scene, templateId, creationDraft } = request;
   const content = await templates.resolveAndApply({
@@ -52,7 +58,8 @@ export async function createRequestedNote(
   if (type === "ink")
     return { id: await createInk(data, title, subdir, fields, options.firstLine), cursorOffset: null };
   const start = options.firstLine ? `${options.firstLine}\n\n` : "";
-  const id = await data.create(type, fields, start + (options.body ?? content.body), subdir, options.origin);
+  const named = options.id === undefined ? fields : { ...fields, id: options.id };
+  const id = await data.create(type, named, start + (options.body ?? content.body), subdir, options.origin);
   if (type === "canvas") await data.putCanvas(id, EMPTY_CANVAS);
   if (options.body === undefined) await copyTemplateBlocks(data, templateId, id, content.body);
   const { cursorOffset } = content;

@@ -88,7 +88,7 @@ export async function createNoteFromShell(
 }
 
 /** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */
-export async function writeNoteFromStart({ title, text, caret }: TypedNote, open: (noteId: string) => void) {
+export async function writeNoteFromStart({ id: newId, title, text, caret }: TypedNote, open: (noteId: string) => void) {
   const data = openVaultData();
   if (!data) throw new Error("No vault is open.");
   const handOverWords = keepTyping();
@@ -97,7 +97,7 @@ export async function writeNoteFromStart({ title, text, caret }: TypedNote, open
     await getNoteTypeRegistry().ensureLoaded();
     const subdir = data.getSubdirForType("note");
     const request: QuickNoteResult = { title, type: "note", subdir, templateId: null, insertLink: false };
-    const { id } = await createRequestedNote(data, createTemplates(data), request, { body: text });
+    const { id } = await createRequestedNote(data, createTemplates(data), request, { id: newId, body: text });
     markRecentlyCreatedNote(id, Date.now(), caret);
     const settled = whenNewNoteSettles();
     open(id);

@@ -22,7 +22,7 @@ import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
 import { installWindowKeys } from "./kit/window-keys";
 import { rememberLastNote } from "./last-note/remember-last-note";
-import { lastNoteIsReplaceable, writeLeftWords } from "./last-note/show-ahead";
+import { forgetNewNote, keepNewNote, lastNoteIsReplaceable, writeLeftWords } from "./last-note/show-ahead";
 import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
@@ -316,6 +316,8 @@ function fillShellActions(): void {
       showNewNoteAhead({
         startup: startupProgress,
         write: (note) => writeNoteFromStart(note, navigation.navigateToNote),
+        keep: keepNewNote,
+        forget: forgetNewNote,
       }),
     newTaskFromShell: () => newNote({ defaultType: "task" }),
     getActivePageId: () => workspace?.getActivePageId() ?? null,

@@ -42,6 +42,23 @@ it("keeps the words of a note that is gone in its History, and tells of them", a
   expect(document.body.textContent).toContain("could not be written into “Plan”");
 });
 
+it("makes a new note of what was typed for one, once", async () => {
+  const fs = new MemoryVaultFs();
+  vi.useFakeTimers();
+  const kept = new KeptWords(fs, { noteId: "new", heading: "Pl", isNew: true });
+  kept.keep("", "First words", "Plan");
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  const left = await fs.read(keptWordsPath("new"));
+  const { data, text } = await openTestVault(fs);
+  await writeKeptWords(fs, data, [keptWordsPath("new")]);
+  // The power may also fail between the note and the end of what was kept for it.
+  await fs.write(keptWordsPath("new"), left);
+  await writeKeptWords(fs, data, [keptWordsPath("new")]);
+  expect(data.listAllMeta().map(({ id, title }) => [id, title])).toEqual([["new", "Plan"]]);
+  expect(await text("inbox/Plan.md")).toMatch(/\n---\nFirst words$/);
+});
+
 it("leaves the words where they are while the disk is full", async () => {
   const fs = await filesWithKeptWords({ "Plan.md": `${header}One.\n\nTwo.\n` });
   const { data, text } = await openTestVault(fs);

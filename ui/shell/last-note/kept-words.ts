@@ -20,6 +20,8 @@ const KEEP_AFTER_MS = 500;
 /** What was typed into a note before its vault was open. */
 export interface TypedAhead {
   readonly noteId: string;
+  /** The note is still to be made, with this id. */
+  readonly isNew?: boolean;
   /** What stands above the note's text. */
   readonly heading: string;
   /** The note's text before, and with the words. */
@@ -67,12 +69,11 @@ export class KeptWords {
 
   constructor(
     private readonly fs: Files,
-    private readonly note: Pick<TypedAhead, "noteId" | "heading">,
+    private readonly note: Pick<TypedAhead, "noteId" | "heading" | "isNew">,
   ) {}
 
-  keep(before: string, typed: string): void {
-    const { noteId, heading } = this.note;
-    this.latest = { noteId, heading, before, typed };
+  keep(before: string, typed: string, heading = this.note.heading): void {
+    this.latest = { ...this.note, heading, before, typed };
     this.isOnDisk = true;
     if (!this.writing) this.timer ??= setTimeout(() => this.write(), KEEP_AFTER_MS);
   }
@@ -162,6 +163,10 @@ async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boo
         const wanted = mergeBodies(before, typed, current);
         return wanted === current ? null : { body: wanted };
       });
+      return true;
+    }
+    if (words.isNew) {
+      await data.create("note", { id: noteId, title: heading }, typed);
       return true;
     }
     const text = noteFileText({ id: noteId, title: heading }, typed);

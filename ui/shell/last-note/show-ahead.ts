@@ -16,6 +16,7 @@ let picture: LastNotePicture | null = null;
 /** The files with words that an earlier start has kept, and didn't live to write. */
 let leftWords: Promise<Set<string>> = Promise.resolve(new Set());
 let vaultFs: IVaultFs | null = null;
+let newNote: KeptWords | null = null;
 
 /** Resolves once what was typed during the start is in the note's own editor, and can be saved. */
 export async function typedAheadIsHandedOver(): Promise<void> {
@@ -64,6 +65,27 @@ export async function showLastNoteAhead(fs: IVaultFs): Promise<void> {
   } catch (error) {
     console.warn("[shell] The last note could not be shown ahead:", error);
   }
+}
+
+/** Keeps a new note on the disk until it can be written, as soon as the vault's folder can be reached. */
+export function keepNewNote({
+  id,
+  title,
+  text,
+}: {
+  readonly id: string;
+  readonly title: string;
+  readonly text: string;
+}) {
+  if (!vaultFs) return;
+  newNote ??= new KeptWords(vaultFs, { noteId: id, heading: title, isNew: true });
+  newNote.keep("", text, title);
+}
+
+export async function forgetNewNote(): Promise<void> {
+  const kept = newNote;
+  newNote = null;
+  await kept?.forget();
 }
 
 /** Writes what an earlier start has left into its notes, but for what `picture` shows. Waits for the end of this start. */

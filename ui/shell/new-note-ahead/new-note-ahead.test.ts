@@ -7,7 +7,9 @@ function askDuringStart() {
   document.body.replaceChildren();
   const startup = createStartupTracker();
   const write = vi.fn(async (_note: TypedNote) => {});
-  const ask = () => showNewNoteAhead({ startup, write });
+  const keep = vi.fn();
+  const forget = vi.fn(async () => {});
+  const ask = () => showNewNoteAhead({ startup, write, keep, forget });
   expect(ask()).toBe(true);
   const [title, text] = document.querySelectorAll<HTMLTextAreaElement>(".new-note-ahead textarea");
   const type = (words: string) => {
@@ -19,13 +21,13 @@ function askDuringStart() {
     document.activeElement!.dispatchEvent(
       new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }),
     );
-  return { startup, write, ask, type, enter, title: title!, text: text! };
+  return { startup, write, keep, forget, ask, type, enter, title: title!, text: text! };
 }
 
 const isShown = () => document.querySelector(".new-note-ahead") !== null;
 
 it("writes what was typed during the start once the vault is open", async () => {
-  const { startup, write, ask, type, enter, text } = askDuringStart();
+  const { startup, write, keep, forget, ask, type, enter, text } = askDuringStart();
   type("Plan");
   enter();
   type("First");
@@ -35,9 +37,13 @@ it("writes what was typed during the start once the vault is open", async () => 
   expect(document.activeElement).toBe(text);
   type(" words");
   expect(write).not.toHaveBeenCalled();
+  const note = { id: expect.any(String), title: "Plan", text: "First words", caret: expect.any(Number) };
+  expect(keep).toHaveBeenLastCalledWith(note);
+  expect(forget).not.toHaveBeenCalled();
   startup.finish();
   await vi.waitFor(() => expect(isShown()).toBe(false));
-  expect(write.mock.calls).toEqual([[{ title: "Plan", text: "First words", caret: expect.any(Number) }]]);
+  expect(write.mock.calls).toEqual([[note]]);
+  expect(forget).toHaveBeenCalledOnce();
   expect(ask()).toBe(false);
 });
 

@@ -4,6 +4,7 @@ import type { StartupTracker } from "../startup/startup-tracker";
 import "./new-note-ahead.css";
 
 export interface TypedNote {
+  readonly id: string;
   readonly title: string;
   readonly text: string;
   /** Where in the text writing goes on. */
@@ -14,6 +15,9 @@ export interface NewNoteAheadPorts {
   readonly startup: Pick<StartupTracker, "snapshot" | "subscribe">;
   /** Makes the note and opens it. Resolves once it has the caret, and takes what is typed until then. */
   write(note: TypedNote): Promise<void>;
+  /** The power may fail before the note can be written. */
+  keep(note: TypedNote): void;
+  forget(): Promise<void>;
 }
 
 let shown: NewNoteAhead | null = null;
@@ -48,7 +52,10 @@ class NewNoteAhead {
       role: "dialog",
       "aria-label": "New note",
       onKeydown: (event) => event.key === "Escape" && !event.isComposing && !this.hasWords() && this.end(),
-      onInput: () => this.goOn(),
+      onInput: () => {
+        this.ports.keep(this.typed());
+        this.goOn();
+      },
       onFocusin: ({ target }) => {
         this.focused = target === this.text ? this.text : this.title;
         this.goOn();
@@ -59,6 +66,7 @@ class NewNoteAhead {
     this.text,
     this.status,
   );
+  private readonly id = crypto.randomUUID();
   private state: "starting" | "open" | "writing" | "failed" | "over" = "starting";
   private focused: HTMLTextAreaElement = this.title;
   private isComposing = false;
@@ -100,6 +108,11 @@ class NewNoteAhead {
     });
   }
 
+  private typed(): TypedNote {
+    const { value: text, selectionEnd: caret } = this.text;
+    return { id: this.id, title: this.title.value.replace(/\s+/g, " ").trim() || "Untitled", text, caret };
+  }
+
   private hasWords(): boolean {
     return this.title.value.trim() !== "" || this.text.value !== "";
   }
@@ -132,9 +145,8 @@ class NewNoteAhead {
   private async write(): Promise<void> {
     this.state = "writing";
     this.setReadOnly(true);
-    const { value: text, selectionEnd: caret } = this.text;
     try {
-      await this.ports.write({ title: this.title.value.replace(/\s+/g, " ").trim() || "Untitled", text, caret });
+      await this.ports.write(this.typed());
       this.end();
     } catch (error) {
       this.state = "open";
@@ -164,6 +176,6 @@ class NewNoteAhead {
     this.stopFollowing();
     this.root.remove();
     this.onEnd();
-    this.tellWaiting(null);
+    void this.ports.forget().finally(() => this.tellWaiting(null));
   }
 }
