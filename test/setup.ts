@@ -1,5 +1,6 @@
+import { readFileSync } from "node:fs";
 import fc from "fast-check";
-import { vi } from "vitest";
+import { afterAll, expect, vi } from "vitest";
 import { PATIENCE_MS } from "./patience";
 
 // Its own limit is one second, and no setting changes that.
@@ -8,3 +9,10 @@ vi.waitFor = (check, options = PATIENCE_MS) => waitFor(check, options);
 
 // The same code gets the same verdict. Another seed looks for further counterexamples.
 fc.configureGlobal({ seed: Number(process.env["QUIMBEL_TEST_SEED"] ?? 1) });
+
+// Where files share their modules, a file with stand-ins must neither get what another has loaded nor leave them behind.
+const { testPath } = expect.getState();
+if (testPath && readFileSync(testPath, "utf8").includes("vi.mock(")) {
+  vi.resetModules();
+  afterAll(() => void vi.resetModules());
+}

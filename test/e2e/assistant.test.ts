@@ -26,7 +26,7 @@ async function start(files: Readonly<Record<string, string>>) {
   await page.locator(".cm-line", { hasText: "apple" }).waitFor();
   await page.keyboard.press("Control+Shift+L");
   await page.getByRole("button", { name: "Add a key" }).click();
-  await page.getByLabel("Anthropic").fill("any");
+  await page.getByLabel("Anthropic", { exact: true }).fill("any");
   await page.getByRole("tab", { name: "AI — Garden" }).click();
   const ask = async (question: string) => {
     // It is there once the answer before has ended.

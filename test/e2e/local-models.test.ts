@@ -73,7 +73,7 @@ it("downloads a model across a restart, and deletes it again", async () => {
 it("answers with a model on the device, and sends nothing anywhere until another is chosen", async () => {
   const { app, web } = await startDownload(writeTestModel, 10_000_000);
   const { page } = app;
-  await page.getByLabel("Anthropic").fill("any");
+  await page.getByLabel("Anthropic", { exact: true }).fill("any");
   await page.getByRole("button", { name: `Verify ${label}` }).waitFor();
   const sent = web.requests.length;
   await page.getByRole("treeitem", { name: "Garden" }).click();
