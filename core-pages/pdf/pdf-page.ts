@@ -312,7 +312,8 @@ export class PdfPage implements PageInstance {
     const stop = vault.onVaultFileChange(path, () => {
       clearTimeout(this.changeTimer);
       this.changeTimer = setTimeout(() => {
-        if (this.path === path) void this.load({ pdfPath: path });
+        // It may still be on its way to an annotation.
+        if (this.path === path) void this.load({ pdfPath: path, annotationId: this.pendingFocus?.annotationId });
       }, CHANGE_REST_MS);
     });
     this.stopWatching = () => {

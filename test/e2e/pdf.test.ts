@@ -1,3 +1,5 @@
+import { readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
@@ -35,6 +37,9 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
   await page.getByRole("button", { name: "Close Garden.pdf" }).click();
 
   await page.getByRole("textbox", { name: "Note text" }).getByText("Book.pdf, page 40").click();
+  // Another program writes the file while it is being opened.
+  const file = path.join(application.vault, "Garden.pdf");
+  await writeFile(file, await readFile(file));
   await page.getByTitle("Seeds sleep until the rain.").waitFor();
   await expect.poll(() => page.getByRole("textbox", { name: "Page", exact: true }).inputValue()).toBe("40");
 });
