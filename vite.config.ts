@@ -39,13 +39,17 @@ const pdfResources: Plugin = {
   },
 };
 
+/** Where the drawing component gives each of its fonts a second address, at a server of its makers. */
+const FONT_FALLBACK = /return ([\w$]+)\.push\(new URL\([\w$]+,[\w$]+\.ASSETS_FALLBACK_URL\)\),\1\b/g;
+
 /** The fonts of drawings, which the drawing component loads by their names. Nothing is fetched from elsewhere. */
 const drawingFonts: Plugin = {
   name: "drawing-fonts",
   transform(code, id) {
     if (!id.includes("/@excalidraw/excalidraw/")) return null;
     const own = code
-      // The component falls back to a server of its makers, which would learn of every missing font.
+      // That server would learn of every missing font, and to read hundreds of addresses twice holds up the window.
+      .replace(FONT_FALLBACK, "return $1")
       .replaceAll("`https://esm.sh/", "location.origin+`/")
       // It brings a part of this font under a name by which the whole interface would take it.
       .replaceAll("Liberation Sans", "Drawing Sans");

@@ -144,7 +144,8 @@ export class DrawingEditor {
     try {
       const [scene, component] = await Promise.all([this.session.load(), loadDrawingComponent()]);
       const { mountDrawingCanvas } = await import("./drawing-canvas");
-      // Each takes a moment, and both in one task would hold up the window.
+      // Each of these takes a moment, and together they would hold up the window.
+      await nextTurn();
       installDrawingTexts(component);
       await nextTurn();
       if (!this.isOpen) return;

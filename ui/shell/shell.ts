@@ -397,11 +397,16 @@ function listenToTheWindow(): void {
 function remindOfTasks(data: VaultDataLayer): () => void {
   const endings: (() => void)[] = [];
   let isOver = false;
-  Promise.all([
-    import("./vault-reminders"),
-    import("./navigation-drawer/navigation-status"),
-    import("../routines/watch-notes"),
-  ]).then(
+  const load = async () => {
+    // Much else begins in the turn in which a vault opens.
+    await nextTurn();
+    return Promise.all([
+      import("./vault-reminders"),
+      import("./navigation-drawer/navigation-status"),
+      import("../routines/watch-notes"),
+    ]);
+  };
+  load().then(
     ([{ showVaultReminders }, { showNavigationStatus }, { watchNotes }]) => {
       if (isOver) return;
       endings.push(

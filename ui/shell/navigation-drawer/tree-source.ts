@@ -137,10 +137,11 @@ export class TreeSource {
     const isMany = this.changedFiles >= MANY_NEW_FILES;
     this.changedFiles = 0;
     if (!isMany) return;
-    const sources = { folders: [], assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
+    const notes = this.vault.listAllMeta();
     // In a large vault, what came before, each of these steps and drawing the tree are enough for a turn each.
-    const rest = sources.notes.length >= MANY_NEW_FILES ? nextTurn : async () => {};
+    const rest = notes.length >= MANY_NEW_FILES ? nextTurn : async () => {};
     await rest();
+    const sources = { folders: [], assets, notes, bare: this.vault.listBare() };
     await inSlices(makeItems(sources));
     await rest();
     await this.options.prepare(new VaultTree(sources));

@@ -181,6 +181,8 @@ export class VaultEntries {
   }
 
   private async loadFolders(): Promise<void> {
+    // Much else begins in the turn in which a vault opens.
+    await nextTurn();
     const tree = await this.vault.listFolderTree?.().catch(() => null);
     if (tree && !this.disposed) this.arrived("folder:", folderEntries(tree));
   }
