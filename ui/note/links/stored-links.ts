@@ -19,6 +19,7 @@ import type {
   StoredLink,
   StoredNoteLinks,
 } from "./records";
+import { parseReferences } from "./stored-references";
 import { findWikilinks } from "./wikilinks";
 
 /** Whoever reads a note's stored links may pause after so many: some notes have a hundred thousand. */
@@ -53,7 +54,8 @@ export interface ReadLinks {
 
 /** Takes the stored links of a note apart, some at each step. A note without links of its own has those of its references. */
 export function* readNoteLinks(stored: StoredNoteLinks, addresses: LinkAddresses): Generator<void, ReadLinks, void> {
-  const references = yield* readReferences(referencesOf(stored));
+  const text = stored.references;
+  const references = yield* readReferences(typeof text === "string" ? yield* parseReferences(text) : text);
   const links: IndexedLink[] = [];
   if (references && references.links.length > LINKS_AT_ONCE) yield;
   if (Array.isArray(stored.links)) {
