@@ -132,7 +132,13 @@ class InlineDrawing {
     for (const { from, to } of escapes) {
       if (!this.isEdited(from, to) && !this.isTaken(from, to)) this.hide(from, from + 1);
     }
-    for (const node of nodes) this.drawLink(node);
+    // To the parser, the inner brackets of each wikilink are a link, too. Both come in the order of the text.
+    const wikilinks = [...this.taken];
+    let next = 0;
+    for (const node of nodes) {
+      while (next < wikilinks.length && wikilinks[next]!.to <= node.from) next += 1;
+      if (next === wikilinks.length || wikilinks[next]!.from >= node.to) this.drawLink(node);
+    }
     this.drawHighlights();
     this.drawFootnotes();
     this.drawAddresses();

@@ -19,9 +19,13 @@ const MARKUP = new Set([
 /** Parsing a line of unclosed brackets takes time with the square of its length. Whatever is behind stays as it is. */
 const MAX_PARSED = 2_000;
 
+/** Most headings. Nothing in them could be markup. */
+const WORDS = /^[\p{L}\p{N} ]*$/u;
+
 /** A heading as it reads in a list of contents: without anchors and inline Markdown, links by their text. */
 export function headingPlainText(text: string): string {
   const heading = cleanHeadingText(text);
+  if (WORDS.test(heading)) return heading.replace(/\s+/g, " ").trim();
   const source = `# ${heading
     .slice(0, MAX_PARSED)
     .replace(/!?\[\[(?:[^[\]|]*\|)?([^[\]]*)\]\]/g, "$1")
