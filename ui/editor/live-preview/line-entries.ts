@@ -1,4 +1,5 @@
 import type { EditorState, Text, Transaction } from "@codemirror/state";
+import { documentReading } from "../kit/structure/read-ahead";
 import type { Replacement } from "./block-replacements";
 
 interface LineEntries<Entry> {
@@ -19,8 +20,9 @@ export function lineEntries<Details extends object>(read: (line: string) => Deta
     }
     return entries;
   };
+  const ofDocument = documentReading((doc) => scan(doc, 1, doc.lines));
   return {
-    find: ({ doc }) => scan(doc, 1, doc.lines),
+    find: ({ doc }) => ofDocument(doc),
     follow(entries, { changes, state: { doc } }) {
       const found: Entry[] = [];
       for (const entry of entries) {

@@ -9,6 +9,7 @@ import type { LinkPolicy } from "../kit/contracts/link-policy";
 import type { NotePart } from "../kit/contracts/note-part";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
+import type { TextAhead } from "../kit/structure/read-ahead";
 
 /** A flag that can change while the editor is open. */
 export interface WatchedFlag {
@@ -30,6 +31,8 @@ export interface CreateEditorOptions {
   readonly content?: string;
   /** The shared text of the note, edited directly. */
   readonly ytext?: SharedText;
+  /** What was read of the shared text before, with `readAhead`. It serves as long as the text is the same. */
+  readonly textAhead?: TextAhead | null;
   readonly noteId?: string;
   /** The text is a part of the note. */
   readonly notePart?: NotePart | null;

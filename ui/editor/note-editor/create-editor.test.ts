@@ -8,6 +8,7 @@ import type { PropertyPort } from "../kit/contracts/property-port";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
 import { propertySchemaRevision, structureLevelReader } from "../kit/state-values";
 import { headingFoldRange } from "../kit/structure/heading-fold-range";
+import { readAhead } from "../kit/structure/read-ahead";
 import { setStructureLevel } from "../kit/view-effects";
 import type { CreateEditorOptions, NoteEditorView } from "./contracts";
 import { createEditor } from "./create-editor";
@@ -63,6 +64,35 @@ it("keeps headings folded when their text moves, and tells twins apart", () => {
   editor.getView().dispatch({ effects: foldEffect.of(headingFoldRange(state, state.doc.line(3).from)!) });
   editor.setContent("intro\n\n# A\none\n# A\ntwo\nthree", { preserveHeadingFolds: true });
   expect(foldedLines()).toEqual([5]);
+});
+
+it("shows a long text that was read ahead as one that it reads itself, and what came to the text since", async () => {
+  const blocks = [
+    "# A",
+    "[[b#c]] and [d](e)",
+    "|a|b|\n|-|-|\n|1|2|",
+    "```js\n|-|\n```",
+    "https://youtu.be/abcdef12345",
+  ];
+  const data = `![](data:image/png;base64,${"x".repeat(6000)})`;
+  const body = [...blocks, data, ...Array.from({ length: 15_000 }, (_, at) => blocks[at % 5]!)].join("\n\n");
+  const ytext = new Doc().getText();
+  ytext.insert(0, body);
+  const look = () => [editor.getContent(), editor.getView().contentDOM.innerHTML];
+  const ahead = await readAhead(body);
+  expect(ahead?.text).toBe(body);
+
+  // From the second time on, the size of a picture is known.
+  open({ ytext }).destroy();
+  open({ ytext });
+  const expected = look();
+  editor.destroy();
+  open({ ytext, textAhead: ahead });
+  expect(look()).toEqual(expected);
+  editor.destroy();
+  ytext.insert(0, "New ");
+  open({ ytext, textAhead: ahead });
+  expect(editor.getContent()).toBe(`New ${body}`);
 });
 
 it("changes no text while it is read-only, whoever asks, but shows what arrives", () => {

@@ -40,10 +40,11 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     (options.followReadingMode === true && readingMode?.get() === true);
 
   const doc = options.ytext ? options.ytext.toString() : (options.content ?? "");
+  const { textAhead } = options;
   const view = new EditorView({
     parent: options.el,
     state: EditorState.create({
-      doc,
+      doc: options.ytext && textAhead?.text === doc ? textAhead.doc : doc,
       selection: { anchor: firstCaret(doc) },
       extensions: [
         readOnlySlot.of(readOnlyExtensions(isReadOnly())),

@@ -1,6 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
-import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -23,6 +22,7 @@ import { followLinks } from "../kit/interactions/follow-links";
 import { uploadImageAsset } from "../kit/paste/insert-images";
 import { createNotePropertyPort } from "../kit/property-port";
 import { contentFilterReader } from "../kit/state-values";
+import { readAhead, type TextAhead } from "../kit/structure/read-ahead";
 import { setFilterHeadingContext } from "../kit/view-effects";
 import type { NoteEditorView, ScrollToLineOptions } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
@@ -378,9 +378,9 @@ class NotePane implements EditorPane {
     try {
       const session = await acquireSession(noteId, { signal });
       // Reading a long text and making an editor for it are two things for the window.
-      await nextTurnIfLong(session.getCurrent().body);
+      const textAhead = session.ytext ? await readAhead(session.ytext.toString()) : null;
       if (this.isDestroyed) await session.release();
-      else this.attach(session);
+      else this.attach(session, textAhead);
     } catch (error) {
       if (signal.aborted) return;
       const cause = error instanceof NoteSessionAcquisitionError ? (error.cause as { code?: unknown } | null) : null;
@@ -405,7 +405,7 @@ class NotePane implements EditorPane {
     }
   }
 
-  private attach(session: NoteSessionLease): void {
+  private attach(session: NoteSessionLease, textAhead: TextAhead | null): void {
     const { options } = this;
     const { noteId, onContentFilterChange } = options;
     this.session = session;
@@ -449,7 +449,7 @@ class NotePane implements EditorPane {
     const { ytext } = session;
     const editor = createEditor({
       el: this.frame.text,
-      ...(ytext ? { ytext } : { content: session.getCurrent().body }),
+      ...(ytext ? { ytext, textAhead } : { content: session.getCurrent().body }),
       noteId,
       frontmatter: this.properties.values,
       autoHeight: true,

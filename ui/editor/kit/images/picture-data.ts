@@ -1,6 +1,7 @@
 import { type Range, StateField, type Text } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
+import { documentReading } from "../structure/read-ahead";
 
 /** In characters. */
 const LONG_DATA = 5000;
@@ -19,7 +20,7 @@ const shortened = Decoration.replace({ widget: new PictureDataWidget() });
  * room for the rest, unless its state says that this text takes none: the words behind a picture would be far away.
  */
 export const pictureData = StateField.define<DecorationSet>({
-  create: ({ doc }) => Decoration.set(findPictureData(doc, 0, doc.length)),
+  create: ({ doc }) => dataOfDocument(doc),
   update(known, transaction) {
     let ranges = known.map(transaction.changes);
     transaction.changes.iterChangedRanges((_fromA, _toA, from, to) => {
@@ -41,6 +42,8 @@ export const pictureData = StateField.define<DecorationSet>({
     EditorView.atomicRanges.of((view) => view.state.field(field)),
   ],
 });
+
+const dataOfDocument = documentReading((doc) => Decoration.set(findPictureData(doc, 0, doc.length)));
 
 function findPictureData(doc: Text, from: number, to: number): Range<Decoration>[] {
   const found: Range<Decoration>[] = [];

@@ -9,6 +9,7 @@ import {
   type TreeCursor,
   type TreeFragment,
 } from "@lezer/common";
+import { knownFragments } from "./parse-ahead";
 
 /** What takes longer, such as a long list whose items all change, is parsed with the note and its pauses. */
 const MOST_STEPS = 4;
@@ -33,14 +34,14 @@ export class TypedBlockParser extends Parser {
     const { parser } = this;
     let whole: PartialParse | null = null;
     let stoppedAt: number | null = null;
+    const isWholeText = ranges.length === 1 && ranges[0]!.from === 0 && ranges[0]!.to === input.length;
     const parseWhole = () => {
       if (!whole) {
-        whole = parser.startParse(input, fragments, ranges);
+        whole = parser.startParse(input, isWholeText ? knownFragments(input, fragments) : fragments, ranges);
         if (stoppedAt !== null) whole.stopAt(stoppedAt);
       }
       return whole;
     };
-    const isWholeText = ranges.length === 1 && ranges[0]!.from === 0 && ranges[0]!.to === input.length;
     if (!isWholeText || fragments.length === 0) return parseWhole();
     return {
       advance() {

@@ -8,6 +8,7 @@ import { computeHeadingExtents, parseAtxHeadingLine } from "../../../note/text/h
 import type { DocumentStructureIndex, LineClasses, StructureHeading } from "../contracts/structure";
 import { documentText } from "./document-text";
 import { classifyLines, collectFenceSpans, updateLineClasses } from "./line-classes";
+import { documentReading } from "./read-ahead";
 
 /** The structure of the editor's document. */
 export function getStructureIndex(state: EditorState): DocumentStructureIndex {
@@ -149,16 +150,9 @@ function headingReader(doc: Text): HeadingInformation {
 }
 
 /** Editors that hold no index share one for each document they show. */
-const indexes = new WeakMap<Text, DocumentStructureIndex>();
-
-function indexOfDocument(doc: Text): DocumentStructureIndex {
-  let index = indexes.get(doc);
-  if (!index) {
-    index = buildStructureIndex(doc, classifyLines(doc), headingReader(doc));
-    indexes.set(doc, index);
-  }
-  return index;
-}
+export const indexOfDocument = documentReading(
+  (doc): DocumentStructureIndex => buildStructureIndex(doc, classifyLines(doc), headingReader(doc)),
+);
 
 const NO_LINES: ReadonlySet<number> = new Set();
 

@@ -1,6 +1,7 @@
-import type { EditorState, Transaction } from "@codemirror/state";
-import type { FenceSpan } from "../../kit/contracts/structure";
-import { getStructureIndex } from "../../kit/structure/structure-index";
+import type { EditorState, Text, Transaction } from "@codemirror/state";
+import type { DocumentStructureIndex, FenceSpan } from "../../kit/contracts/structure";
+import { documentReading } from "../../kit/structure/read-ahead";
+import { getStructureIndex, indexOfDocument } from "../../kit/structure/structure-index";
 
 /** A table in the text: whole lines, from the header to the last row. */
 export interface TableRange {
@@ -15,15 +16,16 @@ const DELIMITER_ROW = /^(?=[^|]*\|)\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
 /** Quotes and items hold text of their own. */
 const OTHER_BLOCK = /^\s*(?:>|[-+*]\s|\d+[.)]\s)/;
 
-/** All tables of a document but those in fenced code. */
-export function findTables(state: EditorState): TableRange[] {
-  return tablesOfLines(state, 0, getStructureIndex(state).lineCount);
+const tablesOfDocument = documentReading((doc) => tablesOfLines(doc, indexOfDocument(doc), 0, doc.lines));
+
+/** All tables of a new document but those in fenced code. */
+export function findTables({ doc }: EditorState): readonly TableRange[] {
+  return tablesOfDocument(doc);
 }
 
 /** Every line of a table has a bar, so text that stands right below a table is no row of it. */
-function tablesOfLines(state: EditorState, first: number, end: number): TableRange[] {
-  const { fenced } = getStructureIndex(state);
-  const lines = [...state.doc.iterLines(first + 1, end + 1)];
+function tablesOfLines(doc: Text, { fenced }: DocumentStructureIndex, first: number, end: number): TableRange[] {
+  const lines = [...doc.iterLines(first + 1, end + 1)];
   const found: TableRange[] = [];
   for (let index = first + 1; index < end; index += 1) {
     const line = lines[index - first]!;
@@ -32,9 +34,9 @@ function tablesOfLines(state: EditorState, first: number, end: number): TableRan
     if (!header.includes("|") || OTHER_BLOCK.test(header)) continue;
     let last = index;
     while (last + 1 < end && lines[last + 1 - first]!.includes("|") && !fenced[last + 1]) last += 1;
-    const from = state.doc.line(index).from;
-    const to = state.doc.line(last + 1).to;
-    found.push({ from, to, block: true, source: state.sliceDoc(from, to) });
+    const from = doc.line(index).from;
+    const to = doc.line(last + 1).to;
+    found.push({ from, to, block: true, source: doc.sliceString(from, to) });
     index = last + 1;
   }
   return found;
@@ -43,8 +45,11 @@ function tablesOfLines(state: EditorState, first: number, end: number): TableRan
 /** The tables after a change. Only the lines around it are read again. */
 export function followTables(tables: readonly TableRange[], transaction: Transaction): readonly TableRange[] {
   const { startState, state, changes } = transaction;
-  const { lineCount, fences } = getStructureIndex(state);
-  if (!hasSameFences(getStructureIndex(startState).fences, fences)) return findTables(state);
+  const index = getStructureIndex(state);
+  const { lineCount, fences } = index;
+  if (!hasSameFences(getStructureIndex(startState).fences, fences)) {
+    return tablesOfLines(state.doc, index, 0, lineCount);
+  }
   const touched: { first: number; end: number }[] = [];
   changes.iterChangedRanges((_fromA, _toA, fromB, toB) => {
     let first = state.doc.lineAt(fromB).number - 1;
@@ -55,7 +60,7 @@ export function followTables(tables: readonly TableRange[], transaction: Transac
     if (before && first <= before.end) before.end = Math.max(before.end, end);
     else touched.push({ first, end });
   });
-  const found = touched.flatMap(({ first, end }) => tablesOfLines(state, first, end));
+  const found = touched.flatMap(({ first, end }) => tablesOfLines(state.doc, index, first, end));
   if (tables.length === 0 && found.length === 0) return tables;
   const ranges = touched.map(({ first, end }) => ({
     from: state.doc.line(first + 1).from,
