@@ -10,6 +10,9 @@ vi.waitFor = (check, options = PATIENCE_MS) => waitFor(check, options);
 // The same code gets the same verdict. Another seed looks for further counterexamples.
 fc.configureGlobal({ seed: Number(process.env["QUIMBEL_TEST_SEED"] ?? 1) });
 
+// What an earlier file has left in the document isn't there for this one.
+if (typeof document !== "undefined") document.body?.replaceChildren();
+
 // Where files share their modules, a file with stand-ins must neither get what another has loaded nor leave them behind.
 const { testPath } = expect.getState();
 if (testPath && readFileSync(testPath, "utf8").includes("vi.mock(")) {
