@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { decodeNoteText } from "../../note/text/decode-utf8";
@@ -291,8 +292,11 @@ export class PanelActions {
     const sure = await confirmFileDeletion(
       items.map((item) => ({ name: item.name, path: item.path, ...(item.kind === "note" && { id: item.meta.id }) })),
     );
+    if (!sure) return;
+    // The dialog closes first: to show a large vault without the files is work for a turn of its own.
+    await nextTurn();
     const vault = this.ports.vault();
-    if (!sure || !vault) return;
+    if (!vault) return;
     const message = items.length === 1 ? "Deleting…" : `Deleting ${items.length} files…`;
     const failures: unknown[] = [];
     const deleteAll = async () => {
