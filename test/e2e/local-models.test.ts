@@ -13,7 +13,7 @@ const [{ id, label, files }] = CATALOGUE_MANIFEST.models as [(typeof CATALOGUE_M
 const { name, sources } = files[0]!;
 
 async function openAiSettings({ page }: Application): Promise<void> {
-  await page.getByRole("button", { name: "Settings" }).first().click();
+  await page.getByRole("button", { name: "Settings", exact: true }).click();
   await page.getByRole("tab", { name: "AI", exact: true }).click();
   await page.getByText("API keys", { exact: true }).first().waitFor();
 }
