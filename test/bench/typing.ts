@@ -7,6 +7,9 @@ const LINES = 20_000;
 const LETTERS = 300;
 const ROUNDS = 3;
 const CELLS = 30;
+const JUMPS = 9;
+/** In milliseconds, for Ctrl+End. */
+const JUMP_LIMIT = 50;
 
 /** Typing in a very long note with everything in it, beside the bare text editor with Markdown. */
 export default async function measure(bench: Bench): Promise<void> {
@@ -28,6 +31,8 @@ export default async function measure(bench: Bench): Promise<void> {
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
     await page.route("http://bench.localhost/**", (route) => {
       const name = new URL(route.request().url()).pathname.slice(1);
+      // Diagrams at the end of the note are drawn by a worker, which isn't part of what is measured.
+      if (name.endsWith(".ts")) return route.abort();
       return name
         ? route.fulfill({ path: `${folder}/${name}` })
         : route.fulfill({ contentType: "text/html", body: "" });
@@ -54,6 +59,8 @@ export default async function measure(bench: Bench): Promise<void> {
     ] as const) {
       bench.row(`a key in ${LINES} lines, ${name}`, share(times.ours, part), share(times.bare, part));
     }
+    const jumps = await page.evaluate((count) => jumpToEnd(count), JUMPS);
+    bench.row(`Ctrl+End in ${LINES} lines, of ${JUMP_LIMIT} ms`, share(jumps, 0.5), JUMP_LIMIT);
     const table = longTable();
     const cells = await page.evaluate(([body, count]) => editCells(body, count), [table, CELLS] as const);
     const bare = await page.evaluate(([body, count]) => editBareTable(body, count), [table, CELLS] as const);

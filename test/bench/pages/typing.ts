@@ -1,4 +1,4 @@
-import { history } from "@codemirror/commands";
+import { cursorDocEnd, cursorDocStart, history } from "@codemirror/commands";
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
@@ -9,6 +9,7 @@ import "./table-cells";
 declare global {
   function openNote(kind: "ours" | "bare", text: string): void;
   function typeLetters(count: number): Promise<number[]>;
+  function jumpToEnd(count: number): Promise<number[]>;
 }
 
 let view: EditorView | null = null;
@@ -61,6 +62,24 @@ globalThis.typeLetters = async (count) => {
     editor.contentDOM.getBoundingClientRect();
     times.push(performance.now() - start);
     await new Promise((resolve) => requestAnimationFrame(resolve));
+  }
+  return times;
+};
+
+/** What Ctrl+End costs the main thread, from the start of the note. */
+globalThis.jumpToEnd = async (count) => {
+  const times: number[] = [];
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 300));
+  for (let index = 0; index < count; index += 1) {
+    const editor = view!;
+    cursorDocStart(editor);
+    await pause();
+    const start = performance.now();
+    cursorDocEnd(editor);
+    editor.coordsAtPos(editor.state.doc.length);
+    editor.contentDOM.getBoundingClientRect();
+    times.push(performance.now() - start);
+    await pause();
   }
   return times;
 };
