@@ -27,7 +27,7 @@ const LOOK_MS = 10;
 export interface PicturePorts {
   readonly startup: Pick<StartupTracker, "subscribe">;
   /** The element that will hold the note's own page. */
-  findPage(): Element | null;
+  findPage(): HTMLElement | null;
   /** Has what is typed until the note itself has it. */
   readonly kept: Pick<KeptWords, "keep" | "takenOver" | "putIn" | "forget">;
 }
@@ -162,8 +162,11 @@ export class LastNotePicture {
 
   private isTooLate(): boolean {
     const pane = this.findPane();
-    if (pane && !this.showsNote(pane)) return true;
-    const isLoading = pane || this.ports.findPage()?.childElementCount === 0;
+    const page = this.ports.findPage();
+    // Whoever has gone to another page, such as handwriting, must not write into this text.
+    const isOtherPage = page?.dataset["page"] !== undefined && page.dataset["page"] !== "notes";
+    if (isOtherPage || (pane && !this.showsNote(pane))) return true;
+    const isLoading = pane || page?.childElementCount === 0;
     const patience = isLoading && this.hasWords() ? PATIENCE_WITH_WORDS_MS : PATIENCE_MS;
     return performance.now() > (this.waitingSince ?? 0) + patience;
   }

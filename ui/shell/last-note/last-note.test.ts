@@ -114,3 +114,17 @@ it("gives nothing to another note that was opened in the same place", async () =
   expect(kept.putIn).toHaveBeenCalledOnce();
   other.destroy();
 });
+
+it("makes way at once for another page that was opened in the same place", async () => {
+  vi.useFakeTimers();
+  const startup = createStartupTracker();
+  const leaf = document.createElement("div");
+  leaf.dataset["page"] = "ink";
+  const source = readableSource(note, new TextEncoder().encode("---\nid: n1\ntitle: Plan\n---\nWords."))!;
+  const kept = { keep: vi.fn(), takenOver: vi.fn(), putIn: vi.fn(), forget: vi.fn(async () => {}) };
+  new LastNotePicture(note, source, { startup, findPage: () => leaf, kept });
+  startup.finish();
+  await vi.advanceTimersByTimeAsync(100);
+  vi.useRealTimers();
+  expect(document.querySelector(".last-note")).toBeNull();
+});

@@ -55,7 +55,8 @@ export async function showLastNoteAhead(fs: IVaultFs): Promise<void> {
     const words = left.has(keptAt) ? await readKeptWords(fs, keptAt) : null;
     if (source === null || !isStarting()) return;
     left.delete(keptAt);
-    const findPage = () => document.querySelector(`.ws-leaf[data-leaf-id="${CSS.escape(leafId)}"]:not([hidden])`);
+    const findPage = () =>
+      document.querySelector<HTMLElement>(`.ws-leaf[data-leaf-id="${CSS.escape(leafId)}"]:not([hidden])`);
     picture = new LastNotePicture(
       note,
       source,
