@@ -1,5 +1,6 @@
 import fc from "fast-check";
 import { beforeEach, describe, expect, it } from "vitest";
+import { atOnce } from "../../../shared/slices";
 import { noteTitleKey } from "../title-key";
 import { extractLinkDestinations } from "./link-destinations";
 import { createLinkIndex } from "./link-index";
@@ -62,9 +63,9 @@ it.each([
 ])("tells before it reads %s whether that may name “%s”", (body, title, expected) => {
   add("a", "A", body);
   reload();
-  expect(index.mayNameUnread(title)).toBe(expected);
+  expect(atOnce(index.mayNameUnread(title))).toBe(expected);
   for (const _ of index.readStoredLinks());
-  expect(index.mayNameUnread(title)).toBe(false);
+  expect(atOnce(index.mayNameUnread(title))).toBe(false);
 });
 
 describe("backlinks", () => {

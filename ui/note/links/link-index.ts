@@ -1,4 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { atOnce } from "../../../shared/slices";
 import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
 import { editLinks } from "./edited-links";
@@ -81,7 +82,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   constructor(private readonly ports: LinkIndexPorts<Meta>) {}
 
   indexNoteLinks(noteId: string, body: string, indexedBody?: string): void {
-    if (this.entering?.noteId === noteId) finish(this.enterInParts(noteId, this.sources.get(noteId) ?? NO_LINKS));
+    if (this.entering?.noteId === noteId) atOnce(this.enterInParts(noteId, this.sources.get(noteId) ?? NO_LINKS));
     if (indexedBody !== undefined && this.enterEdit(noteId, indexedBody, body)) return;
     const spans = findWikilinks(body);
     const wikilinks = [...collectOutgoingLinks(body, spans, this.addresses).values()];
@@ -226,7 +227,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       const links = this.sources.get(sourceId) ?? NO_LINKS;
       const isLong = links.length > LINKS_AT_ONCE && sourceId !== noteId && this.openBulks === 0;
       if (isLong) this.resolveSome(sourceId, links, links.filter(isConcerned), changed);
-      else finish(this.lookUp([sourceId], changed));
+      else atOnce(this.lookUp([sourceId], changed));
     }
     if (this.watchers.has(noteId)) changed.add(noteId);
     this.notify(changed);
@@ -248,7 +249,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   endLinkIndexBulk(): void {
-    finish(this.endLinkIndexBulkInSteps());
+    atOnce(this.endLinkIndexBulkInSteps());
   }
 
   *endLinkIndexBulkInSteps(): Generator<void, void, void> {
@@ -269,15 +270,18 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     return this.stored.size > 0;
   }
 
-  mayNameUnread(title: string): boolean {
-    const unread = this.entering ? [this.entering.stored, ...this.stored.values()] : this.stored.values();
+  *mayNameUnread(title: string): Generator<void, boolean, void> {
     const pattern = titleInStoredText(title);
-    for (const { references, links } of unread) {
-      for (const part of [references, links]) {
-        if (part !== undefined && pattern.test(typeof part === "string" ? part : JSON.stringify(part))) return true;
-      }
+    const mayBeIn = ({ references, links }: StoredNoteLinks) =>
+      [references, links].some(
+        (part) => part !== undefined && pattern.test(typeof part === "string" ? part : JSON.stringify(part)),
+      );
+    for (const stored of this.stored.values()) {
+      if (mayBeIn(stored)) return true;
+      yield;
     }
-    return false;
+    // Whatever was read meanwhile is known by now, but for the links of one note.
+    return this.entering !== null && mayBeIn(this.entering.stored);
   }
 
   *readStoredLinks(): Generator<void, void, void> {
@@ -342,19 +346,19 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   private linksOf(noteId: string): Links | undefined {
-    if (this.stored.has(noteId)) finish(this.readStored(noteId));
+    if (this.stored.has(noteId)) atOnce(this.readStored(noteId));
     return this.sources.get(noteId);
   }
 
   serializeLinkIndex(): StoredLinks {
-    finish(this.readStoredLinks());
+    atOnce(this.readStoredLinks());
     return Object.fromEntries(
       [...this.sources].map(([noteId, links]) => [noteId, ownWikilinks(links).map(storeOutgoingLink)]),
     );
   }
 
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs {
-    finish(this.readStoredLinks());
+    atOnce(this.readStoredLinks());
     return Object.fromEntries([...this.fileReferences].map(([noteId, references]) => [noteId, specsOf(references)]));
   }
 
@@ -388,7 +392,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {
-    return finish(this.fileReferenceSpecsInSteps(noteId));
+    return atOnce(this.fileReferenceSpecsInSteps(noteId));
   }
 
   *fileReferenceSpecsInSteps(noteId: string): Generator<void, FileReferenceSpecs | null, void> {
@@ -540,7 +544,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   /** Looks up where the links of these sources lead now, and gives the notes whose backlinks changed by it. */
   private resolveSources(sourceIds: Iterable<string>): Set<string> {
     const changed = new Set<string>();
-    finish(this.lookUp(sourceIds, changed));
+    atOnce(this.lookUp(sourceIds, changed));
     return changed;
   }
 
@@ -695,13 +699,6 @@ function describeLink({ kind, ref, occurrenceCount, hasWikilink, hasTransclusion
 /** The id itself for the whole note, as nearly all links have it: making and comparing longer texts takes its time. */
 function fragmentKey(targetId: string, kind: LinkFragmentKind, ref: string): string {
   return kind === "note" ? targetId : `${targetId}\0${kind}\0${ref}`;
-}
-
-function finish<Result>(steps: Iterator<void, Result>): Result {
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
 }
 
 /** What these links use of other notes; a note is never its own backlink. */

@@ -68,8 +68,8 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
    */
   keepStoredLinks(noteId: string, stored: StoredNoteLinks): void;
   hasStoredLinks(): boolean;
-  /** Whether links that aren't read yet may name a title. Only reading them tells for sure. */
-  mayNameUnread(title: string): boolean;
+  /** Whether links that aren't read yet may name a title, one note at each step. Only reading them tells for sure. */
+  mayNameUnread(title: string): Iterable<void, boolean>;
   /** Some links at each step, so that others get their turn. What changes between two steps is minded. */
   readStoredLinks(): Iterable<void>;
   /** The two members of `StoredNoteLinks` of all notes, worked out note by note while they are taken. */

@@ -3,6 +3,7 @@ import type { DateKey } from "../../../routines/records/date-keys";
 import { getSearchDateContext } from "../../../search/dates/context";
 import { dayKeyInZone } from "../../../search/records/day-keys";
 import { buildElement } from "../../../shell/kit/build-element";
+import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { keepFocusByKey } from "../calendar-entries";
 import { type CalendarEventIndex, createCalendarEventIndex } from "../calendar-event-index";
 import type { CalendarRow } from "../calendar-rows";
@@ -219,6 +220,8 @@ class Planner implements CalendarPlanner, PlannerInternals {
       restoreFocus();
       return;
     }
+    const calendar = VIEWS[view](this);
+    this.own(joinTabStops(calendar, "button"));
     const reason =
       isUnavailable && status.unavailableReason !== "signed-out" && unavailableText(status.unavailableReason);
     this.element.replaceChildren(
@@ -227,7 +230,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
         "div",
         { class: `tasks-events-content tasks-events-content--${view}` },
         reason && buildElement("p", { class: "tasks-events-status", role: "status", text: reason }),
-        VIEWS[view](this),
+        calendar,
         status &&
           !isUnavailable &&
           isEmpty &&

@@ -1,7 +1,6 @@
 import type { DateKey } from "../../../routines/records/date-keys";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon, type IconName } from "../../../shell/kit/icons";
-import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { countOf } from "../day-rows";
 import { addMonths, firstOfMonth, formatCalendarDayLabels, formatCalendarMonth } from "../labels";
 import { buildMonthGrid, type MonthDayContent, watchSize } from "../month-grid";
@@ -19,7 +18,6 @@ export function buildMonth(planner: PlannerInternals): HTMLElement {
     label: formatCalendarMonth(month),
     content: (date) => dayContent(planner, date),
   });
-  planner.own(joinTabStops(grid, "button"));
   planner.own(
     watchSize(grid, () => {
       planner.preview.hide();

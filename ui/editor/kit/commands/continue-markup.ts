@@ -9,7 +9,9 @@ import { getFocusBounds } from "../view-modes/focus-mode";
 const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false });
 
 /** Enter in a list or quote begins the next line with the same markup, and leaves both from an empty line. */
-export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
+export const continueMarkupOnEnter: StateCommand = (target) => continueMarkupBy("Enter", target);
+
+function continueMarkupBy(key: "Enter" | "Backspace", { state, dispatch }: Parameters<StateCommand>[0]): boolean {
   const left = state.readOnly ? null : (addItemBelowFold(state) ?? leaveEmptyQuote(state) ?? pushHeadingDown(state));
   if (left) {
     dispatch(left);
@@ -17,7 +19,7 @@ export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
   }
   const [continued] = state.readOnly ? [] : transactionsOf(continueMarkup, state);
   if (!continued) return false;
-  const mend = mendMarkup(continued);
+  const mend = (key === "Enter" && partFromList(continued)) || mendMarkup(continued);
   dispatch(
     mend
       ? state.update({
@@ -31,7 +33,7 @@ export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
       : continued,
   );
   return true;
-};
+}
 
 /** Enter at the end of a folded item begins the next one below all that it hides. */
 function addItemBelowFold(state: EditorState): Transaction | null {
@@ -93,7 +95,7 @@ export const leaveEmptyItem: StateCommand = (target) => {
   const { doc, selection } = target.state;
   const { head, empty } = selection.main;
   const line = doc.lineAt(head);
-  return empty && head === line.to && isEmptyItem(line.text) && continueMarkupOnEnter(target);
+  return empty && head === line.to && isEmptyItem(line.text) && continueMarkupBy("Backspace", target);
 };
 
 function isEmptyItem(text: string): boolean {
@@ -136,6 +138,14 @@ function transactionsOf(command: StateCommand, state: EditorState): Transaction[
 
 /** An item without text and without the blank that makes it one. */
 const BARE_MARKER = /^[\s>]*(?:[-+*]|\d+[.)])(?: \[ \])?$/;
+
+/** An empty line ends the list: right below an item, the next words would still belong to it. */
+function partFromList({ startState, newDoc, newSelection }: Transaction): ChangeSet | null {
+  const line = newDoc.lineAt(newSelection.main.head);
+  const isLeft = line.text === "" && isEmptyItem(startState.doc.lineAt(startState.selection.main.head).text);
+  if (!isLeft || line.number === 1 || newDoc.line(line.number - 1).text.trim() === "") return null;
+  return ChangeSet.of({ from: line.from, insert: "\n" }, newDoc.length);
+}
 
 /** What a new line and the one above it still need; null for most. */
 function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSet | null {

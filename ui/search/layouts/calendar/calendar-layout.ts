@@ -8,6 +8,7 @@ import { openExternalLink } from "../../../editor/kit/external-links";
 import { addDaysToDateKey, type DateKey } from "../../../routines/records/date-keys";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIconButton } from "../../../shell/kit/controls";
+import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { openMenu } from "../../../shell/kit/menu";
 import { openPopover, type PopoverHandle } from "../../../shell/kit/popover";
 import { loadNotePreviewTexts } from "../../index/previews";
@@ -265,6 +266,7 @@ class CalendarLayout implements SearchCalendar {
     const scroller = element.querySelector(SCROLLERS);
     if (scroller && scrolled) [scroller.scrollLeft, scroller.scrollTop] = scrolled as [number, number];
     else element.querySelector('[aria-current="date"]')?.scrollIntoView({ block: "nearest" });
+    this.own(joinTabStops(content, "button"));
     restoreFocus();
   }
 

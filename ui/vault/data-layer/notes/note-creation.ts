@@ -1,5 +1,6 @@
 import { folderOf, joinPath, validateVaultRelativePath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
+import { inSlices } from "../../../../shared/slices";
 import { inferPropertyDefinitions } from "../../../note/properties/infer";
 import { ownValue, recordFrom } from "../../../note/properties/plain-data";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
@@ -31,7 +32,7 @@ export function createNoteInTurn(
 
 export async function inCreationTurn<T>(data: DataLayerInternals, title: string, create: () => Promise<T>): Promise<T> {
   // At the first look at a large vault, reading all of them takes seconds.
-  if (data.index.links.mayNameUnread(title)) await data.index.readLinks();
+  if (await inSlices(data.index.links.mayNameUnread(title))) await data.index.readLinks();
   const isTitleInUse =
     data.index.listNotesByTitle(title).length > 0 || data.index.links.linkSourcesForTitle(title).length > 0;
   return isTitleInUse || isLinkTurnFree(data) ? inLinkTurn(data, create) : create();
