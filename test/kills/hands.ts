@@ -114,8 +114,8 @@ export class Hands {
     this.memory.words.set(text, { text, where, at: this.application.now, ...more });
   }
 
-  set(what: string, value: string): void {
-    this.memory.settings.set(what, [...(this.memory.settings.get(what) ?? []), { value, at: this.application.now }]);
+  set(what: string, value: string, at = this.application.now): void {
+    this.memory.settings.set(what, [...(this.memory.settings.get(what) ?? []), { value, at }]);
   }
 
   /** No word is part of another one, also not of one behind whose beginning the next was typed after a kill. */

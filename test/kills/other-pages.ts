@@ -47,8 +47,11 @@ export async function tickTask(hands: Hands): Promise<void> {
   await hands.keys.press("Alt+Shift+T");
   const box = hands.page.getByRole("checkbox", { name: "Done: Task" });
   const wasDone = await box.isChecked();
+  const status = wasDone ? "todo" : "done";
+  // It may be in the file before the window has told that it was pressed.
+  hands.set("the status of Task", status, Number.POSITIVE_INFINITY);
   await box.click();
-  hands.set("the status of Task", wasDone ? "todo" : "done");
+  hands.set("the status of Task", status);
   hands.log.push(wasDone ? "the task is to do again" : "the task is done");
 }
 
