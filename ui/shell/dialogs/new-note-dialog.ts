@@ -186,8 +186,9 @@ class NewNoteDialog {
     }
     footer.append(createButton({ label: "Cancel", onClick: () => this.shell.cancel() }), this.confirm);
     this.showType();
-    this.title.focus();
-    this.title.select();
+    // Scrolling to it would have the dialog laid out before its frame.
+    this.title.focus({ preventScroll: true });
+    if (this.title.value !== "") this.title.select();
   }
 
   // Types

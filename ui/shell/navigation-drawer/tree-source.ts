@@ -119,9 +119,11 @@ export class TreeSource {
   }
 
   private vaultChanged(event: VaultIndexChangeEvent): void {
-    if (!needsTreeRefresh(event, this.options.showsUpdated?.())) return;
     const all = event.fullReset;
     this.changedFiles += all ? MANY_NEW_FILES : event.paths.length;
+    // Each changed file has another record. Many that no row tells apart would cost whoever needs the tree next.
+    const isMany = this.changedFiles >= MANY_NEW_FILES;
+    if (!isMany && !needsTreeRefresh(event, this.options.showsUpdated?.())) return;
     const parts = { folders: all || event.folderStructureChanged, assets: all || event.assetIndexChanged };
     this.pending = both(this.pending, parts);
     // A burst is read once, and a change that comes later never puts that off.

@@ -80,8 +80,8 @@ export class ResultsTable implements RowPainter, TableFrame {
         ...(view.options.onHoverWikilink && { onHoverWikilink: view.options.onHoverWikilink }),
       }),
       this.followScrolling(),
-      joinTabStops(this.table, ".quimbel-search-row-control-cell :is(input, button)"),
     );
+    void this.joinControls();
     const wantsGutter = view.isEditing && view.options.rowHandlePlacement !== "inline" && parts.selection;
     this.gutter = wantsGutter ? attachRowGutter(view, this) : null;
   }
@@ -409,6 +409,13 @@ export class ResultsTable implements RowPainter, TableFrame {
       this.most += ROWS_IN_FRAME;
       this.draw(false);
     }
+  }
+
+  /** Asks which of them are shown, and would otherwise have the rows laid out before their frame. */
+  private async joinControls(): Promise<void> {
+    await afterNextFrame();
+    if (this.isDisposed) return;
+    this.attachments.push(joinTabStops(this.table, ".quimbel-search-row-control-cell :is(input, button)"));
   }
 
   private draw(refresh: boolean): void {
