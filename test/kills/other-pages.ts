@@ -12,6 +12,13 @@ export async function writeByHand(hands: Hands): Promise<void> {
   await openPaper(hands);
   const { x: left, y: top } = (await hands.page.locator(".ink-input").boundingBox())!;
   const devices = await hands.page.context().newCDPSession(hands.page);
+  const heard = await hands.page.evaluateHandle(() => {
+    const heard = { strokes: 0 };
+    document.querySelector(".ink-input")!.addEventListener("pointerup", () => {
+      heard.strokes += 1;
+    });
+    return heard;
+  });
   const written: string[] = [];
   for (let more = 1 + hands.below(8); more > 0; more -= 1) {
     const count = hands.count();
@@ -27,9 +34,12 @@ export async function writeByHand(hands: Hands): Promise<void> {
         buttons: type === "mouseReleased" ? 0 : 1,
         pointerType: "pen",
       });
-    await send("mousePressed", 0);
-    for (let step = 1; step < 4; step += 1) await send("mouseMoved", step);
-    await send("mouseReleased", 3);
+    // A busy browser may answer without ever telling the page. Whoever sees no ink writes again.
+    do {
+      await send("mousePressed", 0);
+      for (let step = 1; step < 4; step += 1) await send("mouseMoved", step);
+      await send("mouseReleased", 3);
+    } while ((await heard.evaluate(({ strokes }) => strokes)) <= written.length);
     written.push(strokeWord(pressure));
     hands.remember(strokeWord(pressure), BY_HAND, { mayBeLostMs: INK_MAY_BE_LOST_MS });
   }
