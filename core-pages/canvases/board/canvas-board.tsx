@@ -8,7 +8,8 @@ import {
   SelectionMode,
   type SnapGrid,
 } from "@xyflow/react";
-import { memo, useCallback, useEffect, useMemo, useRef } from "react";
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { afterNextFrame } from "../../../ui/shell/kit/next-frame";
 import { ANNOTATION_NODE, CANVAS_NODE_TYPES } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
@@ -126,8 +127,11 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
   );
 }
 
+/** They follow the nodes by a frame: to draw all at once would hold up the window. */
 const BoardLayers = memo(function BoardLayers({ editor }: CanvasBoardProps) {
-  return BOARD_LAYERS.map((Layer) => <Layer key={Layer.name} editor={editor} />);
+  const [isDrawn, setDrawn] = useState(false);
+  useEffect(() => void afterNextFrame().then(() => setDrawn(true)), []);
+  return isDrawn && BOARD_LAYERS.map((Layer) => <Layer key={Layer.name} editor={editor} />);
 });
 
 interface BoardNodesProps extends CanvasBoardProps {

@@ -134,6 +134,14 @@ export class LocalEntries {
     return this.unsorted.size > 0;
   }
 
+  /** Makes what entries are found by, a part at each step. */
+  *readyTexts(): Generator<void, void> {
+    for (const bucket of this.buckets) {
+      for (const local of bucket ?? []) textOf(local);
+      yield;
+    }
+  }
+
   /** What all terms are found in. A term with a slash is looked for in the folders too. */
   match(terms: readonly string[], isWanted: (entry: QuickOpenEntry) => boolean = () => true): QuickOpenRows {
     const parts = Array.from(this.buckets, (bucket = [], length): QuickOpenRows => {

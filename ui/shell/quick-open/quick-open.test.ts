@@ -81,6 +81,13 @@ describe("what a title finds", () => {
     expect(titles("note 8999")).toEqual(["Note 8999"]);
   });
 
+  it("reads the rest of a large vault in slices for whoever types, and nothing twice", async () => {
+    const { entries, titles } = openVault(MANY);
+    await entries.readRest();
+    expect(entries.readRest()).toBeNull();
+    expect(titles("note 8999")).toEqual(["Note 8999"]);
+  });
+
   it("lists short titles first, then by name, and finds words in any order without their accents", async () => {
     const { titles, arrival } = openVault([
       note("1", "Planning"),

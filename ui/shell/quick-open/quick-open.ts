@@ -120,6 +120,21 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   function build(): void {
     clearTimeout(timer);
     isConfirmed = false;
+    isOutdated = waitsForVault(fill);
+    if (!isOutdated) fill();
+  }
+
+  /** Right after a start much of a large vault isn't read yet. Nobody's key waits for that. */
+  function waitsForVault(then: () => void): boolean {
+    const query = input.value;
+    const rest = queryTerms(query).length > 0 ? ports.vaultEntries()?.readRest() : null;
+    void rest?.then(() => {
+      if (!overlay.hidden && input.value === query) then();
+    });
+    return Boolean(rest);
+  }
+
+  function fill(): void {
     const query = input.value;
     const { searchVault } = ports;
     const isSearch = isSearchQuery(query);
@@ -245,16 +260,14 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     markActive();
   }
 
-  return {
-    open,
-    close,
-    refresh() {
-      if (overlay.hidden || isSearchQuery(input.value)) return;
-      const entries = localEntries(input.value);
-      // Without a name that fits, the list holds what was found in the texts.
-      if (entries.length > 0 || !ports.searchVault) show(entries);
-    },
-  };
+  function refresh(): void {
+    if (overlay.hidden || isSearchQuery(input.value) || waitsForVault(refresh)) return;
+    const entries = localEntries(input.value);
+    // Without a name that fits, the list holds what was found in the texts.
+    if (entries.length > 0 || !ports.searchVault) show(entries);
+  }
+
+  return { open, close, refresh };
 }
 
 /** Names are sorted by their length, so the very one is among the first behind the commands. */

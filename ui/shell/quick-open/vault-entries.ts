@@ -1,5 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
+import { inSlices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
@@ -56,6 +57,7 @@ export class VaultEntries {
   private favouritesAreStale = true;
   private callOffIdle = () => {};
   private isReadingOn = false;
+  private rest: Promise<void> | null = null;
   private readonly endings: (() => void)[];
   private disposed = false;
 
@@ -88,6 +90,15 @@ export class VaultEntries {
     for (let step = 0; step < STEPS_AT_ONCE; step += 1) if (!this.readSome()) return this.entries;
     void this.readOn();
     return this.entries;
+  }
+
+  /** Null when nearly all of the vault is here. Otherwise settles when it is. */
+  readRest(): Promise<void> | null {
+    for (let step = 0; !this.rest && step < STEPS_AT_ONCE; step += 1) if (!this.readSome()) return null;
+    this.rest ??= inSlices(this.readInSteps()).finally(() => {
+      this.rest = null;
+    });
+    return this.rest;
   }
 
   dispose(): void {
@@ -126,6 +137,11 @@ export class VaultEntries {
     for (await nextTurn(); !this.disposed && this.readSome(); await nextTurn()) hasRead = true;
     this.isReadingOn = false;
     if (hasRead && !this.disposed) this.onArrival();
+  }
+
+  private *readInSteps(): Generator<void, void> {
+    while (this.readSome()) yield;
+    yield* this.entries.readyTexts();
   }
 
   /** Reads a part of what is left to read; false when everything is there. */
