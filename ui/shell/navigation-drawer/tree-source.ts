@@ -122,7 +122,7 @@ export class TreeSource {
     const all = event.fullReset;
     this.changedFiles += all ? MANY_NEW_FILES : event.paths.length;
     // Each changed file has another record. Many that no row tells apart would cost whoever needs the tree next.
-    const isMany = this.changedFiles >= MANY_NEW_FILES;
+    const isMany = this.current !== null && this.changedFiles >= MANY_NEW_FILES;
     if (!isMany && !needsTreeRefresh(event, this.options.showsUpdated?.())) return;
     const parts = { folders: all || event.folderStructureChanged, assets: all || event.assetIndexChanged };
     this.pending = both(this.pending, parts);
