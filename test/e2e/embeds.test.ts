@@ -44,7 +44,7 @@ it("edits embedded notes where they stand", async () => {
   await page.keyboard.type("bread");
   await expect
     .poll(() => read("Packing.md"))
-    .toBe("# Clothes\n- two shirts\n- socks of wool\n# Food\nbread\n\n# Papers\nPassport\n");
+    .toBe("# Clothes\n- two shirts\n- socks of wool\n\n# Food\nbread\n\n# Papers\nPassport\n");
 
   const rule = page.getByRole("textbox", { name: "Embedded text of Rules" });
   await rule.click();
