@@ -3,6 +3,7 @@ import type { ExcalidrawElement, NonDeletedExcalidrawElement } from "@excalidraw
 import type { ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
 import { createRoot } from "react-dom/client";
 import type { StoredItemCard } from "../../ui/item-card/records/item-card";
+import { afterNextFrame } from "../../ui/shell/kit/next-frame";
 import { readDrawingCardElement, relinkCopiedDrawingCards } from "../../ui/vault/drawing/records/card-elements";
 import { DRAWING_CARD_LINK_PREFIX } from "../../ui/vault/drawing/records/constants";
 import type { DrawingScene } from "../../ui/vault/drawing/records/scene";
@@ -45,6 +46,7 @@ export function mountDrawingCanvas(
   let canvas: DrawingCanvas | null = null;
   let before: readonly ExcalidrawElement[] = [];
   let clicked = { id: "", at: 0 };
+  let isDrawn = false;
 
   const start = (api: ExcalidrawImperativeAPI) => {
     canvas = { api, component, surface: new ComponentSurface(component, api, scene) };
@@ -66,6 +68,11 @@ export function mountDrawingCanvas(
       aiEnabled={false}
       onLibraryChange={keepShapeLibrary}
       onChange={(elements, appState, files) => {
+        if (!isDrawn) {
+          isDrawn = true;
+          // To draw it all for the first time is enough for one frame, and so is to bring it to the screen.
+          void afterNextFrame().then(() => host.classList.add("drawing-canvas--drawn"));
+        }
         if (!canvas) return;
         const hasChanged = canvas.surface.hasChanged(elements, appState, files);
         // Only copies add elements with a card.

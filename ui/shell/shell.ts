@@ -71,6 +71,7 @@ import "./shell.css";
 
 /** A page that takes longer than this shows its own progress; the start doesn't wait for it. */
 const FIRST_PAGE_PATIENCE_MS = 5000;
+const notesPage = CORE_PAGES.find(({ id }) => id === "notes");
 
 let workspace: Workspace | null = null;
 let sidebar: IconSidebar | null = null;
@@ -128,8 +129,7 @@ async function openShell(): Promise<void> {
     await startDesktopPlatform();
   }
   // Most starts show a note, whose editor is the largest part of the application.
-  const notes = CORE_PAGES.find(({ id }) => id === "notes");
-  if (notes) preloadCorePageModule(notes).catch(() => {});
+  if (notesPage) preloadCorePageModule(notesPage).catch(() => {});
   const [manifest] = await Promise.all([loadBuildManifest(), initVaultData().catch(offerAnotherFolder)]);
   workspaceState.pages = builtPages(CORE_PAGES, manifest);
   // Opening the vault, the workspace and the drawer in one go would keep the window from answering.
@@ -182,6 +182,8 @@ async function openWorkspace(): Promise<void> {
   // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([open.visiblePagesMounted, patience]);
+  // Whoever begins with something else opens a note next.
+  requestIdleCallback(() => void (notesPage && loadCorePageModule(notesPage).catch(() => {})));
   await lastNoteIsReplaceable();
   lastNoteMayDiffer();
 }

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -56,6 +57,8 @@ export { buildNoteFrontmatter };
 const HIGHLIGHT_MS = 10_000;
 /** Below this width in pixels the page has no room to give away at its edges. */
 const NARROW = 560;
+let isEditorCompiled = false;
+
 /** Shows one note for editing. */
 export function createEditorPane(options: EditorPaneOptions): EditorPane {
   return new NotePane(options);
@@ -379,8 +382,15 @@ class NotePane implements EditorPane {
       const session = await acquireSession(noteId, { signal });
       // Reading a long text and making an editor for it are two things for the window.
       const textAhead = session.ytext ? await readAhead(session.ytext.toString()) : null;
-      if (this.isDestroyed) await session.release();
-      else this.attach(session, textAhead);
+      if (this.isDestroyed) {
+        await session.release();
+        return;
+      }
+      const port = this.attach(session);
+      // The window's first editor is compiled as well, which is enough for a turn of its own.
+      if (!isEditorCompiled) await nextTurn();
+      isEditorCompiled = true;
+      if (!this.isDestroyed) this.showText(session, port, textAhead);
     } catch (error) {
       if (signal.aborted) return;
       const cause = error instanceof NoteSessionAcquisitionError ? (error.cause as { code?: unknown } | null) : null;
@@ -405,9 +415,7 @@ class NotePane implements EditorPane {
     }
   }
 
-  private attach(session: NoteSessionLease, textAhead: TextAhead | null): void {
-    const { options } = this;
-    const { noteId, onContentFilterChange } = options;
+  private attach(session: NoteSessionLease): PropertyPort {
     this.session = session;
     this.authority = session.getAuthority();
     const port = createNotePropertyPort(session, {
@@ -419,6 +427,27 @@ class NotePane implements EditorPane {
     port.subscribe(() => this.header.refresh());
     this.properties.attach(port);
     this.toldType = this.noteType();
+    this.showType();
+    this.title.refresh({ force: !this.title.element.matches(":focus") });
+    applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
+    this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
+    this.around.placeProperties({ inHeader: !this.header.el.hidden });
+    this.showJournal();
+    const stopAuthority = session.subscribeAuthority((authority) => this.takeAuthority(authority), {
+      emitCurrent: false,
+    });
+    this.endSession = () => {
+      stopAuthority();
+      this.port = null;
+      port.release();
+      void session.release();
+    };
+    return port;
+  }
+
+  private showText(session: NoteSessionLease, port: PropertyPort, textAhead: TextAhead | null): void {
+    const { options } = this;
+    const { noteId, onContentFilterChange } = options;
     this.columns =
       options.createColumnsController?.({
         noteId,
@@ -438,13 +467,6 @@ class NotePane implements EditorPane {
         onError: (error) =>
           this.messages.showNotice(`Columns update failed: ${error.reason ?? error.status ?? "unknown error"}`),
       }) ?? null;
-
-    this.showType();
-    this.title.refresh({ force: !this.title.element.matches(":focus") });
-    applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
-    this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
-    this.around.placeProperties({ inHeader: !this.header.el.hidden });
-    this.showJournal();
 
     const { ytext } = session;
     const editor = createEditor({
@@ -486,25 +508,20 @@ class NotePane implements EditorPane {
 
     const textChanged = () => this.handleTextChange();
     ytext?.observe(textChanged);
-    const stopAuthority = session.subscribeAuthority((authority) => this.takeAuthority(authority), {
-      emitCurrent: false,
-    });
     const retry = new SaveRetry(session, (view) => this.takePersistence(view, retry));
     const stopPersistence = session.subscribePersistence((view) => {
       if (!retry.isTrying) this.takePersistence(view, retry);
     });
+    const endProperties = this.endSession;
     this.endSession = () => {
       ytext?.unobserve(textChanged);
-      stopAuthority();
       stopPersistence();
       retry.stop();
       this.columns?.destroy();
       this.status?.destroy();
       editor.destroy();
       this.editor = null;
-      this.port = null;
-      port.release();
-      void session.release();
+      endProperties();
     };
 
     if (this.highlight) {

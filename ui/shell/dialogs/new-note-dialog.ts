@@ -99,6 +99,10 @@ class NewNoteDialog {
     });
     const titleField = buildElement("div", { class: "quick-note-title-field" }, this.title);
     this.dateMenu = attachDateMenu(this.title, { container: titleField });
+    body.append(titleField);
+    // A field has itself laid out when it is focused, and with it all that is there by then.
+    this.title.focus({ preventScroll: true });
+    if (this.title.value !== "") this.title.select();
 
     this.folder = buildElement("input", {
       type: "text",
@@ -165,9 +169,8 @@ class NewNoteDialog {
       editHabitSchedule: options.editHabitSchedule,
     });
     this.fieldSection.element.append(this.fieldRows);
+    titleField.before(this.types);
     body.append(
-      this.types,
-      titleField,
       buildElement("div", { class: "quick-note-section" }, folderRow, this.templateRow, this.tagRow),
       ...this.details.elements,
       this.fieldSection.element,
@@ -186,9 +189,6 @@ class NewNoteDialog {
     }
     footer.append(createButton({ label: "Cancel", onClick: () => this.shell.cancel() }), this.confirm);
     this.showType();
-    // Scrolling to it would have the dialog laid out before its frame.
-    this.title.focus({ preventScroll: true });
-    if (this.title.value !== "") this.title.select();
   }
 
   // Types
