@@ -122,3 +122,21 @@ it("writes a list below a heading as it is typed, and one undo takes it back", a
   // The anchor stays by which the heading remembers that its text is shown.
   await expect.poll(async () => (await readBody(application)).replace(/ <!--mm:\w+-->/, "")).toBe(BODY);
 });
+
+it("keeps a heading in view while it is written, though it grows towards the edge", async () => {
+  const { page } = await openMap();
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
+  await page.keyboard.press("ArrowLeft");
+  const editor = page.locator(".canvas-mindmap-heading [contenteditable=true]");
+  for (const name of ["What the harbour was like", "Who lived there before", "What they left behind"]) {
+    await page.keyboard.press("Shift+Enter");
+    await editor.waitFor();
+    await page.keyboard.type(name);
+    await page.keyboard.press("Enter");
+    await editor.waitFor({ state: "detached" });
+    await page.locator(".canvas-mindmap-heading:focus", { hasText: name }).waitFor();
+  }
+  const surface = (await page.locator(".canvas-mindmap-surface").boundingBox())!;
+  const written = async () => (await heading(page, "What they left behind").boundingBox())!.x;
+  await expect.poll(written).toBeGreaterThan(surface.x);
+});

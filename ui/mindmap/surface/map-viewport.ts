@@ -6,7 +6,7 @@ const ANIMATION_MS = 180;
 /** The host hears of a movement once it has come to rest for this long. */
 const SETTLE_MS = 160;
 /** What is brought into view keeps this distance from the frame's edge. */
-const VIEW_MARGIN = 48;
+export const VIEW_MARGIN = 48;
 
 /**
  * The part of the map in view. It moves many times a second, so what follows it listens to it alone, and the map itself

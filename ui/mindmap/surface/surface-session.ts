@@ -7,7 +7,7 @@ import type { Point } from "../routing/geometry";
 import { FirstFit } from "./first-fit";
 import { type LabelAction, LabelEdit } from "./label-edit";
 import { LabelEstimator } from "./label-estimator";
-import { MapViewport } from "./map-viewport";
+import { MapViewport, VIEW_MARGIN } from "./map-viewport";
 import { messageForReason } from "./messages";
 import { NodeMeter } from "./node-meter";
 import { Store } from "./store";
@@ -171,6 +171,14 @@ export class SurfaceSession {
     if (!node) return;
     const { x, y, width, height } = node;
     this.viewport.reveal({ left: x, top: y, right: x + width, bottom: y + height }, this.state.frame);
+  }
+
+  /** The same for a node that is written in. Of one larger than the frame the person may see any part. */
+  keepInView(node: MindmapLayoutNode | undefined): void {
+    const { frame } = this.state;
+    const { zoom } = this.viewport.get();
+    const fits = (size: number, length: number) => size * zoom <= length - 2 * VIEW_MARGIN;
+    if (node && fits(node.width, frame.width) && fits(node.height, frame.height)) this.reveal(node);
   }
 
   fit(nodes: readonly MindmapLayoutNode[] = this.snapshot.model.nodes): void {

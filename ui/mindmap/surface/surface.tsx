@@ -32,6 +32,7 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
   const { innerViewport } = props.transforms;
   const selectMode = useSurfaceState(session, "selectMode");
   const isDragging = useSurfaceState(session, "drag") !== null;
+  const isLabelEdited = useSurfaceState(session, "edit") !== null;
 
   useLayoutEffect(() => {
     const element = root.current!;
@@ -67,6 +68,11 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
   }, [session, model]);
 
   useLayoutEffect(() => session.rememberSelected());
+
+  // A node grows while it is written in, left of the centre away from it.
+  const writtenId = snapshot.blockEdit?.id ?? (isLabelEdited ? snapshot.selectedId : null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another layout has other places
+  useEffect(() => session.keepInView(session.node(writtenId)), [session, model, writtenId]);
 
   // Another part of the map is shown, and may lie out of view.
   const { focusId } = model;
