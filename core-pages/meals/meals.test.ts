@@ -88,7 +88,14 @@ it("keeps a dragged meal in hand while the week changes, and the keys on their m
 it("shops for the ticked recipe meals of valid days", async () => {
   const meals = [meal("a"), meal("b"), meal("c", { kind: "note", label: "Out" })];
   const listMeals = ({ from }: { from: string }) => (from < "2026-01-06" ? meals : []);
-  const choice = showShoppingListDialog({ from: "2026-01-05", to: "2026-01-11", staplesMode: "omit", listMeals });
+  let hasIngredients = true;
+  const choice = showShoppingListDialog({
+    from: "2026-01-05",
+    to: "2026-01-11",
+    staplesMode: "omit",
+    listMeals,
+    hasIngredients: () => hasIngredients,
+  });
   const from = find('[aria-label="From"]') as HTMLInputElement;
   const setFrom = (value: string) => {
     from.value = value;
@@ -99,6 +106,10 @@ it("shops for the ticked recipe meals of valid days", async () => {
   expect(setFrom("2026-01-06")).toBe("Choose at least one recipe meal.");
   button("Create list").click();
   expect(find(".mp-dialog-error").textContent).toBe("Choose at least one recipe meal.");
+  expect(find(".mp-status").textContent).toBe("");
+  hasIngredients = false;
+  expect(setFrom("2026-01-05")).toMatch(/^2 meals · 1 recipe · no ingredients found in /);
+  hasIngredients = true;
   expect(setFrom("2026-01-05")).toBe("2 meals · 1 recipe");
   (find('[aria-label="b"]') as HTMLInputElement).click();
   button("Create list").click();

@@ -20,6 +20,8 @@ export interface ShoppingListDialogOptions extends DateRange {
   /** The one of the settings. */
   readonly staplesMode: StaplesMode;
   readonly listMeals: MealOperations["listMeals"];
+  /** False for a recipe in which no ingredients can be found. */
+  readonly hasIngredients: (recipeId: string) => boolean;
 }
 
 export type ShoppingListChoice = Required<ShoppingListInput>;
@@ -109,6 +111,7 @@ class ShoppingListDialog {
       onChange: () => {
         if (box.checked) this.ticked.add(id);
         else this.ticked.delete(id);
+        this.dialog.setError("");
         this.showCounts();
       },
     });
@@ -123,7 +126,7 @@ class ShoppingListDialog {
       }),
       buildElement("span", {
         class: "kit-row-note",
-        text: isRecipe ? (servings ? `×${servings}` : "") : "no ingredients",
+        text: isRecipe && !this.lacksIngredients(meal) ? (servings ? `×${servings}` : "") : "no ingredients",
       }),
     );
   }
@@ -132,18 +135,33 @@ class ShoppingListDialog {
     const { chosen } = this;
     const all = this.meals.filter(({ kind }) => kind === "recipe").length;
     const recipes = new Set(chosen.map(({ recipeId }) => recipeId)).size;
+    const without = new Set(chosen.filter((meal) => this.lacksIngredients(meal)).map(nameOf));
     this.label.textContent = `Meals included · ${chosen.length} of ${all}`;
     this.status.textContent = !this.range
       ? NO_RANGE
       : chosen.length === 0
         ? NO_MEAL
-        : `${countOf(chosen.length, "meal")} · ${countOf(recipes, "recipe")}`;
+        : [
+            countOf(chosen.length, "meal"),
+            countOf(recipes, "recipe"),
+            ...(without.size > 0 ? [`no ingredients found in ${[...without].join(", ")}`] : []),
+          ].join(" · ");
+  }
+
+  /** Whoever shops by the list would come home without them. */
+  private lacksIngredients({ kind, recipeId }: MealEntry): boolean {
+    return kind === "recipe" && recipeId !== null && !this.options.hasIngredients(recipeId);
+  }
+
+  private refuse(reason: string): void {
+    this.dialog.setError(reason);
+    this.status.textContent = "";
   }
 
   private submit(): void {
     const { range, chosen } = this;
-    if (!range) this.dialog.setError(NO_RANGE);
-    else if (chosen.length === 0) this.dialog.setError(NO_MEAL);
+    if (!range) this.refuse(NO_RANGE);
+    else if (chosen.length === 0) this.refuse(NO_MEAL);
     else {
       this.dialog.close({
         ...range,

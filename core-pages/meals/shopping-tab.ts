@@ -136,6 +136,7 @@ export class ShoppingTab implements TabView {
       to,
       staplesMode: getSettings().mealPlanning.staplesMode,
       listMeals: (range) => data.listMeals(range),
+      hasIngredients: (id) => data.getDerivedReadableMetaById(id)?.mealPlanning?.ingredientNames?.length !== 0,
     });
     if (!choice || services.isDestroyed) return;
     const created = await services.attempt("The shopping list could not be created.", () =>

@@ -300,6 +300,10 @@ export class RecipeHeader {
 
   private async addToList(): Promise<void> {
     const { data, noteId } = this.options;
+    if (this.view?.components.every(({ lines }) => lines.length === 0)) {
+      showToast({ message: "There is nothing to add: this recipe has no list under a heading “Ingredients”." });
+      return;
+    }
     try {
       const chosen = await showShoppingListPicker(data.listShoppingLists());
       if (!chosen || this.isDestroyed) return;
