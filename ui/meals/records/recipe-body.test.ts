@@ -62,6 +62,15 @@ it("reads a recipe", () => {
   expect(parseRecipeBody("Just text")).toMatchObject({ description: "Just text", components: [], steps: [] });
 });
 
+it.each([
+  ["## Zutaten (für 4):", "## Zubereitung"],
+  ["# INGRÉDIENTS", "## Étapes"],
+])("finds ingredients and steps under %s and %s", (ingredients, method) => {
+  const recipe = parseRecipeBody(`${ingredients}\n\n- 2 Eier\n\n${method}\n\n1. 20 Minuten kochen.\n`);
+  expect(recipe.components[0]?.lines).toHaveLength(1);
+  expect(recipe.steps).toMatchObject([{ timers: [{ seconds: 1200, label: "20 Minuten" }] }]);
+});
+
 it("changes ingredients and steps where they stand", () => {
   const seen: number[] = [];
   const body = `${BODY}\n## Ingredients\n* 1 egg`.replaceAll("\n", "\r\n");

@@ -3,9 +3,8 @@ import { classifyMarkdownLine, parseAtxHeadingLine } from "../../note/text/headi
 import { type IngredientLine, parseIngredientLine } from "./ingredient-line";
 import { foldText } from "./ingredient-names";
 import { readListItem } from "./list-items";
+import { type RecipeSectionKind, recipeSectionKind } from "./section-names";
 import { parseStepDurations, type StepDuration } from "./step-durations";
-
-export type RecipeSectionKind = "ingredients" | "method" | "notes" | "other";
 
 export interface RecipeSection {
   /** Null for the text before the first heading. */
@@ -36,17 +35,6 @@ export interface ParsedRecipe {
   readonly hasMethod: boolean;
 }
 
-const SECTION_NAMES: readonly (readonly [RecipeSectionKind, RegExp])[] = [
-  ["ingredients", /^ingredients?$/i],
-  ["method", /^(?:method|instructions?|directions?|preparation|steps)$/i],
-  ["notes", /^(?:notes?|tips?)$/i],
-];
-
-function sectionKind(heading: string): RecipeSectionKind {
-  const name = heading.replace(/:$/, "").trim();
-  return SECTION_NAMES.find(([, pattern]) => pattern.test(name))?.[0] ?? "other";
-}
-
 /** Walks over lines and tells which of them begin a section. Headings in fenced code don't. */
 class SectionTracker {
   kind: RecipeSectionKind = "other";
@@ -56,7 +44,7 @@ class SectionTracker {
   enter(line: string): string | null {
     const { heading, openFence } = classifyMarkdownLine(line, this.fence);
     this.fence = openFence;
-    const kind = heading ? sectionKind(heading.text) : "other";
+    const kind = heading ? recipeSectionKind(heading.text) : "other";
     // A title at the top of a recipe is part of its description.
     if (!heading || heading.level > 2 || (heading.level === 1 && kind === "other")) return null;
     this.kind = kind;

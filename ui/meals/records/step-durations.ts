@@ -10,7 +10,7 @@ export interface StepDuration {
 
 const MAX_DURATIONS = 50;
 const DURATION = new RegExp(
-  `(?<!\\d[.,/]?)(${NUMBER_PATTERN})(?:${RANGE_PATTERN}(${NUMBER_PATTERN}))?[\\s-]*(h(?:ou)?rs?|h|min(?:ute)?s?|sec(?:ond)?s?)\\b`,
+  `(?<!\\d[.,/]?)(${NUMBER_PATTERN})(?:${RANGE_PATTERN}(${NUMBER_PATTERN}))?[\\s-]*(h(?:ou)?rs?|h|stunden?|std|heures?|horas?|min(?:ut[a-z]*|s)?|sec(?:ond)?s?|sekunden?)\\b`,
   "gi",
 );
 
@@ -20,7 +20,7 @@ export function parseStepDurations(text: string): StepDuration[] {
   for (const [label, first, second, unit] of text.matchAll(DURATION)) {
     matches += 1;
     if (matches > MAX_DURATIONS) break;
-    const length = { h: 3600, m: 60, s: 1 }[unit![0]!.toLowerCase()]!;
+    const length = /^(?:h|st)/i.test(unit!) ? 3600 : /^m/i.test(unit!) ? 60 : 1;
     const value = parseQuantityNumber(first!);
     const max = parseQuantityNumber(second ?? "");
     if (value === null || value <= 0) continue;
