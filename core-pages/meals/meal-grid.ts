@@ -38,6 +38,9 @@ interface Place {
   readonly slot: string;
 }
 
+/** Letters that a card surely has room for. */
+const LONG_TITLE = 36;
+
 const KIND_ICONS: Readonly<Record<MealCard["kind"], IconNode>> = {
   recipe: CookingPot,
   leftovers: Refrigerator,
@@ -220,7 +223,12 @@ class MealGrid implements MealGridHandle {
         onDragend: () => this.endDrag(),
       },
       buildElement("span", { class: "meal-card-thumb" }, createIcon(KIND_ICONS[kind], 14)),
-      buildElement("span", { class: `meal-card-title${recipeMissing ? " is-missing" : ""}`, text: title }),
+      buildElement("span", {
+        class: `meal-card-title${recipeMissing ? " is-missing" : ""}`,
+        text: title,
+        // A card shows no more than a few lines.
+        "data-tooltip": title.length > LONG_TITLE ? title : null,
+      }),
       buildElement("span", { class: "meal-card-meta" }, meta, createStatus(card)),
       this.createActions(card),
     );

@@ -172,8 +172,11 @@ export class PlanTab implements TabView {
     if (this.servings.get(id) === wanted) this.servings.delete(id);
   }
 
-  private async remove({ id, title }: MealCard): Promise<void> {
-    if (!(await confirmFileDeletion({ id, title })) || this.services.isDestroyed) return;
+  private async remove(card: MealCard): Promise<void> {
+    const { id, title } = card;
+    // The recipe has the same name, and stays.
+    const meal = { id, title: [title, this.whenOf(card)].filter(Boolean).join(" · ") };
+    if (!(await confirmFileDeletion(meal)) || this.services.isDestroyed) return;
     await this.change(id, "The meal could not be deleted.", () => this.data.delete_(id, "meal-plan"));
   }
 

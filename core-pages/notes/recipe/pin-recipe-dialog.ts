@@ -1,7 +1,7 @@
 import type { MealOperations } from "../../../ui/meals/contracts/meals";
 import { mealField, mealInput, openMealDialog } from "../../../ui/meals/dialogs/meal-dialog";
 import { PickList, type PickRow } from "../../../ui/meals/dialogs/pick-list";
-import { filterRecipes, type RecipeChoice } from "../../../ui/meals/dialogs/recipe-choices";
+import { filterRecipes, moreRecipesHint, type RecipeChoice } from "../../../ui/meals/dialogs/recipe-choices";
 import { mealSlotLabel } from "../../../ui/meals/records/slots";
 import { localDateKey } from "../../../ui/routines/records/completion-inputs";
 
@@ -27,7 +27,8 @@ export function showPinRecipeDialog(options: PinRecipeOptions): Promise<string |
   const recipes = options.recipes.filter(isFree);
   const draw = () => {
     const empty = recipes.length === 0 ? "No recipes yet." : "No recipes match.";
-    all.show(filterRecipes(recipes, search.value), null, empty);
+    const shown = filterRecipes(recipes, search.value);
+    all.show(shown, null, empty, moreRecipesHint(shown));
   };
 
   today.element.classList.add("mp-pick--short");

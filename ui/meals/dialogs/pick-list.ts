@@ -27,8 +27,11 @@ export class PickList {
     });
   }
 
-  /** Draws the rows anew; `empty` says why there are none. The focus stays on its row. */
-  show(rows: readonly PickRow[], selected: string | null, empty = ""): void {
+  /**
+   * Draws the rows anew; `empty` says why there are none, and `more` how to get to those that aren't shown. The focus
+   * stays on its row.
+   */
+  show(rows: readonly PickRow[], selected: string | null, empty = "", more = ""): void {
     const { element } = this;
     const focused = element.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset["id"];
     const reachable = rows.some(({ id }) => id === selected) ? selected : rows[0]?.id;
@@ -41,8 +44,9 @@ export class PickList {
         this.createRow(row, row.id === selected, row.id === reachable),
       ];
     });
-    const none = empty && buildElement("p", { class: "mp-pick-empty", text: empty });
-    element.replaceChildren(...(rows.length > 0 ? children : none ? [none] : []));
+    const words = rows.length > 0 ? more : empty;
+    const hint = words ? [buildElement("p", { class: "mp-pick-empty", text: words })] : [];
+    element.replaceChildren(...children, ...hint);
     if (focused) this.rows.find(({ dataset }) => dataset["id"] === focused)?.focus();
     element.querySelector(`[aria-selected="true"]`)?.scrollIntoView?.({ block: "nearest" });
   }

@@ -14,7 +14,7 @@ import {
 } from "./meal-dialog";
 import { mealDayLabel, mealShortDate } from "./meal-labels";
 import { PickList } from "./pick-list";
-import { filterRecipes, type RecipeChoice } from "./recipe-choices";
+import { filterRecipes, moreRecipesHint, type RecipeChoice } from "./recipe-choices";
 
 /** What is to be eaten, and when. */
 export type PlanMealResult = { readonly date: string; readonly slot: string } & (
@@ -146,7 +146,8 @@ class PlanMealDialog {
     const { recipes } = this;
     const none = "No recipes yet. Create one from New → Recipe or clip one from the web.";
     const empty = this.loadFailure || (recipes.length === 0 ? none : "No recipes match.");
-    this.recipeList.show(filterRecipes(recipes, this.search.value), this.recipeId, empty);
+    const shown = filterRecipes(recipes, this.search.value);
+    this.recipeList.show(shown, this.recipeId, empty, moreRecipesHint(shown));
   }
 
   private chooseRecipe(id: string): void {

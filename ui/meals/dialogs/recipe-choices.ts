@@ -15,23 +15,33 @@ export interface RecipeChoice extends PickRow {
 }
 
 const MOST_SHOWN = 30;
-const byTitle = new Intl.Collator();
+const byTitle = new Intl.Collator(undefined, { numeric: true });
 
 /** All recipes by title, also those in files of other programs. */
 export function listRecipes(data: Pick<VaultDataLayer, "listAllMeta" | "listBare">): readonly RecipeChoice[] {
   const isRecipe = ({ type }: { readonly type?: string }) => type === "recipe";
   const files = data.listBare().filter(isRecipe);
-  return [
+  const recipes = [
     ...data.listAllMeta().filter(isRecipe),
     ...files.map((file) => ({ ...file, id: bareFileId(joinPath(file.subdir, file.filename)) })),
-  ]
-    .map(({ id, title, mealPlanning }): RecipeChoice => {
+  ];
+  const names = new Set<string>();
+  const shared = new Set(recipes.flatMap(({ title }) => (names.size === names.add(title).size ? [title] : [])));
+  return recipes
+    .map(({ id, title, subdir, mealPlanning }): RecipeChoice => {
       const { totalMinutes, lastCooked, servings } = mealPlanning ?? {};
       const cooked = lastCooked ? `last cooked ${mealShortDate(lastCooked)}` : "never cooked";
-      const meta = [mealMinutesLabel(totalMinutes), cooked].filter(Boolean).join(" · ");
+      // Of two with one name, the folder tells which is which.
+      const folder = shared.has(title) && subdir;
+      const meta = [folder, mealMinutesLabel(totalMinutes), cooked].filter(Boolean).join(" · ");
       return { id, title: title || "Untitled", meta, servings: servings ?? null, folded: foldText(title) };
     })
     .sort((a, b) => byTitle.compare(a.title, b.title));
+}
+
+/** Below a list that ends before the recipes do. */
+export function moreRecipesHint(shown: readonly RecipeChoice[]): string {
+  return shown.length === MOST_SHOWN ? "Type a part of the name to find more." : "";
 }
 
 /** Those whose title has the typed words, the best first, and no more than one wants to look through. */
