@@ -16,7 +16,9 @@ const savedView = {
   config: {
     query: "type:task",
     activeView: "v1",
-    views: [{ id: "v1", name: "Table", type: "table", columns: ["title", "tags", "Hours"].map((key) => ({ key })) }],
+    views: [
+      { id: "v1", name: "Table", type: "table", columns: ["title", "tags", "Hours", "status"].map((key) => ({ key })) },
+    ],
   },
   defaultPresentationId: "v1",
   created: "2026-01-01T00:00:00.000Z",
@@ -58,6 +60,16 @@ it("writes cells into their files, also while another program writes there", asy
   await page.keyboard.press("Enter");
   await file("Plan.md").toMatch(/theirs[\s\S]*from elsewhere/);
   await file("Plan.md").toContain("mine");
+
+  // Who chooses again what was chosen is done with the list: the arrows move on, and choose nothing else.
+  await cell("Plan", "status").focus();
+  await page.keyboard.press("Enter");
+  await page.locator("select:open").waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator("td:focus").waitFor();
+  await page.keyboard.press("ArrowLeft");
+  await page.locator('[data-col-key="Hours"]:focus').waitFor();
+  await file("Plan.md").toContain("status: todo");
 
   // A file without an id gets one, and stays as it was written.
   await cell("Foreign", "Hours").click();

@@ -199,6 +199,18 @@ function editChoice(request: CellEditRequest): CellEditor {
   cell.append(select);
   const editor = nativeEditor(request, select, () => ({ value: select.value === current ? value : select.value }));
   select.addEventListener("change", () => editor.finish());
+  select.addEventListener("keydown", (event) => {
+    // On a closed list these would choose another value, unseen.
+    if (!event.key.startsWith("Arrow")) return;
+    event.preventDefault();
+    showPicker(select);
+  });
+  select.addEventListener("keyup", ({ key }) => {
+    // The open list takes the keys itself. Choosing what was chosen before closes it without a change.
+    if (select.matches(":open")) return;
+    if (key === "Enter") editor.finish();
+    else if (key === "Escape") editor.cancel();
+  });
   select.focus({ preventScroll: true });
   showPicker(select);
   return editor;
