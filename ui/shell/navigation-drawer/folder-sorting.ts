@@ -166,33 +166,40 @@ export class FolderSorting {
   }
 }
 
-/** Joins two sorted lists. Comparing names is what takes time, so the place of each added file is found by halving. */
-function merge(kept: readonly FileItem[], added: readonly FileItem[], compare: ReturnType<typeof compareFiles>) {
-  const files: FileItem[] = [];
+/** Joins two sorted lists. Comparing names is what takes time, so the place of each added one is found by halving. */
+export function merge<T>(kept: readonly T[], added: readonly T[], compare: (a: T, b: T) => number): T[] {
+  const merged: T[] = [];
   let next = 0;
-  for (const file of added) {
+  for (const item of added) {
     let [low, high] = [next, kept.length];
     while (low < high) {
       const middle = (low + high) >> 1;
-      if (compare(kept[middle]!, file) <= 0) low = middle + 1;
+      if (compare(kept[middle]!, item) <= 0) low = middle + 1;
       else high = middle;
     }
-    while (next < low) files.push(kept[next++]!);
-    files.push(file);
+    while (next < low) merged.push(kept[next++]!);
+    merged.push(item);
   }
-  return files.concat(kept.slice(next));
+  return merged.concat(kept.slice(next));
 }
 
-/** Files without the date come last either way, and equal ones go by name. */
-export function compareFiles({ field, direction }: FileSortSpec): (a: FileItem, b: FileItem) => number {
+type DateField = Exclude<FileSortSpec["field"], "name">;
+
+export const compareFiles = (spec: FileSortSpec) => compareSorted(spec, fileDate);
+
+/** What has no date comes last either way, and equal ones go by name. */
+export function compareSorted<T extends { readonly name: string }>(
+  { field, direction }: FileSortSpec,
+  readDate: (item: T, field: DateField) => number | null,
+): (a: T, b: T) => number {
   const sign = direction === "asc" ? 1 : -1;
   if (field === "name") return (a, b) => sign * compareNames(a, b);
-  const dates = new Map<FileItem, number | null>();
-  const dateOf = (file: FileItem) => {
-    const known = dates.get(file);
+  const dates = new Map<T, number | null>();
+  const dateOf = (item: T) => {
+    const known = dates.get(item);
     if (known !== undefined) return known;
-    const date = readDate(file, field);
-    dates.set(file, date);
+    const date = readDate(item, field);
+    dates.set(item, date);
     return date;
   };
   return (a, b) => {
@@ -203,7 +210,7 @@ export function compareFiles({ field, direction }: FileSortSpec): (a: FileItem, 
   };
 }
 
-function readDate({ kind, meta }: FileItem, field: "updated" | "created"): number | null {
+export function fileDate({ kind, meta }: FileItem, field: DateField): number | null {
   const written = kind === "asset" ? undefined : meta[field];
   const date = written === undefined ? Number.NaN : Date.parse(written);
   if (!Number.isNaN(date)) return date;

@@ -25,8 +25,10 @@ export function isPicture(item: PanelItem): boolean {
   return item.kind === "asset" && assetOpenRoute(item.path) === "image";
 }
 
-/** The key of the file that a pane shows. */
+/** The key of the file or Saved View that a pane shows. */
 export function shownKeyOf(params: PageParams): string | null {
+  const { savedViewId } = params;
+  if (typeof savedViewId === "string") return `saved-view:${savedViewId}`;
   const id = itemIdOf(params);
   if (id !== null) return `meta:${id}`;
   const file = params.pdfPath ?? params.path;

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { decideDropKind } from "./drop-rules";
+import { FolderSorting } from "./folder-sorting";
 import { PlacedItems } from "./placed-items";
 import type { FileLink, PlacementParent, PlacementTarget } from "./records/placements";
 import type { VaultDragItem } from "./records/vault-drag";
@@ -31,13 +32,14 @@ it("shows shortcuts and Collections where they are, once, and apart what has los
     link("1", inside("Reading"), "a/Deep"),
     link("3", folder("a"), "a/Deep"),
     link("4", folder(""), "nowhere"),
+    link("5", folder(""), "a/Deep"),
   ];
   const target: PlacementTarget = { kind: "note", id: "a/Zoo" };
   const placed = new PlacedItems(tree, { collections, links, tops: [{ kind: "top", id: "t", target }] }, []);
   const view = createViewState();
   for (const id of ["Reading", "One", "Two"]) view.expandedCollections.add(id);
   view.expandedFolders.add("a");
-  const sorting = { filesOf: (item: { files: VaultTree["root"]["files"] }) => item.files };
+  const sorting = new FolderSorting({ getItem: () => null, setItem() {}, removeItem() {} }, "");
   const shown = (search?: string) => {
     const rows = treeRows({
       root: tree.root,
@@ -58,10 +60,11 @@ it("shows shortcuts and Collections where they are, once, and apart what has los
     " collection:Lost",
     " collection:One",
     " collection:Two",
+    "link:5",
     "meta:Plan",
     "link:4",
   ]);
-  expect(shown("deep")).toEqual(["folder:a", " meta:a/Deep", "collection:Reading", " link:1"]);
+  expect(shown("deep")).toEqual(["folder:a", " meta:a/Deep", "collection:Reading", " link:1", "link:5"]);
 });
 
 const note: VaultDragItem = { kind: "note", id: "n" };

@@ -65,8 +65,7 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
     shell.body.append(
       ...(options.message ? [buildElement("p", { class: "quimbel-dialog-message", text: options.message })] : []),
       input,
-      list,
-      status,
+      buildElement("div", { class: "placement-picker-results" }, list, status),
     );
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), confirm);
     input.focus();

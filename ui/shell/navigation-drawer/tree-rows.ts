@@ -1,5 +1,5 @@
 import { isCanvas, type OutlineItem, type OutlineRows } from "./canvas-outline/outline-items";
-import { type FolderSorting, foldersIn } from "./folder-sorting";
+import { compareSorted, type FileSortSpec, type FolderSorting, fileDate, foldersIn, merge } from "./folder-sorting";
 import type { FileItem, PanelItem } from "./panel-items";
 import { type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import type { ContainerItem, LeafItem, SearchScope } from "./search-scope";
@@ -33,7 +33,7 @@ export const NEW_FOLDER_KEY = "new-folder";
 export interface TreeRowsOptions {
   readonly root: ContainerItem;
   readonly view: FilePanelViewState;
-  readonly sorting: Pick<FolderSorting, "filesOf">;
+  readonly sorting: Pick<FolderSorting, "filesOf" | "specOf">;
   readonly placed?: PlacedItems | null;
   /** Given, only what it finds is shown. */
   readonly search?: SearchScope | null;
@@ -160,8 +160,9 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
       containers.unshift(...foldersIn(container));
       const files = sorting.filesOf(container);
       const top = placed?.hasTops ? files.filter(({ key }) => placed.isAtTop(key)) : [];
-      const ordered = top.length > 0 ? [...top, ...files.filter(({ key }) => !placed?.isAtTop(key))] : files;
-      leaves = leaves.length > 0 ? [...ordered, ...leaves] : ordered;
+      const others = top.length > 0 ? files.filter(({ key }) => !placed?.isAtTop(key)) : files;
+      const mixed = leaves.length > 0 ? placeAmong(others, leaves, sorting.specOf(container.path)) : others;
+      leaves = top.length > 0 ? [...top, ...mixed] : mixed;
     }
     if (!found) return { containers, leaves };
     return {
@@ -178,6 +179,16 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
 
   add(root, 1, search ?? null, []);
   return { length, at, keyAt };
+}
+
+/** Shortcuts and Saved Views stand among the files of their folder, or nobody would find them below hundreds. */
+function placeAmong(files: readonly LeafItem[], placed: readonly LeafItem[], spec: FileSortSpec): readonly LeafItem[] {
+  const compare = compareSorted<LeafItem>(spec, (item, field) => {
+    if (item.kind === "saved-view") return Date.parse(item.view[field]);
+    if (item.kind === "link") return item.target && fileDate(item.target, field);
+    return fileDate(item, field);
+  });
+  return merge(files, [...placed].sort(compare), compare);
 }
 
 /** A search opens the way to what it found, and leaves alone what the user had open before. */
