@@ -3,6 +3,9 @@ import { closesFence, type Fence, openFence } from "../../../note/text/fences";
 import { getStructureIndex } from "../structure/structure-index";
 import { pasteText } from "./insertions";
 
+/** What stands before the tab in a list of a word processor. */
+const LIST_MARKER = /^\s*(?:[·•◦▪‣§o*+–-]|(?:\d+|[a-z]|[ivx]+)[.)])\s*$/i;
+
 /** Turns rows of a spreadsheet into a Markdown table. Everything else stays as it is, line ends included. */
 export function tableFromTabSeparatedText(text: string): string {
   if (!text.includes("\t")) return text;
@@ -18,7 +21,8 @@ export function tableFromTabSeparatedText(text: string): string {
       fence = openFence(line);
       const rows = fence ? [] : readRows(lines, at);
       // Tabs before all lines indent them, as in code and lists.
-      if (rows.length > 1 && rows.some(([first]) => first !== "")) {
+      const isTable = rows.some(([first = ""]) => first !== "" && !LIST_MARKER.test(first));
+      if (rows.length > 1 && isTable) {
         result.push(...writeTable(rows));
         at += rows.length;
         hasTable = true;

@@ -198,6 +198,8 @@ it.each([
   ["x|y\t[[Note|alias]]\r\na\\|b\td", "| x\\|y | [[Note|alias]] |\n| --- | --- |\n| a\\|b | d |"],
   ["- a\n\t- b\n\t- c", "- a\n\t- b\n\t- c"],
   ["\tb\nc\td", "|  | b |\n| --- | --- |\n| c | d |"],
+  ["·\tfirst\r\no\tdeeper", "·\tfirst\r\no\tdeeper"],
+  ["1.\tfirst\nii)\tdeeper", "1.\tfirst\nii)\tdeeper"],
   ["a\tb\r\nc", "a\tb\r\nc"],
   ["```\na\tb\nc\td\n```", "```\na\tb\nc\td\n```"],
 ])("makes a table of rows from a spreadsheet: %j", (before, after) => {
