@@ -177,6 +177,7 @@ function openMenuAt(view: EditorView, position: number, point: { x: number; y: n
     allowRangeActions: !isEmpty || range !== null,
     urlAlias: url,
     blockLineFrom: line.from,
+    pasteAt: range && position,
     onAskAi,
     askAiMode: isEmpty && !url ? "block" : "selection",
   });

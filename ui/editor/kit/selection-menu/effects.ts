@@ -9,6 +9,8 @@ export interface FullMenuOptions {
   readonly urlAlias?: UrlRange | null | undefined;
   /** Where the line under the pointer begins; the selection's by default. */
   readonly blockLineFrom?: number | null | undefined;
+  /** Where "Paste" inserts when nobody but the menu itself selected the text; else it replaces the selection. */
+  readonly pasteAt?: number | null | undefined;
   readonly onAskAi?: AskAi | null | undefined;
   readonly askAiMode?: "selection" | "block" | undefined;
 }

@@ -100,7 +100,10 @@ export function buildFullSelectionMenu(
   ];
   const lineItems = createLineItems(view, close);
   const canExtract = canChangeRange && editorServices().extraction !== undefined;
-  const paste = thenClose(() => void pasteFromClipboard(view));
+  const paste = thenClose(() => {
+    if (options.pasteAt != null) view.dispatch({ selection: { anchor: options.pasteAt } });
+    void pasteFromClipboard(view);
+  });
   const ask = onAskAi && (() => askAi(view, onAskAi, options, close));
   const buttons = () => [
     ask && [createMenuLeaf("Ask AI", "ai", ask), createMenuSeparator()],

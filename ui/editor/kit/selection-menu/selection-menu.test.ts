@@ -71,3 +71,18 @@ it("asks about the block under the pointer", () => {
   expect(onAskAi).toHaveBeenCalledWith({ question: "two", mode: "block", from: 7, to: 11 });
   expect(menu()).toBeNull();
 });
+
+it.each([
+  ["where the pointer was, beside the word that the menu selected", 3, "onenew two"],
+  ["over what the person selected", null, "new two"],
+])("pastes %s", async (_, pasteAt, expected) => {
+  vi.stubGlobal("navigator", { clipboard: { readText: async () => "new" } });
+  const view = open("one two|");
+  view.dispatch({ selection: { anchor: 0, head: 3 } });
+  openSelectionMenuAt(view, { x: 5, y: 5, pasteAt });
+  menu()!
+    .querySelector("[aria-label=Paste]")!
+    .dispatchEvent(new MouseEvent("mousedown", { cancelable: true }));
+  await vi.waitFor(() => expect(view.state.doc.toString()).toBe(expected));
+  vi.unstubAllGlobals();
+});
