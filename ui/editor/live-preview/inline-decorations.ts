@@ -54,6 +54,7 @@ const hidden = Decoration.replace({});
 const inlineCode = Decoration.mark({ class: "cm-inline-code" });
 const tagPill = Decoration.mark({ class: "cm-tag-pill" });
 const mentionPill = Decoration.mark({ class: "cm-mention-pill" });
+const plainBrackets = Decoration.mark({ class: "cm-plain-brackets" });
 const webAddress = Decoration.mark({ class: "cm-url-link" });
 
 /** Draws links, tags, highlights and formatting in the lines in view. */
@@ -258,6 +259,13 @@ class InlineDrawing {
     const address = node.getChild("URL");
     const marks = node.getChildren("LinkMark");
     const labelEnd = marks[1];
+    // Words in brackets lead nowhere, as in "[sic]". Notes at the foot have a look of their own.
+    if (!address && marks.length === 2 && !node.getChild("LinkLabel")) {
+      if (this.state.sliceDoc(node.from + 1, node.from + 2) !== "^") {
+        this.ranges.push(plainBrackets.range(node.from, node.to));
+      }
+      return;
+    }
     if (!address || (node.name === "Link" && !labelEnd)) return;
     const destination = this.state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, "$1");
     const [from, to] = node.name === "Link" ? [marks[0]!.to, labelEnd!.from] : [address.from, address.to];

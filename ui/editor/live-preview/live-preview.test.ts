@@ -74,6 +74,11 @@ it("draws a link whose address stands on the next line", () => {
   expect(shown(open("go [there](\nhttps://x.org) now"))).toEqual(["go there", " now"]);
 });
 
+it("tells words in brackets from links and footnotes", () => {
+  const view = open("as [sic] in [[Plan]], [web](https://x.org) and word[^1]");
+  expect(Array.from(view.contentDOM.querySelectorAll(".cm-plain-brackets"), (el) => el.textContent)).toEqual(["[sic]"]);
+});
+
 it("leaves fenced code as it is", () => {
   const view = open("```\n- [ ] a\n> [!tip] b\n## c\n**d**\n```");
   expect(shown(view).slice(0, 5).join()).toContain("- [ ] a,> [!tip] b,## c,**d**");
