@@ -17,7 +17,8 @@ export async function finishNoteStep(files: Pick<DataLayerInternals, "fs" | "his
   const left = await files.fs.statMany([from, ...beside, ...others.map((other) => other.from)]);
   if (left.size === 0) return;
   const to = await findMovedNote(files, step);
-  if (to === null) return;
+  // The new name may have led to the old file, when others have taken the ones before it.
+  if (to === null || to === from) return;
   const old = left.get(from);
   if (old && copied) {
     // Once it is anything else, it isn't ours to remove.

@@ -207,6 +207,20 @@ it.each([
   }
 });
 
+it("keeps the only file of a note whose new title leads to the same file name, whenever the application dies", async () => {
+  const disk = { "Plan.md": noteText("b", "Plan"), "Plan-2.md": noteText("a", "Way", "Text") };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(disk);
+    const { data } = await openTestVault(fs);
+    const renamed = data.update("a", { title: "Plan" });
+    const isDone = await Promise.race([renamed.then(() => true), fs.stopAt(step).then(() => false)]);
+    const files = fs.restart();
+    await open(files);
+    expect(files.texts()["Plan-2.md"], `killed before step ${step}`).toContain("Text");
+    if (isDone) break;
+  }
+});
+
 it("creates a note in the folder that is there, or says why it can't", async () => {
   const { data, fs, paths } = await open(new MemoryVaultFs({ "Inbox/A.md": "x" }, { caseFolding: true }));
   await data.create("note", { title: "B" });
