@@ -76,6 +76,9 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
 /** A name that other lines refer to stands before the value. It isn't part of it. */
 export const ANCHOR = /^&[^\s,[\]{}]+(?:\s+|$)/;
 
+/** People write links without quotes. To YAML that is a list in a list, which nobody means by it. */
+const LINKS = /^\[\[[^[\]]+\]\](?:,? *\[\[[^[\]]+\]\])*$/;
+
 /** Such a line counts wherever it stands in the header. */
 export function makesPrivate({ key, value }: HeaderEntry): boolean {
   return key === "private" && value === true;
@@ -85,7 +88,8 @@ function asKeyNeeds(key: string, read: FrontmatterValue, written: string): Front
   if (written === "" || read === null) return read;
   // A note may be called 2024, 007, true or [Draft], and its id may have more digits than a number can hold.
   if (key === "title" || key === "id") return typeof read === "string" ? read : written;
-  if (key !== "tags" || Array.isArray(read) || /^[[{>|&*!]|(?:^|\s)#\s/.test(written)) return read;
+  if (key !== "tags" || Array.isArray(read)) return read;
+  if (!LINKS.test(written) && /^[[{>|&*!]|(?:^|\s)#\s/.test(written)) return read;
   // Other programs list tags without brackets. Read as no tags, they would be lost with the first that is added.
   return inlineListItems(written).map((item) => item.value);
 }
@@ -224,6 +228,7 @@ function readScalar(text: string): FrontmatterValue {
   if (text === "null" || text === "~") return null;
   const first = text[0];
   const last = text.at(-1);
+  if (first === "[" && LINKS.test(text)) return text;
   if (first === "[" && last === "]") return readInlineList(text.slice(1, -1).trim());
   if ((first === '"' || first === "'") && first === last) return unquote(text);
   // The numbers of the format are those of the language, which alone reads an empty text as one.

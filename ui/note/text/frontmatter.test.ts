@@ -64,6 +64,11 @@ describe("reading values", () => {
       { at: "12:30", on: "2026-01-02", url: "https://a.b/c" },
     ],
     [
+      "links without quotes",
+      ["a: [[Ann]]", "b: [[Ann|her]], [[Ben]]", "c:", "- [[Ann]]", "d: [[[Ann]], x]", "tags: [[x]]"],
+      { a: "[[Ann]]", b: "[[Ann|her]], [[Ben]]", c: ["[[Ann]]"], d: ["[[Ann]]", "x"], tags: ["[x]"] },
+    ],
+    [
       "quotes",
       ['a: "say \\"hi\\""', "b: 'it''s'", 'c: "a\\q"', 'd: "'],
       { a: 'say "hi"', b: "it''s", c: "a\\q", d: "" },
