@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { EditorState } from "@codemirror/state";
 import { runScopeHandlers } from "@codemirror/view";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { applyHighlightColor, removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
+import { installEditorServices, type SelectionExtraction } from "../services";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { clearSelectionFormatting, formattingKeys, toggleInlineMarker } from "./inline-formatting";
 import { listMarkerLineChange, makeListItems } from "./list-marker";
+import { selectionLinesToTasks } from "./selection-actions";
 import { markerAwareDoubleClick, urlRangeAt, widenOverMarkers, wordRangeAt } from "./text-ranges";
 
 const RED = "<!--quimbel-highlight:#ff0000-->";
@@ -134,4 +136,18 @@ it("begins a list on an empty line", () => {
   const view = openMarkedEditor("one\n|");
   makeListItems(view, "task");
   expect(readMarked(view)).toBe("one\n- [ ] |");
+});
+
+it.each([
+  ["with the box of the first item", "- [x] |one\n- two|", "- [x] one\n- two"],
+  ["but not with words that aren't selected", "- one |two|", "two"],
+])("makes tasks of lines %s", async (_, marked, expected) => {
+  const view = openMarkedEditor(marked);
+  let converted = "";
+  const extraction = {
+    convertLinesToTasks: async ({ range }) => (converted = view.state.sliceDoc(range.from, range.to)),
+  } as Partial<SelectionExtraction> as SelectionExtraction;
+  onTestFinished(installEditorServices({ extraction: async () => extraction }));
+  await selectionLinesToTasks(view, view.state.selection.main);
+  expect(converted).toBe(expected);
 });

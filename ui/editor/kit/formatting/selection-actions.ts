@@ -1,5 +1,7 @@
+import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { readLineStart } from "../../../note/text/line-start";
 import { showPromptDialog } from "../../../shell/kit/dialogs";
 import { showToast } from "../../../shell/kit/toast";
 import { cleanLinkAlias } from "../block-links/link-text";
@@ -98,10 +100,19 @@ export async function extractSelection(
 }
 
 /** Makes a task of each line, and leaves links to them. */
-export async function selectionLinesToTasks(view: EditorView, range: TextRange): Promise<void> {
+export async function selectionLinesToTasks(view: EditorView, selected: TextRange): Promise<void> {
+  const range = withListMarker(view.state, selected);
   await runExtraction("Could not convert lines to tasks: ", (extraction) =>
     extraction.convertLinesToTasks({ view, sourceNoteId: view.state.facet(editorSourceNoteId), range }),
   );
+}
+
+/** Whoever selects an item from its first word on means its box, too, which a selection can't begin with. */
+function withListMarker({ doc }: EditorState, range: TextRange): TextRange {
+  const line = doc.lineAt(range.from);
+  const { quote, marker, level, textFrom } = readLineStart(line.text);
+  const isItem = marker !== "" && quote === "" && level === 0;
+  return isItem && range.from <= line.from + textFrom ? { from: line.from, to: range.to } : range;
 }
 
 async function runExtraction(failure: string, work: (extraction: SelectionExtraction) => Promise<unknown>) {
