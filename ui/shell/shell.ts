@@ -45,6 +45,7 @@ import { createSideLists } from "./side-lists";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { installTextFieldMenu } from "./text-field-menu";
+import { keepUndoInPlace } from "./undo-in-place";
 import { tellOfUpdate } from "./update-notice";
 import { requestVaultFolder } from "./vault-folder";
 import { provideNoteCommands } from "./vault-note-commands";
@@ -113,6 +114,7 @@ async function openShell(): Promise<void> {
   keepFocusInPlace(() => workspace?.focusActivePage());
   joinSegments();
   installTextFieldMenu();
+  keepUndoInPlace();
   followTheme();
   installWeekStartSource(weekStartSource);
   fillShellActions();

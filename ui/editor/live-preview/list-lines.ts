@@ -80,6 +80,9 @@ export class TaskCheckboxWidget extends WidgetType {
       onMousedown: (event) => {
         event.preventDefault();
         toggleTaskAt(view, view.posAtDOM(box), checked);
+        // The key for undo must reach this note. Whoever writes elsewhere goes on there.
+        const isWriting = document.activeElement?.closest("input, textarea, [contenteditable=true]");
+        if (!isWriting && !view.state.readOnly) view.focus();
       },
     });
     return box;

@@ -1,3 +1,4 @@
+import { runScopeHandlers } from "@codemirror/view";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { createIconButton } from "../../shell/kit/controls";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
@@ -143,12 +144,22 @@ export class NoteSurroundings {
     // In a narrow pane the panel lies over the text, so whoever turns back to the text wants it gone.
     frame.main.addEventListener("pointerdown", () => this.uncoverText());
     side.element.addEventListener("keydown", (event) => {
+      if (this.undoFromContents(event)) return;
       if (event.key !== "Escape" || hasOpenKeyLayer() || !this.uncoverText()) return;
       event.preventDefault();
       event.stopPropagation();
       toggle.focus();
     });
     return side;
+  }
+
+  /** Headings that were moved in the contents go back from there, too. */
+  private undoFromContents(event: KeyboardEvent): boolean {
+    const isUndo = (event.ctrlKey || event.metaKey) && !event.altKey && /^[zy]$/i.test(event.key);
+    const editor = this.ports.getEditor();
+    if (!isUndo || !this.contents || !editor || !runScopeHandlers(editor.getView(), event, "editor")) return false;
+    event.preventDefault();
+    return true;
   }
 
   /** Closes the side panel where it lies over the text. */

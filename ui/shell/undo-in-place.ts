@@ -1,0 +1,17 @@
+/**
+ * Undo belongs to what has the focus. The browser has one history for the whole page: in a list, or in a field with
+ * nothing left to undo, its key would take back what was last typed in a note, unseen.
+ */
+export function keepUndoInPlace(root: Window = window): () => void {
+  const refuse = (event: InputEvent) => {
+    if (event.inputType !== "historyUndo" && event.inputType !== "historyRedo") return;
+    const { activeElement, body } = root.document;
+    const target = event.target as Node;
+    const isNowhere = !activeElement || activeElement === body;
+    if (isNowhere || activeElement.contains(target) || target.contains(activeElement)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  root.addEventListener("beforeinput", refuse, { capture: true });
+  return () => root.removeEventListener("beforeinput", refuse, { capture: true });
+}
