@@ -25,13 +25,15 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   const mounted = mountVaultPage(container, "Canvas", (data) => {
     const host = document.createElement("div");
     host.className = "canvases-page";
+    // It holds the keys until the board is there to take them.
+    host.tabIndex = -1;
     container.replaceChildren(host);
     const root = createRoot(host);
     const { canvasId, nodeId, path } = canvasParams(params);
     const initial = { initialCanvasId: canvasId, initialCanvasNodeId: nodeId, initialPath: path };
     root.render(createElement(CanvasesPage, { ctx, data, ...initial }));
     return {
-      focus: () => host.querySelector<HTMLElement>(".react-flow__node.selected, .canvas-board")?.focus(),
+      focus: () => (host.querySelector<HTMLElement>(".react-flow__node.selected, .canvas-board") ?? host).focus(),
       destroy: () => root.unmount(),
     };
   });

@@ -202,3 +202,37 @@ it("gives a card the size of the mind map in it by keys alone, and takes that ba
   await centre.press("ControlOrMeta+K");
   await page.getByRole("combobox", { name: "Quick Open", exact: true }).waitFor();
 });
+
+it("copies cards with their arrow from one canvas to another by keys, and pastes words that were copied elsewhere", async () => {
+  const bindings = {
+    start: { nodeId: "a", side: "right", ratio: 0.5 },
+    end: { nodeId: "b", side: "left", ratio: 0.5 },
+  };
+  const nodes = [
+    card("a", "plan", 0),
+    card("b", "road", 300),
+    { ...card("c", "", 250), type: "arrow", props: { bindings } },
+  ];
+  const { page, stored } = await openVault({
+    ...FILES,
+    "Board.canvas.json": JSON.stringify({ version: 1, nodes, edges: [] }),
+    "Other.md": note("other", "Other", "canvas"),
+  });
+  const open = (name: string) => page.getByRole("treeitem", { name }).first().click();
+  await open("Board");
+  await nodeOf(page, "a").click({ position: { x: 60, y: 12 } });
+  await nodeOf(page, "b").click({ position: { x: 60, y: 12 }, modifiers: ["Shift"] });
+  await page.keyboard.press("ControlOrMeta+C");
+  await open("Other");
+  await page.locator(".canvas-board:focus").waitFor();
+  await page.keyboard.press("ControlOrMeta+V");
+  const others = () => stored("Other.canvas.json");
+  await expect.poll(async () => (await others()).map(({ type }) => type)).toEqual(["item-card", "item-card", "arrow"]);
+  const [plan, road, arrow] = await others();
+  expect(arrow!.props.bindings).toMatchObject({ start: { nodeId: plan!.id }, end: { nodeId: road!.id } });
+
+  const words = "Measure the window twice. ".repeat(8);
+  await page.evaluate((text) => navigator.clipboard.writeText(text), words);
+  await page.keyboard.press("ControlOrMeta+V");
+  await expect.poll(async () => (await others())[3]?.height).toBeGreaterThan(200);
+});

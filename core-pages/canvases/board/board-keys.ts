@@ -9,7 +9,7 @@ export const MIN_ZOOM = 0.1;
 export const MAX_ZOOM = 4;
 
 /** A map on a card has keys of its own. What it has no use for is the window's. */
-const TYPING = "input, textarea, select, [contenteditable]:not([contenteditable=false]), .canvas-card-map";
+export const TYPING = "input, textarea, select, [contenteditable]:not([contenteditable=false]), .canvas-card-map";
 
 /** The board's own keys. What is typed into a card belongs to the card. */
 export function handleBoardKey(editor: CanvasEditorInternals, event: KeyboardEvent): void {

@@ -13,7 +13,7 @@ import { afterNextFrame } from "../../../ui/shell/kit/next-frame";
 import { ANNOTATION_NODE, CANVAS_NODE_TYPES } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
-import type { CanvasEditor } from "../editor/canvas-editor";
+import { type CanvasEditor, PALETTE_ROOM } from "../editor/canvas-editor";
 import { CanvasLassoOverlay } from "../palettes/lasso";
 import { handleBoardKey, MAX_ZOOM, MIN_ZOOM } from "./board-keys";
 import { BoardNode } from "./board-node";
@@ -23,6 +23,7 @@ import { useKeptFocus } from "./keep-focus";
 import { BOARD_LAYERS } from "./layers";
 import { useNodesInView } from "./nodes-in-view";
 import { useBoardView } from "./use-board";
+import { useClipboard } from "./use-clipboard";
 import "@xyflow/react/dist/base.css";
 
 const GRID: SnapGrid = [20, 20];
@@ -32,8 +33,6 @@ const MULTI_SELECTION_KEYS = ["Shift", "Control", "Meta"];
 const PAN_BUTTONS = [1];
 /** A type of a later version is no fault. */
 const ignoreUnknownTypes = () => {};
-/** The palettes at the lower edge cover this much of the board, in pixels. */
-const PALETTE_ROOM = 64;
 const HIDE_ATTRIBUTION = { hideAttribution: true };
 
 export interface CanvasBoardProps {
@@ -48,6 +47,7 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
   const size = useElementSize(host);
   useEffect(() => () => editor.attach(null), [editor]);
   useKeptFocus(editor, host);
+  useClipboard(editor, host);
 
   const onInit: OnInit<CanvasBoardNode> = useCallback(
     (flow) => {

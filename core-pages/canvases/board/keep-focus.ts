@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useEffect, useLayoutEffect } from "react";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
 /**
@@ -6,6 +6,15 @@ import type { CanvasEditorInternals } from "../contracts/editor";
  * shouldn't have to click first.
  */
 export function useKeptFocus(editor: CanvasEditorInternals, host: RefObject<HTMLElement | null>): void {
+  // While another canvas takes this one's place, the page has the keys.
+  useLayoutEffect(() => {
+    const board = host.current;
+    const page = board?.closest<HTMLElement>(".canvases-page");
+    if (page && page === document.activeElement) board?.focus({ preventScroll: true });
+    return () => {
+      if (board?.contains(document.activeElement)) page?.focus({ preventScroll: true });
+    };
+  }, [host]);
   useEffect(() => {
     const listeners = new AbortController();
     const options = { capture: true, signal: listeners.signal };

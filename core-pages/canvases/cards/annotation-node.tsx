@@ -6,7 +6,11 @@ import { useBoardView } from "../board/use-board";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { AnnotationResizeControls } from "../palettes/annotation-resize";
-import { type AnnotationResizeSnapshot, measureAnnotationHeight } from "../palettes/annotation-size";
+import {
+  type AnnotationResizeSnapshot,
+  type AnnotationText,
+  measureAnnotationHeight,
+} from "../palettes/annotation-size";
 import { Icon } from "../palettes/icon";
 import { CanvasNodeShell } from "../palettes/node-shell";
 
@@ -20,12 +24,6 @@ const FONT_FAMILIES = [
   { value: "handwriting", label: "Handwriting" },
   { value: "sans", label: "Plain" },
 ];
-
-interface AnnotationText {
-  readonly text: string;
-  readonly fontFamily: string;
-  readonly fontSize: number;
-}
 
 /** Free text on the board. */
 export function AnnotationNode({ id, data, selected, width = 0, height = 0 }: CanvasNodeComponentProps) {

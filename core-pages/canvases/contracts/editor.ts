@@ -86,7 +86,7 @@ export interface CanvasEditorCore {
   /** Brings nodes into view; all of them without ids. */
   fitNodes(ids?: readonly string[]): void;
   /** Where new cards go when nobody points at a place: the middle of what is in view. */
-  insertionPoint(): CanvasPoint;
+  insertionPoint(size?: Pick<CanvasRect, "width" | "height">): CanvasPoint;
   /** Tells people who listen to the screen. */
   announce(text: string): void;
 }
@@ -137,6 +137,13 @@ export interface DropOperations
   handleCanvasBlockDrop(event: CustomEvent): Promise<void>;
 }
 
+/** Each answers whether there was something for it to do. */
+export interface ClipboardOperations {
+  copyCanvasSelection(transfer: DataTransfer): boolean;
+  cutCanvasSelection(transfer: DataTransfer): boolean;
+  pasteOnCanvas(transfer: DataTransfer): boolean;
+}
+
 export interface ConnectionOperations {
   addConnectedNotes(targets: readonly ItemTarget[]): void;
 }
@@ -176,6 +183,7 @@ export interface CanvasEditorOperations
   extends GestureOperations,
     ArrowOperations,
     DropOperations,
+    ClipboardOperations,
     ConnectionOperations,
     HistoryOperations,
     ArrangeOperations,

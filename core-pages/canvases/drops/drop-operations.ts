@@ -18,10 +18,8 @@ import {
   type VaultDragItem,
 } from "../../../ui/shell/navigation-drawer/records/vault-drag";
 import {
-  makeAnnotationNode,
   makeBlockCardNode,
   makeItemCardNode,
-  makeLinkCardNode,
   makeSearchWidgetNodeFromConfig,
 } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
@@ -32,12 +30,10 @@ import { resolveCanvasBlockDropTarget } from "./block-drop-target";
 import { dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes } from "./block-moves";
 import { createCardSettingsOpener } from "./card-settings";
 import { cleanMarkdownLine } from "./clean-markdown-line";
-import { fetchDroppedImage, saveDroppedImages } from "./dropped-images";
+import { addImageCards, addText, dropPosition } from "./dropped-cards";
+import { fetchDroppedImage } from "./dropped-images";
 import "./drops.css";
 
-/** How far the cards of one drop lie apart. */
-const DROP_STEP = { x: 344, y: 244 } as const;
-const DROP_COLUMNS = 4;
 /** So many notes of other programs get their ids side by side: each waits for the disk. */
 const NOTES_AT_ONCE = 32;
 
@@ -132,12 +128,7 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
   }
   take();
   try {
-    const images = url === null ? files : [await fetchDroppedImage(url)];
-    const targets = await saveDroppedImages(images, editor.data);
-    editor.addNodes(
-      targets.map((target, index) => makeItemCardNode(target, dropPosition(position, index))),
-      { select: true },
-    );
+    await addImageCards(editor, url === null ? files : [await fetchDroppedImage(url)], position);
   } catch (error) {
     showToast({ message: `Could not save dropped image: ${messageOf(error)}` });
   }
@@ -147,11 +138,8 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
 async function addDroppedText(editor: CanvasEditorInternals, event: DragEvent, text: string): Promise<void> {
   const position = editor.screenToFlow({ x: event.clientX, y: event.clientY });
   const target = resolveCanvasBlockDropTarget(event, text);
-  const address = text.trim();
   if (!target) {
-    const isAddress = /^https?:\/\/\S+$/i.test(address) && URL.canParse(address);
-    const node = isAddress ? makeLinkCardNode(address, position) : makeAnnotationNode(position, { text: address });
-    editor.addNodes([node], { select: true });
+    addText(editor, text, position);
     return;
   }
   const drop = { targetNoteId: target.noteId, targetLine: target.blockLine, intent: target.intent };
@@ -217,11 +205,6 @@ async function asNote({ data }: CanvasEditorInternals, target: ItemTarget): Prom
 
 function keyOf(item: VaultDragItem): string {
   return `${item.kind}:${"path" in item ? item.path : item.id}`;
-}
-
-/** Cards of one drop lie in rows, the first under the pointer. */
-function dropPosition({ x, y }: CanvasPoint, index: number): CanvasPoint {
-  return { x: x + (index % DROP_COLUMNS) * DROP_STEP.x, y: y + Math.floor(index / DROP_COLUMNS) * DROP_STEP.y };
 }
 
 interface DraggedBlock {

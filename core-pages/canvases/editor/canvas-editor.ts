@@ -51,6 +51,8 @@ const VIEW_SAVE_DELAY_MS = 600;
 /** Several words of one write come together. */
 const REFRESH_DELAY_MS = 120;
 const CASCADE_STEP = 24;
+/** The palettes at the lower edge cover this much of the board, in pixels. */
+export const PALETTE_ROOM = 64;
 
 /** What the component that draws the board can do for the editor. */
 export interface BoardScreen {
@@ -460,17 +462,17 @@ export class CanvasEditor implements CanvasEditorCore {
       .catch((error) => console.warn("[canvases] the view wasn't kept:", error));
   }
 
-  insertionPoint(): CanvasPoint {
+  insertionPoint(size: Pick<CanvasRect, "width" | "height"> = DEFAULT_ITEM_CARD_SIZE): CanvasPoint {
     const box = this.element()?.getBoundingClientRect();
     const start = this.screenToFlow({ x: box?.left ?? 0, y: box?.top ?? 0 });
-    const end = this.screenToFlow({ x: box?.right ?? 0, y: box?.bottom ?? 0 });
+    const end = this.screenToFlow({ x: box?.right ?? 0, y: (box?.bottom ?? 0) - PALETTE_ROOM });
     const area = { ...start, width: end.x - start.x, height: end.y - start.y };
     const covering = this.list.filter(({ type, hidden }) => !hidden && type !== FRAME_NODE && type !== ARROW_NODE);
-    const free = findFreePlace(area, DEFAULT_ITEM_CARD_SIZE, covering.map(flowNodeToCanvasNode));
+    const free = findFreePlace(area, size, covering.map(flowNodeToCanvasNode));
     if (free) return free;
     const at = {
-      x: Math.round(start.x + (area.width - DEFAULT_ITEM_CARD_SIZE.width) / 2),
-      y: Math.round(start.y + (area.height - DEFAULT_ITEM_CARD_SIZE.height) / 2),
+      x: Math.round(start.x + (area.width - size.width) / 2),
+      y: Math.round(start.y + (area.height - size.height) / 2),
     };
     const isTaken = () =>
       this.list.some(({ position }) => Math.abs(position.x - at.x) + Math.abs(position.y - at.y) < CASCADE_STEP);

@@ -1,6 +1,7 @@
 import { createArrangeOperations } from "../arrange/arrange-operations";
 import { arrowOperations } from "../arrows/arrow-operations";
 import { nodeChangeOperations } from "../arrows/node-changes";
+import { clipboardOperations } from "../clipboard/clipboard-operations";
 import { connectionOperations } from "../connections/connection-operations";
 import type { CanvasEditorInternals, CanvasEditorOperations } from "../contracts/editor";
 import { dropOperations } from "../drops/drop-operations";
@@ -22,6 +23,7 @@ export function editorOperations(editor: CanvasEditorInternals): CanvasEditorOpe
     ...arrowOperations(editor),
     ...nodeChangeOperations(editor),
     ...dropOperations(editor),
+    ...clipboardOperations(editor),
     ...connectionOperations(editor),
   };
 }

@@ -14,6 +14,13 @@ const MINIMUM = minimumSizeForType(ANNOTATION_NODE);
 
 export type AnnotationControl = "top-left" | "top-right" | "bottom-left" | "bottom-right" | "left" | "right";
 
+/** The props of free text. */
+export interface AnnotationText {
+  readonly text: string;
+  readonly fontFamily: string;
+  readonly fontSize: number;
+}
+
 /** Free text as it was when someone took one of its handles. */
 export interface AnnotationResizeSnapshot {
   readonly control?: AnnotationControl;

@@ -237,7 +237,8 @@ function pillFor(face: CanvasRect): CanvasRect {
   };
 }
 
-function boundsOf(rects: readonly CanvasRect[]): CanvasRect {
+/** The smallest rectangle around all of them. */
+export function boundsOf(rects: readonly CanvasRect[]): CanvasRect {
   const x = Math.min(...rects.map((rect) => rect.x));
   const y = Math.min(...rects.map((rect) => rect.y));
   const right = Math.max(...rects.map((rect) => rect.x + rect.width));

@@ -1,0 +1,88 @@
+import { messageOf } from "../../../shared/error-message";
+import { asPlainObject } from "../../../shared/json/values";
+import { linkInnerForNote } from "../../../ui/editor/kit/block-links/link-text";
+import { imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
+import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
+import { showToast } from "../../../ui/shell/kit/toast";
+import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
+import { collapsedPileMemberIds } from "../../../ui/vault/canvas/records/memberships";
+import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
+import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasEditorInternals, ClipboardOperations } from "../contracts/editor";
+import { addImageCards, addText } from "../drops/dropped-cards";
+import { canvasCardLabel } from "../piles/card-label";
+import { boundsOf } from "../piles/pile-operations";
+import { makeCopies, nodesToCopy } from "./copied-nodes";
+
+/** How nodes lie on the clipboard, for this and other canvases. */
+const NODES_TYPE = "application/x-quimbel-canvas";
+
+/** Copies what is selected, and puts on the board what was copied here or elsewhere. */
+export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOperations {
+  const copy = (transfer: DataTransfer) => {
+    const nodes = nodesToCopy(editor.canvasNodes(), editor.selectedIds());
+    if (nodes.length === 0) return false;
+    transfer.setData(NODES_TYPE, JSON.stringify({ version: 1, nodes }));
+    transfer.setData(
+      "text/plain",
+      nodes
+        .map((node) => textOf(editor, node))
+        .filter(Boolean)
+        .join("\n"),
+    );
+    return true;
+  };
+  return {
+    copyCanvasSelection: copy,
+    cutCanvasSelection(transfer) {
+      if (editor.isReadOnly() || !copy(transfer)) return false;
+      editor.removeCanvasNodes(editor.selectedIds());
+      return true;
+    },
+    pasteOnCanvas(transfer) {
+      if (editor.isReadOnly()) return false;
+      const nodes = readNodes(transfer.getData(NODES_TYPE));
+      const text = transfer.getData("text/plain").trim();
+      const images = imageFilesFromTransfer(transfer);
+      if (nodes.length > 0) pasteNodes(editor, nodes);
+      else if (text !== "") addText(editor, text);
+      else if (images.length > 0) {
+        addImageCards(editor, images, editor.insertionPoint()).catch((error: unknown) => {
+          showToast({ message: `The picture could not be saved: ${messageOf(error)}` });
+        });
+      } else return false;
+      return true;
+    },
+  };
+}
+
+function pasteNodes(editor: CanvasEditorInternals, copied: readonly CanvasNode[]): void {
+  const copies = makeCopies(copied, editor.insertionPoint(boundsOf(copied)));
+  editor.addNodes(copies);
+  const hidden = collapsedPileMemberIds(copies);
+  const shown = copies.flatMap(({ id }) => (hidden.has(id) ? [] : id));
+  editor.select(shown);
+  editor.announce(shown.length === 1 ? "One item pasted" : `${shown.length} items pasted`);
+}
+
+/** Whatever another program may have put there. */
+function readNodes(text: string): readonly CanvasNode[] {
+  if (text === "") return [];
+  try {
+    return normalizeCanvas(JSON.parse(text)).nodes;
+  } catch {
+    return [];
+  }
+}
+
+/** A node as the text of a note would have it. */
+function textOf({ data }: CanvasEditorInternals, node: CanvasNode): string {
+  if (node.type === ARROW_NODE) return "";
+  const { text, url } = asPlainObject(node.props);
+  if (typeof text === "string") return text;
+  if (typeof url === "string") return url;
+  const target = normalizeItemCardTarget(node.props["target"]);
+  if (target?.kind === "asset") return `[[${target.path}]]`;
+  const meta = target?.kind === "meta" ? data.getDerivedReadableMetaById(target.id) : null;
+  return meta ? `[[${linkInnerForNote(meta)}]]` : canvasCardLabel(node);
+}
