@@ -4,6 +4,7 @@ import {
   formatAmount,
   formatQuantity,
   type IngredientQuantity,
+  type LeadingUnit,
   type MeasuredQuantity,
   NUMBER_PATTERN,
   parseLeadingQuantity,
@@ -50,6 +51,9 @@ const OPTIONAL_MARKERS = [
 /** Links stay whole: titles of recipes have parentheses too. */
 const PARENTHESES = /\[\[[^[\]]*\]\]|\(([^()]*)\)/g;
 const PACK_COUNT = new RegExp(`^(${NUMBER_PATTERN})\\s*[x×](?:\\s+|(?=\\d))`, "i");
+/** The same amount in two measures: "225g/8oz flour". */
+const TWO_MEASURES =
+  /^(\d[\d.,]*\s*(?:k?g|ml|l))\s*\/\s*(\d[\d.,]*(?:\s*[½¼¾⅓⅔])?\s*(?:lbs?|oz|fl\.? ?oz|pints?|cups?))\b/i;
 const CONTAINER = new RegExp(`^(${CONTAINERS.join("|")})(?:e?s)?\\b(?:\\s+of\\b)?\\s*`, "i");
 
 /** Reads an ingredient. Never fails: a text that says no amount is an ingredient by that name. */
@@ -70,7 +74,7 @@ export function parseIngredientLine(value: unknown): IngredientLine {
     pack: null,
   };
   if (raw === "" || raw.length > MAX_LINE_LENGTH) return plain;
-  const { text: main, ...remarks } = takeRemarks(raw);
+  const { text: main, ...remarks } = takeRemarks(raw.replace(TWO_MEASURES, "$1 ($2)"));
   const { text: linked, link } = takeLink(main);
   const { text: described, ...amount } = takeAmount(linked);
   const { name, prep } = splitName(described);
@@ -143,6 +147,8 @@ function takeAmount(text: string): Amount & { readonly text: string } {
   const quantity = each ? scaleQuantity(each.quantity, packCount) : count === null ? null : { value: count };
   const rest = each ? each.rest.replace(/^[x×]\s+/i, "") : inner;
   const measure = parseLeadingUnit(rest);
+  const sum = quantity && measure && packs === null ? takeSum(quantity, measure) : null;
+  if (sum) return { ...sum, unit: measure!.unit.id, unitClass: measure!.unit.cls, pack: null };
   if (!quantity) {
     const isOne = measure?.unit.cls === "other" && measure.rest.trim() !== "";
     return isOne
@@ -159,6 +165,17 @@ function takeAmount(text: string): Amount & { readonly text: string } {
     unitClass: cls,
     pack: packOf(packCount, (packed?.[1]?.toLowerCase() as Container | undefined) ?? null),
   };
+}
+
+/** "1 kg 200 g" and "1 cup plus 2 tbsp" are one amount. Null for an amount with nothing added to it. */
+function takeSum({ value, max }: IngredientQuantity, { unit, rest }: LeadingUnit) {
+  const added = max === undefined ? parseLeadingQuantity(rest.replace(/^(?:and|plus|&|\+)\s*(?=\d|½|¼|¾)/i, "")) : null;
+  const small = added && added.quantity.max === undefined ? parseLeadingUnit(added.rest) : null;
+  if (!added || !small || small.unit.cls !== unit.cls || (unit.cls !== "mass" && unit.cls !== "volume")) return null;
+  const share = (added.quantity.value * small.unit.toBase) / unit.toBase;
+  // Less than an eighth can't be said in a unit that is written with fractions.
+  if (share >= 1 || (share < 1 / 8 && unit.system !== "metric")) return null;
+  return { text: small.rest, quantity: { value: value + share } };
 }
 
 function packOf(count: number, container: Container | null): IngredientLine["pack"] {
@@ -186,13 +203,16 @@ export function formatIngredientLine(
 ): string {
   const { quantity, pack, prep, altQuantity, note } = line;
   if (!quantity) return line.raw;
+  // Beside a weight or a volume stands the same amount in another measure; beside tins, the size of one.
+  const isMeasured = !pack && (line.unitClass === "mass" || line.unitClass === "volume");
+  const times = isMeasured && amount && quantity.value > 0 ? amount.value / quantity.value : 1;
   const words = [amount ? amountText(line, quantity, amount) : "", pack?.container, line.name]
     .filter(Boolean)
     .join(" ");
   const described = prep === "" ? words : `${words}, ${prep}`;
   return [
     links ? withLink(described, line.link) : described,
-    altQuantity && `(${formatQuantity(altQuantity.quantity, altQuantity.unit)})`,
+    altQuantity && `(${formatQuantity(scaleQuantity(altQuantity.quantity, times), altQuantity.unit)})`,
     note && `(${note})`,
     line.optional && !/optional/i.test(note) && "(optional)",
   ]

@@ -5,6 +5,8 @@ import { canonicalIngredientName, pluralizeLastWord, singularizeLastWord } from 
 import { formatAmount, formatQuantity, parseQuantityNumber, parseStandaloneQuantity } from "./quantities";
 import { convertIngredientLine, convertMethodText, scaleFactorForIngredient } from "./unit-conversion";
 
+const EIGHT_OUNCES = { quantity: { value: 8 }, unit: "oz", unitClass: "mass" } as const;
+
 it.each<[string, Partial<IngredientLine>]>([
   ["2 dozen eggs", { quantity: { value: 24 }, unitClass: "count", name: "eggs", canonicalName: "egg" }],
   ["a dozen eggs", { quantity: { value: 12 }, name: "eggs" }],
@@ -33,6 +35,10 @@ it.each<[string, Partial<IngredientLine>]>([
       note: "",
     },
   ],
+  ["1 kg 200 g beef", { quantity: { value: 1.2 }, unit: "kg", name: "beef" }],
+  ["1 lb plus 4 oz beef, diced", { quantity: { value: 1.25 }, unit: "lb", name: "beef", prep: "diced" }],
+  ["100 g 70% chocolate", { quantity: { value: 100 }, unit: "g", name: "70% chocolate" }],
+  ["225g/8oz flour", { quantity: { value: 225 }, unit: "g", name: "flour", altQuantity: EIGHT_OUNCES }],
   ["2 x eggs", { quantity: { value: 2 }, unitClass: "count", pack: null, name: "eggs" }],
   ["2 tins tomatoes", { quantity: { value: 2 }, unit: "tin", name: "tomatoes" }],
   ["onion – finely chopped", { quantity: null, name: "onion", prep: "finely chopped" }],
@@ -102,6 +108,8 @@ it("counts packs and keeps what stands in them", () => {
   const line = parseIngredientLine("2 x 400 g tins tomatoes");
   expect(formatIngredientLine(line, { value: 1600 })).toBe("4 × 400 g tin tomatoes");
   expect(formatIngredientLine(line, { value: 400 })).toBe("1 × 400 g tin tomatoes");
+  expect(formatIngredientLine(parseIngredientLine("2 cups (480 ml) milk"), { value: 1 })).toBe("1 cup milk (240 ml)");
+  expect(formatIngredientLine(parseIngredientLine("2 cans (400 g) milk"), { value: 1 })).toBe("1 can milk (400 g)");
   const dough = parseIngredientLine("1 batch [[Dough|pizza dough]], rolled (if you like)");
   expect(formatIngredientLine(dough)).toBe("1 batch pizza dough, rolled (if you like) (optional)");
   expect(formatIngredientLine(dough, { value: 2 }, { links: true })).toContain(
@@ -134,6 +142,9 @@ it("converts what is measured and leaves the rest alone", () => {
   const to = (text: string, target: "metric" | "imperial", source: "us" | "uk" = "us") =>
     formatIngredientLine(convertIngredientLine(parseIngredientLine(text), target, source));
   expect(to("1 lb beef (8 oz)", "metric")).toBe("455 g beef (225 g)");
+  expect(to("225g/8oz flour", "metric")).toBe("225 g flour");
+  expect(to("225g/8oz flour", "imperial")).toBe("8 oz flour");
+  expect(to("2 × 8 oz packs cheese", "metric")).toBe("2 × 225 g pack cheese");
   expect(to("1 pint milk", "metric", "uk")).toBe("570 ml milk");
   expect(to("500 g flour", "imperial")).toBe("1⅛ lb flour");
   expect(to("250 ml milk", "imperial")).toBe("1 cup milk");

@@ -6,6 +6,7 @@ import {
   NUMBER_PATTERN,
   parseQuantityNumber,
   RANGE_PATTERN,
+  scaleQuantity,
   tidyImperial,
   tidyMetric,
 } from "./quantities";
@@ -41,11 +42,22 @@ export function convertQuantity(
 export function convertIngredientLine(line: IngredientLine, target: UnitSystem, source: SourceSystem): IngredientLine {
   const unit = unitById(line.unit);
   if (!line.quantity || !unit) return line;
-  const main = convertQuantity(line.quantity, unit, target, source);
+  // What is written is the size of one pack, so that is what gets a round number.
+  const packs = line.pack?.count ?? 1;
+  const one = convertQuantity(scaleQuantity(line.quantity, 1 / packs), unit, target, source);
+  const main = one && { ...one, quantity: scaleQuantity(one.quantity, packs) };
   const { altQuantity } = line;
   const otherUnit = unitById(altQuantity?.unit);
   const other = altQuantity && otherUnit && convertQuantity(altQuantity.quantity, otherUnit, target, source);
   if (!main && !other) return line;
+  if (altQuantity && otherUnit && otherUnit.cls === unit.cls && otherUnit.system !== "any") {
+    const ratio =
+      (altQuantity.quantity.value * unitSize(otherUnit, source)) / (line.quantity.value * unitSize(unit, source));
+    // One amount in the measures of two systems: what the author says in the wanted one is exact.
+    if (Math.abs(ratio - 1) < 0.25) {
+      return main && !line.pack ? { ...line, ...altQuantity, altQuantity: null } : { ...line, altQuantity: null };
+    }
+  }
   return {
     ...line,
     ...(main && { ...main, unitClass: unit.cls }),
