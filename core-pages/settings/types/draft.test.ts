@@ -5,6 +5,7 @@ import {
   moveDraftProperty,
   overrideFromDraft,
   patchDraftProperty,
+  typeNameOf,
 } from "./draft";
 
 it.each([
@@ -20,6 +21,15 @@ it.each([
   const draft = makeNoteTypeDraft("book", definition, false, {});
   expect(draft).toMatchObject({ folderMode, templateMode });
   expect(definitionFromDraft(draft)).toEqual(definition);
+});
+
+it.each([
+  ["Book", "book"],
+  ["Café & bar!", "cafe-bar"],
+  ["3 Wishes", "wishes"],
+  ["Вино", ""],
+])("names a type after its words: %s", (label, name) => {
+  expect(typeNameOf(label)).toBe(name);
 });
 
 it("keeps of a built-in type only what differs", () => {

@@ -7,6 +7,7 @@ import type {
   NoteTypeDefinition,
   TypePropertyEntry,
 } from "../../../ui/note/types/note-type";
+import { foldText } from "../../../ui/search/fold-text";
 
 /** A type while somebody edits it. Nothing of it is stored before it is saved. */
 export interface NoteTypeDraft {
@@ -27,6 +28,13 @@ export interface NoteTypeDraft {
   /** Of a built-in type: they always belong to it. */
   readonly fixedProperties: readonly string[];
   readonly builtin: boolean;
+}
+
+/** The name that a type called so gets by itself: "Café & bar" becomes "cafe-bar". Empty when no letter of it can stand there. */
+export function typeNameOf(label: string): string {
+  return foldText(label)
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^[^a-z]+|-$/g, "");
 }
 
 export function makeNoteTypeDraft(

@@ -10,6 +10,7 @@ import { createTemplates } from "../../../ui/note-actions/templates";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton } from "../../../ui/shell/kit/controls";
 import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { createIcon } from "../../../ui/shell/kit/icons";
 import { type ModalShellHandle, openModalFrame } from "../../../ui/shell/kit/modal-shell";
 import {
   createSettingsRow,
@@ -20,7 +21,7 @@ import {
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
 import { describeInbox, describeTypeFolder } from "./catalogue";
-import { definitionFromDraft, isOwnDescendant, type NoteTypeDraft } from "./draft";
+import { definitionFromDraft, isOwnDescendant, type NoteTypeDraft, typeNameOf } from "./draft";
 import { createPropertiesSection } from "./type-properties";
 import "./types.css";
 
@@ -155,7 +156,12 @@ export class TypeEditor {
     slug.addEventListener("input", () => this.set({ slugDraft: slug.value }));
     const label = createSettingsTextInput(draft.label, "e.g. Book", () => {});
     label.dataset.typeField = "label";
-    label.addEventListener("input", () => this.set({ label: label.value }));
+    label.addEventListener("input", () => {
+      // The name follows the words until the person gives it others.
+      const follows = draft.name === "" && this.draft.slugDraft === typeNameOf(this.draft.label);
+      if (follows) slug.value = typeNameOf(label.value);
+      this.set({ label: label.value, ...(follows && { slugDraft: slug.value }) });
+    });
     return createSettingsSection(
       "Identity",
       createSettingsRow("Display name", "Shown in menus, headers and the catalogue.", label),
@@ -202,6 +208,9 @@ export class TypeEditor {
         "data-type-field": "appearance",
       },
     });
+    const mark = buildElement("span", { class: "type-editor-icon", "aria-hidden": "true" });
+    mark.innerHTML = renderIconRef(draft.icon || resolved.icon, 16, draft.color || resolved.color);
+    button.prepend(mark);
     return button;
   }
 
@@ -442,10 +451,10 @@ function createProblems(messages: readonly string[]): HTMLElement {
   return buildElement(
     "section",
     { class: "type-editor-problems kit-notice kit-notice--danger", role: "alert" },
-    buildElement("strong", { text: "Problems" }),
+    createIcon("error"),
     buildElement(
       "ul",
-      null,
+      { "aria-label": "Problems" },
       [...new Set(messages)].map((text) => buildElement("li", { text })),
     ),
   );
