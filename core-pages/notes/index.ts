@@ -149,7 +149,12 @@ class NotesPage {
       container: el,
       noteId,
       data,
-      onUnlocked: () => this.show(this.waiting),
+      onUnlocked: () => {
+        const hadFocus = el.contains(document.activeElement);
+        this.show(this.waiting);
+        // Whoever typed the password goes on in the note.
+        if (hadFocus) this.note?.focus();
+      },
       requestUnlock: biometric?.isEnabled() ? () => biometric.unlock() : undefined,
       ...(otherLocker !== undefined && { message: otherLocker, isOtherLocker: true }),
     });

@@ -37,7 +37,7 @@ export function ItemCardPreview(props: ItemCardPreviewProps) {
   if (isFitted) classes.push("quimbel-item-card-preview--fit", fitClassName);
   const content = () => {
     if (data.loading) return <PreviewNote text="Loading..." />;
-    if (data.missing) return <PreviewNote text="Preview unavailable" />;
+    if (data.missing) return <PreviewNote text={unreadableText(data)} />;
     if (data.drawingSvg) return <DrawingPicture svg={data.drawingSvg} />;
     if (data.ink && data.meta) return <InkCardView {...ink} noteId={data.meta.id} />;
     if (data.assetUrl) return <CardImage url={data.assetUrl} title={title} target={target} api={api} />;
@@ -48,6 +48,11 @@ export function ItemCardPreview(props: ItemCardPreviewProps) {
     return <PreviewNote text={target?.kind === "asset" ? target.path : "No contents"} />;
   };
   return <div className={classes.filter(Boolean).join(" ")}>{content()}</div>;
+}
+
+/** Why a note that is there can't be shown. */
+export function unreadableText({ meta }: ItemCardData): string {
+  return meta?.locked ? "This note is locked" : "Preview unavailable";
 }
 
 export interface ClampedMarkdownPreviewProps extends MarkdownPreviewProps {

@@ -5,7 +5,7 @@ import type { PreviewContentSource } from "../editor/surfaces/preview/markdown-p
 import { getPropertyDefinitionStore, propertyFieldContext } from "../note/properties/services";
 import { itemTypePresentation } from "../note/types/presentation";
 import { fileKindLabel, useItemCardData } from "./card-data";
-import { ClampedMarkdownPreview, ItemCardPreview, type ItemCardPreviewProps } from "./card-preview";
+import { ClampedMarkdownPreview, ItemCardPreview, type ItemCardPreviewProps, unreadableText } from "./card-preview";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
 import { CardProperties } from "./property-value";
 import { cardPropertyRows } from "./records/card-properties";
@@ -58,7 +58,7 @@ export function ItemCard({ card, api, isVisible = true, actions, contentSource, 
             <p className="quimbel-item-card-note">{data.missing ? "File not found" : fileKindLabel(target.path)}</p>
           )}
           {target?.kind !== "asset" && data.missing && (
-            <p className="quimbel-item-card-note">{meta ? "Preview unavailable" : "Note not found"}</p>
+            <p className="quimbel-item-card-note">{meta ? unreadableText(data) : "Note not found"}</p>
           )}
           {meta && <NoteProperties card={card} data={data} />}
           {previewParagraphs > 0 && (note?.content.trim() || contentSource) && (
