@@ -390,9 +390,7 @@ export class ModelRun {
   }
 
   private pathOf(word: string): string | null {
-    return (
-      Object.entries(this.fs.texts()).find(([path, text]) => !path.startsWith(".") && text.includes(word))?.[0] ?? null
-    );
+    return Object.entries(this.fs.texts()).find(([path, text]) => !isHidden(path) && text.includes(word))?.[0] ?? null;
   }
 
   private textOf(source: string): string {
@@ -490,9 +488,10 @@ export class ModelRun {
       this.checkLinks(word, `/${path}`, path!, files[path!]!);
     }
     for (const [word, text] of this.copies) {
-      // Once its note is gone, it is the note.
+      // Once its note is gone, it is the note, and may be deleted in its turn.
       const isNote = data.listAllMeta().some((meta) => files[notePath(meta)]?.includes(word));
-      if (isNote) this.copies.delete(word);
+      const { id } = parseNoteFile(encode(text)).frontmatter;
+      if (isNote || !data.index.getNoteMeta(String(id))) this.copies.delete(word);
       else if (!Object.entries(files).some(([path, other]) => !path.startsWith(".") && other === text)) {
         this.fail(`The copy with ${word} was changed.`);
       }
@@ -583,6 +582,11 @@ function resolve(data: TestVault["data"], source: string, { wiki, path }: Omit<W
     return data.index.getFileKey(file) ?? (data.index.getAssetMeta(file) && `/${file}`);
   }
   return data._resolveLinkedFile(source, parseWikilinkTarget(wiki!));
+}
+
+/** Also what a write that was cut short has left beside its file. */
+function isHidden(path: string): boolean {
+  return /(^|\/)\./.test(path);
 }
 
 function wordsIn(text: string): string[] {
