@@ -72,6 +72,46 @@ describe("the feed", () => {
     expect(shown()).toEqual(Array.from({ length: 24 }, (_, at) => at));
   });
 
+  it("holds the view still when what stands above it is redrawn or grows by itself", async () => {
+    const [edge, heights] = [300, new Map<Element, number>()];
+    const boxOf = (element: Element) => {
+      const before = element.parentElement ? [...element.parentElement.querySelectorAll("p")] : [];
+      const above = before.slice(0, before.indexOf(element as HTMLParagraphElement));
+      const top = above.reduce((sum, one) => sum + (heights.get(one) ?? 100), 0);
+      return { top, height: heights.get(element) ?? 100 } as DOMRect;
+    };
+    let report: ResizeObserverCallback = () => {};
+    class Observer implements ResizeObserver {
+      constructor(callback: ResizeObserverCallback) {
+        report = callback;
+      }
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    }
+    vi.stubGlobal("ResizeObserver", Observer);
+    const boxes = vi.spyOn(Element.prototype, "getBoundingClientRect").mockImplementation(function (this: Element) {
+      return this.tagName === "P" ? boxOf(this) : ({ top: edge } as DOMRect);
+    });
+    try {
+      const { feed } = openFeed();
+      const first = (await feed.jumpTo("k0"))!.element!;
+      const scroller = first.parentElement!;
+      const items = [...scroller.querySelectorAll("p")];
+      // Two days above the view have grown, as has the one that is being read.
+      const grown = new Map([2, 0, 3].map((at) => [items[at]!, at === 3 ? 400 : 140]));
+      for (const [item, height] of grown) heights.set(item, height);
+      report(
+        [...grown.keys()].map((target) => ({ target }) as unknown as ResizeObserverEntry),
+        new Observer(() => {}),
+      );
+      expect(scroller.scrollTop).toBe(80);
+    } finally {
+      boxes.mockRestore();
+      vi.unstubAllGlobals();
+    }
+  });
+
   it("follows the list, and passes over what can't be loaded", async () => {
     const { feed, state, shown, span } = openFeed({
       loadItem: async ({ key }) => {

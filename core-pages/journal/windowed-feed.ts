@@ -63,6 +63,7 @@ export class WindowedFeed<Item, Data> {
   private waiting = 0;
   private trimming: ReturnType<typeof setTimeout> | undefined;
   private readonly observer: FeedObserver | null;
+  private readonly resizes: ResizeWatch | null;
   private readonly startStatus = buildElement("div", { class: "feed-window-status feed-window-status--start" });
   private readonly endStatus = buildElement("div", { class: "feed-window-status feed-window-status--end" });
   private readonly startSentinel = createSentinel("start");
@@ -78,6 +79,7 @@ export class WindowedFeed<Item, Data> {
     element.append(this.endSentinel, this.endStatus);
     element.addEventListener("scroll", this.scheduleTrim, { passive: true });
     this.observer = createObserver((entries) => this.takeReports(entries), element);
+    this.resizes = watchResizes(element);
   }
 
   /** Shows an item, at first or from anywhere. Null when there is none with this key. */
@@ -106,6 +108,7 @@ export class WindowedFeed<Item, Data> {
     this.isDestroyed = true;
     clearTimeout(this.trimming);
     this.observer?.disconnect();
+    this.resizes?.disconnect();
     this.options.element.removeEventListener("scroll", this.scheduleTrim);
     this.mounted.clear();
     for (const part of [this.startStatus, this.startSentinel, this.endSentinel, this.endStatus]) part.remove();
@@ -222,9 +225,10 @@ export class WindowedFeed<Item, Data> {
     let element: HTMLElement | null = null;
     this.keepingPlace(compensates && isAbove, () => {
       element = mountItem(item, data, before);
+      this.mounted.set(key, { item, element });
+      onChange?.();
     });
-    this.mounted.set(key, { item, element });
-    onChange?.();
+    if (element) this.resizes?.watch(element);
     return element;
   }
 
@@ -242,6 +246,7 @@ export class WindowedFeed<Item, Data> {
     const entry = this.mounted.get(key);
     if (!entry) return;
     this.mounted.delete(key);
+    if (entry.element) this.resizes?.forget(entry.element);
     if (entry.element?.isConnected) this.options.unmountItem(entry.item, entry.element);
     this.options.onChange?.();
   }
@@ -326,6 +331,41 @@ export class WindowedFeed<Item, Data> {
 
 function createSentinel(side: "start" | "end"): HTMLElement {
   return buildElement("div", { class: `feed-sentinel feed-sentinel--${side}`, "aria-hidden": "true" });
+}
+
+interface ResizeWatch {
+  watch(item: Element): void;
+  forget(item: Element): void;
+  disconnect(): void;
+}
+
+/**
+ * Holds the view still when an item above it grows or shrinks by itself: its picture has come, its editor was closed, or
+ * another program wrote into it.
+ */
+function watchResizes(scroller: HTMLElement): ResizeWatch | null {
+  if (typeof ResizeObserver !== "function") return null;
+  const heights = new WeakMap<Element, number>();
+  const observer = new ResizeObserver((entries) => {
+    const edge = topOf(scroller);
+    const resized = entries.map(({ target }) => ({ target, box: target.getBoundingClientRect() }));
+    let grown = 0;
+    for (const { target, box } of resized.sort((a, b) => a.box.top - b.box.top)) {
+      const before = heights.get(target) ?? box.height;
+      heights.set(target, box.height);
+      // Those further up have moved this one already.
+      if (box.top - grown + before <= edge) grown += box.height - before;
+    }
+    if (grown !== 0) scroller.scrollTop += grown;
+  });
+  return {
+    watch(item) {
+      heights.set(item, item.getBoundingClientRect().height);
+      observer.observe(item);
+    },
+    forget: (item) => observer.unobserve(item),
+    disconnect: () => observer.disconnect(),
+  };
 }
 
 const topOf = (element: Element) => element.getBoundingClientRect().top;
