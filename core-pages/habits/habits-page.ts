@@ -20,6 +20,7 @@ import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
 import type { NoteMeta } from "../../ui/vault/index/records";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
 import {
@@ -128,7 +129,15 @@ export class HabitsPage {
       refresh: () => data.refreshHabitProjections(),
     });
     this.endings.push(joinTabStops(this.lists.element, "button"));
-    this.endings.push(watchNotes(data, "habit", (habits) => this.receive(habits)));
+    this.endings.push(
+      watchNotes(data, "habit", (habits) => {
+        this.receive(habits);
+        // What is checked in belongs to a note: the file of another program becomes one.
+        for (const { id } of habits) {
+          adoptedNoteId(data, id).catch((error: unknown) => console.warn("A habit could not be taken in:", id, error));
+        }
+      }),
+    );
   }
 
   focus(): void {

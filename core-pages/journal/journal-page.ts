@@ -18,6 +18,7 @@ import type { PageParams } from "../../ui/shell/workspace-renderer/records/layou
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
 import { READABLE_WIDTH_KEY } from "../../ui/vault/settings/settings-store";
 import { DayView } from "./day-view";
 import { dayLabel, daysBetween } from "./days";
@@ -25,11 +26,17 @@ import { removeEmptyJournals } from "./empty-journals";
 import { createJournalScrubber, type JournalScrubber } from "./scrubber";
 import { WindowedFeed } from "./windowed-feed";
 
+/** What is read of a day before it is shown. */
+interface ReadDay {
+  readonly noteId: string;
+  readonly content: string;
+}
+
 /** The journal as one feed of days, newest first, in which one writes where one reads. */
 export class JournalPage {
   private entries: readonly JournalEntry[];
   private readonly days = new Map<string, DayView>();
-  private readonly feed: WindowedFeed<JournalEntry, string>;
+  private readonly feed: WindowedFeed<JournalEntry, ReadDay>;
   private readonly panel = buildElement("div", { class: "feed-panel" });
   private readonly navigation: JournalDateNavigation;
   private readonly scrubber: JournalScrubber;
@@ -90,12 +97,16 @@ export class JournalPage {
       ),
     );
     this.showWidth();
-    this.feed = new WindowedFeed<JournalEntry, string>({
+    this.feed = new WindowedFeed<JournalEntry, ReadDay>({
       element: this.panel,
       getItems: () => this.entries,
       keyOf: ({ date }) => date,
-      loadItem: async ({ id }) => (await data.get(id))?.content ?? null,
-      mountItem: (entry, content, before) => this.mountDay(entry, content, before),
+      async loadItem({ id }) {
+        const noteId = await adoptedNoteId(data, id);
+        const note = await data.get(noteId);
+        return note && { noteId, content: note.content };
+      },
+      mountItem: (entry, { noteId, content }, before) => this.mountDay({ ...entry, id: noteId }, content, before),
       unmountItem: ({ date }) => this.unmountDay(date),
       // A day keeps its editor while the caret is in it. What was written in the others is saved as they go.
       canUnmount: (_, element) => !element.contains(document.activeElement),

@@ -1,21 +1,22 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { listNotesAndFiles } from "../vault/index/file-records";
 import type { NoteMeta } from "../vault/index/records";
 
 const REST_MS = 50;
 
 type Listener = (notes: readonly NoteMeta[]) => void;
-type Watched = Pick<VaultDataLayer, "listAllMeta" | "onVaultChange">;
+type Watched = Pick<VaultDataLayer, "listAllMeta" | "listBare" | "onVaultChange">;
 
 export function watchTasks(data: Watched, listener: Listener): () => void {
   return watchNotes(data, "task", listener);
 }
 
-/** Hands over all notes of a type, at once and after each change of one. The answer ends that. */
+/** Hands over all notes of a type, also those without an id, at once and after each change of one. The answer ends that. */
 export function watchNotes(data: Watched, wanted: string, listener: Listener): () => void {
   let known = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const read = () => {
-    const notes = data.listAllMeta().filter(({ type }) => type === wanted);
+    const notes = listNotesAndFiles(data).filter(({ type }) => type === wanted);
     known = new Set(notes.map(({ id }) => id));
     listener(notes);
   };

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { writeNoteProperty } from "../editor/pane/note-property-write";
 import { createPaneData } from "../editor/pane/vault-pane-data";
 import { getReminderNotifier } from "../routines/reminders/notification-plan";
@@ -5,6 +6,7 @@ import { createReminderTray } from "../routines/reminders/reminder-tray";
 import { remindAtKey } from "../routines/reminders/reminders";
 import { watchTasks } from "../routines/watch-notes";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { adoptedNoteId } from "../vault/data-layer/notes/adopted-id";
 import { getSettings } from "../vault/settings/settings";
 import { showToast } from "./kit/toast";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
@@ -13,13 +15,19 @@ import { shellActions } from "./workspace-renderer/records/shell-actions";
 export function showVaultReminders(vault: VaultDataLayer): () => void {
   const data = createPaneData(vault);
   const tray = createReminderTray({
-    openNote: (noteId) => shellActions.shellNavigate?.("notes", { noteId }),
+    openNote: (id) =>
+      void adoptedNoteId(vault, id).then(
+        (noteId) => shellActions.shellNavigate?.("notes", { noteId }),
+        (error: unknown) => showToast({ message: `The task could not be opened: ${messageOf(error)}` }),
+      ),
     subscribeTasks: (listener) => watchTasks(vault, listener),
-    writeRemindAt: async (noteId, value) => {
+    writeRemindAt: async (taskId, value) => {
+      const noteId = await adoptedNoteId(vault, taskId);
       if (value === "" && data.deleteProperty) await data.deleteProperty(noteId, remindAtKey);
       else await writeNoteProperty(noteId, remindAtKey, value, { data });
     },
-    async completeTask({ id }) {
+    async completeTask(task) {
+      const id = await adoptedNoteId(vault, task.id);
       // The index knows too little of a rule to tell whether the task comes back.
       const note = await vault.get(id);
       if (!note) throw new Error("The task is no longer there.");

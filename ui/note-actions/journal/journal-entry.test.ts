@@ -15,3 +15,11 @@ it("goes on with the day's entry that was made just before the application was k
   const [one, other] = await Promise.all(["2026-05-02", "2026-05-02"].map((date) => ensureJournalEntry(data, date)));
   expect(one).toEqual(other);
 });
+
+it("writes on in the file that another program made for a day", async () => {
+  const text = "---\ntype: journal\ndate: 2026-05-01\n---\nUp early\n";
+  const { data, paths } = await openTestVault({ "Diary/1 May.md": text });
+  const { id } = await ensureJournalEntry(data, "2026-05-01");
+  expect((await data.get(id))?.content).toBe("Up early\n");
+  expect((await paths()).filter((path) => !path.startsWith("."))).toEqual(["Diary/1 May.md"]);
+});

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../../shared/error-message";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
@@ -5,6 +6,8 @@ import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import { showToast } from "../../../shell/kit/toast";
 import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import { adoptedNoteId } from "../../../vault/data-layer/notes/adopted-id";
+import { listNotesAndFiles } from "../../../vault/index/file-records";
 import type { NoteMeta } from "../../../vault/index/records";
 import { extractManagedCalendarDescription } from "../../records/managed-body";
 import type { CalendarRow } from "../calendar-rows";
@@ -58,7 +61,11 @@ class Controller implements CalendarPlannerController {
   ) {
     this.plannerOptions = {
       weekStart: getSearchDateContext().weekStart,
-      onOpenNote: (noteId) => ctx.navigate("notes", { noteId }),
+      onOpenNote: (id) =>
+        void adoptedNoteId(data, id).then(
+          (noteId) => ctx.navigate("notes", { noteId }),
+          (error: unknown) => showToast({ message: `The note could not be opened: ${messageOf(error)}` }),
+        ),
       onOpenUrl: (url) => void openExternalLink(url),
       onIgnoreEvent: (row) => void this.ignoreSeries(row),
       onOpenCalendarSettings: () => ctx.navigate("settings", { section: "calendar" }),
@@ -120,7 +127,7 @@ class Controller implements CalendarPlannerController {
 
   /** Hands over what has changed. A note that is the same has the same record. */
   private feed(): boolean {
-    const all = this.data.listAllMeta();
+    const all = listNotesAndFiles(this.data);
     const events = all.filter(isDatedNote);
     const tasks = all.filter(({ type }) => type === "task");
     const [hasEvents, hasTasks] = [!isSameList(events, this.events), !isSameList(tasks, this.tasks)];

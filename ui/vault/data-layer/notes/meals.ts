@@ -1,4 +1,3 @@
-import { splitPath } from "../../../../shared/fs/paths";
 import { WriteQueues } from "../../../../shared/write-queues";
 import { listMeals, listRecipeMeals } from "../../../meals/operations/meal-entries";
 import { setMealStatus } from "../../../meals/operations/meal-status";
@@ -16,10 +15,11 @@ import {
 } from "../../../meals/operations/shopping/shopping-lists";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { pathOfBareFileKey } from "../../index/file-names";
-import { bareFileId, pathOfBareFileId } from "../../index/path-rules";
+import { bareFileId } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
 import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
+import { adoptedNoteId } from "./adopted-id";
 
 export function mealOperations(data: DataLayerInternals): MealNoteOperations {
   const port = mealPlanningPort(data);
@@ -76,12 +76,7 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
       return namesakes.find(({ id, type }) => type === "recipe" && data.getDerivedReadableMetaById(id))?.id ?? null;
     },
     linkTextOf: (noteId) => data.getLinkText(noteId),
-    async adopt(noteId) {
-      const path = pathOfBareFileId(noteId);
-      if (path === null) return noteId;
-      const { subdir, filename } = splitPath(path);
-      return data.adoptAndOpen({ subdir, filename });
-    },
+    adopt: (noteId) => adoptedNoteId(data, noteId),
     async showAsImage(property) {
       // The recipe matters more than how its picture is shown.
       await data.registerPropertyDefs({ [property]: { type: "image", label: "Image" } }).catch((error: unknown) => {
