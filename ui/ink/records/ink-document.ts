@@ -3,6 +3,7 @@ import { compareText, isPlainObject } from "../../../shared/json/values";
 import { atOnce, inSlices } from "../../../shared/slices";
 import { DEFAULT_INK_PEN_WIDTH, INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
+import { areAcceptedInkPoints } from "./points";
 import { readInkJsonInSteps } from "./read-json";
 import { findInkAncestor, inkRecord, inkTableIds } from "./sheet-versions";
 import { INK_TABLES, type InkPage, type InkSheet, type InkStroke, type InkTable, type InkTableName } from "./types";
@@ -190,10 +191,10 @@ function recordSize(record: object): number {
 
 function sizeOf(value: unknown): number {
   if (typeof value === "string") return textSize(value);
-  if (typeof value === "number") return numberSize(value);
   if (typeof value !== "object" || value === null) return JSON.stringify(value).length;
   if (!Array.isArray(value))
     return membersSize(value, (name) => sizeOf((value as Readonly<Record<string, unknown>>)[name]));
+  if (areAcceptedInkPoints(value)) return pointsSize(value);
   let size = 2 + Math.max(0, value.length - 1);
   for (const member of value) size += sizeOf(member);
   return size;
@@ -206,11 +207,18 @@ function membersSize(record: object, sizeOfMember: (name: string) => number): nu
   return size;
 }
 
-/** Nearly all numbers of a sheet are short whole ones, and to write each would take far longer. */
-function numberSize(value: number): number {
-  if (!Number.isSafeInteger(value)) return String(value).length;
-  let size = value < 0 ? 2 : 1;
-  for (let rest = Math.abs(value); rest >= 10; rest = Math.floor(rest / 10)) size += 1;
+/** A page has a million of these whole numbers, nearly all of them short. To write them for this would take far longer. */
+function pointsSize(points: readonly number[]): number {
+  let size = points.length + 1;
+  for (let index = 0; index < points.length; index++) {
+    const value = points[index]!;
+    const digits = value < 0 ? -value : value;
+    if (value < 0) size += 1;
+    if (digits < 10) size += 1;
+    else if (digits < 100) size += 2;
+    else if (digits < 1000) size += 3;
+    else size += String(digits).length;
+  }
   return size;
 }
 
