@@ -22,6 +22,7 @@ import { type PageRect, turnRect } from "./highlight-rects";
 import { PageColumn, type PageSlot, pageText } from "./page-column";
 import { readPdfSelection, steadySelection } from "./pdf-selection";
 import { PdfToolbar } from "./pdf-toolbar";
+import { selectTextByDrag } from "./text-drag";
 import "./pdf.css";
 
 export type PdfVault = PdfAnnotationOperations & Pick<RawFileOperations, "readFile" | "onVaultFileChange">;
@@ -141,6 +142,7 @@ export class PdfPage implements PageInstance {
       stopNavigating();
       resizing.disconnect();
     });
+    selectTextByDrag(this.viewer, signal);
     steadySelection(this.viewer, signal);
     this.offer.addEventListener("mousedown", (event) => event.preventDefault());
     this.followSelection(signal);

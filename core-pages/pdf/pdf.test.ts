@@ -4,6 +4,7 @@ import { parsePdfAnnotationLink } from "../../ui/editor/kit/interactions/pdf-ann
 import { buildPdfAnnotationQuote } from "../../ui/editor/kit/interactions/pdf-quote";
 import { toPageRects, turnRect } from "./highlight-rects";
 import { normalizeSelectedText } from "./pdf-selection";
+import { nearestText } from "./text-drag";
 
 const box = (left: number, top: number, width: number, height = 10) => ({ left, top, width, height });
 
@@ -20,6 +21,22 @@ it.each([90, 180, 270])("finds a place again on a page that was turned by %i deg
   const rect = { x: 0.1, y: 0.2, w: 0.3, h: 0.05 };
   const back = turnRect(turnRect(rect, degrees), -degrees);
   for (const side of ["x", "y", "w", "h"] as const) expect(back[side]).toBeCloseTo(rect[side]);
+});
+
+it.each([
+  ["right of a short line", 300, 45, "short", 5],
+  ["left of a line", 2, 25, "a longer line", 0],
+  ["below the last line", 150, 90, "short", 5],
+  ["on a text", 20, 25, "a longer line", null],
+  ["between two columns", 330, 25, "beside", 0],
+])("takes a place %s for the nearest end of a text", (_, x, y, text, offset) => {
+  const texts = [
+    { node: document.createTextNode("a longer line"), left: 10, top: 20, right: 200, bottom: 32 },
+    { node: document.createTextNode("short"), left: 10, top: 40, right: 50, bottom: 52 },
+    { node: document.createTextNode("beside"), left: 350, top: 20, right: 500, bottom: 32 },
+  ];
+  const found = nearestText(texts, x, y);
+  expect([found?.node.data, found?.offset]).toEqual([text, offset]);
 });
 
 it("joins the lines of a selected text, and the words that were divided", () => {
