@@ -352,19 +352,22 @@ export class FilePreviewPage implements PageInstance {
   /** Tells when another program changes the file. The reader decides when to see it: they would lose their place. */
   private watch(vault: FilePreviewVault, render: Render): void {
     let resting: ReturnType<typeof setTimeout> | undefined;
+    const notice = buildElement("div", { class: "file-preview-changed", role: "status" });
+    const tell = async () => {
+      const stat = await vault.stat(render.path);
+      if (!render.isCurrent()) return;
+      notice.replaceChildren(
+        // What is still shown may be the last there is of it.
+        ...(stat
+          ? ["This file has changed.", createViewAction("Show changes", () => this.render())]
+          : ["This file isn't in the vault any more."]),
+      );
+      this.root.append(notice);
+    };
     const stop = vault.onFileChange(render.path, () => {
       clearTimeout(resting);
-      resting = setTimeout(() => {
-        if (!render.isCurrent() || notice.isConnected) return;
-        this.root.append(notice);
-      }, CHANGE_REST_MS);
+      resting = setTimeout(() => void tell().catch(() => {}), CHANGE_REST_MS);
     });
-    const notice = buildElement(
-      "div",
-      { class: "file-preview-changed", role: "status" },
-      "This file has changed.",
-      createViewAction("Show changes", () => this.render()),
-    );
     this.stopWatching = () => {
       clearTimeout(resting);
       notice.remove();

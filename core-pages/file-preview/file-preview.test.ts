@@ -90,6 +90,23 @@ it("drops what was read of a file that is no longer wanted", async () => {
   expect(opened.page.getViewerDecision()).toMatchObject({ path: "b.txt", viewerId: "text" });
 });
 
+it("keeps showing a file that has changed or is gone, and says which", async () => {
+  const files: Record<string, Uint8Array> = { "a.txt": bytes("first") };
+  const { page, rendered, container, reads, change } = openPage({ path: "a.txt" }, files);
+  await vi.waitFor(() => expect(reads).toHaveLength(1));
+  reads[0]!.answer();
+  await rendered;
+  const notice = () => container.querySelector(".file-preview-changed")?.textContent;
+  delete files["a.txt"];
+  change();
+  await vi.waitFor(() => expect(notice()).toBe("This file isn't in the vault any more."));
+  files["a.txt"] = bytes("second");
+  change();
+  await vi.waitFor(() => expect(notice()).toBe("This file has changed.Show changes"));
+  expect(container.textContent).toContain("first");
+  await page.destroy();
+});
+
 it("stops loading when it is told to", async () => {
   const { container, reads, rendered } = openPage({ path: "a.txt" }, { "a.txt": bytes("late") });
   await vi.waitFor(() => expect(reads).toHaveLength(1));
