@@ -20,6 +20,7 @@ export interface InkSelectionSummary {
 /** What the gesture of a tool would do if it ended now. Positions are in sheet units. */
 export type InkGesturePreview =
   | { readonly kind: "rect"; readonly bounds: InkBounds }
+  | { readonly kind: "loop"; readonly points: readonly InkPoint[] }
   | { readonly kind: "move"; readonly bounds: InkBounds; readonly dx: number; readonly dy: number }
   | { readonly kind: "erase"; readonly points: readonly InkPoint[]; readonly radius: number }
   | { readonly kind: "space"; readonly from: InkPoint; readonly to: InkPoint; readonly lineHeight: number }

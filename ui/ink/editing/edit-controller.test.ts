@@ -255,6 +255,25 @@ describe("the gesture of a tool", () => {
     expect(rowOf("b0")).toBe(1);
   });
 
+  it("chooses what a rectangle or a loop goes around", () => {
+    controller.setTool("select");
+    drag("select", [20, 10], [370, 100]);
+    expect(selectedWords()).toEqual(["a0", "a1"]);
+    const above = leftOf("a1");
+    // Around the second word and the one below, back to where it began.
+    drag(
+      "select",
+      [above - 5, 5],
+      [above + 190, 5],
+      [above + 190, 190],
+      [20, 190],
+      [20, 110],
+      [above - 5, 110],
+      [above - 5, 8],
+    );
+    expect(selectedWords()).toEqual(["a1", "b0"]);
+  });
+
   it("chooses a word with a tap, and moves it to where it is dropped", () => {
     controller.setTool("select");
     drag("select", [60, 60]);

@@ -22,7 +22,7 @@ import { planEnsureStyle, planPaletteColor } from "../planners/style-planners";
 import { planJoinWords, planSplitWord } from "../planners/word-planners";
 import { inkSheetOrder } from "../records/sheet-order";
 import type { InkLink, InkPage, InkSheet } from "../records/types";
-import { strokesInLoop } from "../selection/hit-tests";
+import { chooseInLoop } from "../selection/hit-tests";
 import { detectLassoLoop } from "../selection/lasso-loop";
 import { EMPTY_INK_SELECTION, summarizeInkSelection } from "../selection/selection-summary";
 import { commandForKey, toolForKey } from "./keyboard";
@@ -284,10 +284,7 @@ class EditController implements InkEditController {
       const desk = this.desk()!;
       const isLoop = (id: string) => desk.sheet.strokes[id]?.capture.gestureId === gestureId;
       const loopIds = Object.keys(desk.sheet.strokes).filter(isLoop);
-      const enclosed = wholeWords(
-        desk.sheet,
-        strokesInLoop(desk.layout, loop).filter((id) => !isLoop(id)),
-      );
+      const enclosed = chooseInLoop(desk.sheet, desk.layout, loop, (id) => !isLoop(id));
       if (loopIds.length === 0 || enclosed.length === 0) return false;
       const { allocateId: allocate } = options;
       const erase = planEraseStrokes(desk.sheet, loopIds, { closeGap: false, allocate });
@@ -501,19 +498,6 @@ class EditController implements InkEditController {
       this.options.onChange();
     });
   }
-}
-
-/** A loop that holds most of a word means the word. */
-function wholeWords(sheet: InkSheet, strokeIds: readonly string[]): readonly string[] {
-  const enclosed = new Set(strokeIds);
-  const owners = new Set(strokeIds.map((id) => sheet.placements[id]!.owner.id));
-  return [...owners].flatMap((id) => {
-    const all = inkSheetOrder(sheet)
-      .placements(id)
-      .map((placement) => placement.id);
-    const inside = all.filter((stroke) => enclosed.has(stroke));
-    return sheet.items[id] && inside.length * 2 >= all.length ? all : inside;
-  });
 }
 
 function looksSame(a: InkSheet, b: InkSheet): boolean {

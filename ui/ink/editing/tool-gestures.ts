@@ -12,13 +12,15 @@ import { planWordPositionRestore } from "../planners/word-position";
 import { inkSheetOrder } from "../records/sheet-order";
 import type { InkPointSample, InkSheet } from "../records/types";
 import { sharedGeometryCache } from "../renderers/pixel-memory";
-import { boundsBetween, hitTestStrokes, isWithin, middleOf, strokesInRect } from "../selection/hit-tests";
+import { boundsBetween, chooseInLoop, hitTestStrokes, isWithin, middleOf, strokesInRect } from "../selection/hit-tests";
 
 /** In layout pixels of the surface, whatever the size of the page. */
 const ERASER_RADIUS = 8;
 const TAP_RADIUS = 6;
 /** A pointer that moved less only pressed. */
 const TAP_SLOP = 5;
+/** A way so many times longer than straight goes around something. */
+const LOOP_DETOUR = 2.5;
 
 export interface ToolGesturePorts extends InkPlanIds {
   /** The page as it is now. */
@@ -147,11 +149,16 @@ class DragGesture implements InkToolGesture {
   }
 }
 
-/** Drags what is selected, or draws a rectangle around what shall be. A press alone chooses one word or drawing. */
+/**
+ * Drags what is selected, or draws a rectangle or a loop around what shall be. A press alone chooses one word or
+ * drawing.
+ */
 class SelectGesture implements InkToolGesture {
   private drag: Drag | null = null;
   private held: InkBounds | null = null;
   private isTap = true;
+  private readonly way: InkPoint[] = [];
+  private length = 0;
 
   constructor(
     private readonly ports: ToolGesturePorts,
@@ -160,6 +167,9 @@ class SelectGesture implements InkToolGesture {
 
   move({ x, y }: InkPointSample): void {
     const to = { x, y };
+    const last = this.way.at(-1) ?? to;
+    this.length += Math.hypot(to.x - last.x, to.y - last.y);
+    this.way.push(to);
     if (!this.drag) {
       const { bounds } = this.ports.selection();
       const isHeld = bounds && isWithin(to, growBounds(bounds, TAP_RADIUS * this.pixel));
@@ -170,11 +180,9 @@ class SelectGesture implements InkToolGesture {
     this.isTap &&= Math.hypot(to.x - from.x, to.y - from.y) < TAP_SLOP * this.pixel;
     if (this.isTap) return;
     const { held: bounds } = this;
-    this.ports.show(
-      bounds
-        ? { kind: "move", bounds, dx: to.x - from.x, dy: to.y - from.y }
-        : { kind: "rect", bounds: boundsBetween(from, to) },
-    );
+    if (bounds) this.ports.show({ kind: "move", bounds, dx: to.x - from.x, dy: to.y - from.y });
+    else if (this.isLoop(this.drag)) this.ports.show({ kind: "loop", points: this.way });
+    else this.ports.show({ kind: "rect", bounds: boundsBetween(from, to) });
   }
 
   finish(): void {
@@ -184,11 +192,16 @@ class SelectGesture implements InkToolGesture {
     const { sheet, layout } = ports.read();
     if (this.isTap) ports.select(this.ownerAt(sheet, layout, drag.to));
     else if (this.held) this.dropSelection(sheet, layout, drag);
+    else if (this.isLoop(drag)) ports.select(chooseInLoop(sheet, layout, this.way));
     else ports.select(strokesInRect(layout, boundsBetween(drag.from, drag.to)));
   }
 
   cancel(): void {
     this.ports.show(null);
+  }
+
+  private isLoop({ from, to }: Drag): boolean {
+    return this.length > LOOP_DETOUR * Math.hypot(to.x - from.x, to.y - from.y);
   }
 
   private ownerAt(sheet: InkSheet, layout: InkLayout, at: InkPoint): readonly string[] {

@@ -4,6 +4,8 @@ import { growBounds } from "../geometry/bounds";
 import { resolveInkBrush } from "../geometry/brushes";
 import { queryInkRenderIndex } from "../geometry/render-index";
 import { buildStrokeGeometry, strokeGeometryHits } from "../geometry/stroke-geometry";
+import { inkSheetOrder } from "../records/sheet-order";
+import type { InkSheet } from "../records/types";
 
 export interface EraserMove {
   readonly from: InkPoint;
@@ -44,6 +46,24 @@ export function strokesInLoop(layout: InkLayout, loop: readonly InkPoint[]): rea
   return queryInkRenderIndex(layout.renderIndex, area)
     .filter((entry) => isEditable(entry) && isInLoop(middleOf(entry.bounds), loop))
     .map(({ id }) => id);
+}
+
+/** What a loop around ink chooses. One that holds most of a word means the word. */
+export function chooseInLoop(
+  sheet: InkSheet,
+  layout: InkLayout,
+  loop: readonly InkPoint[],
+  accepts: (strokeId: string) => boolean = () => true,
+): readonly string[] {
+  const enclosed = new Set(strokesInLoop(layout, loop).filter(accepts));
+  const owners = new Set(Array.from(enclosed, (id) => sheet.placements[id]!.owner.id));
+  return [...owners].flatMap((id) => {
+    const all = inkSheetOrder(sheet)
+      .placements(id)
+      .map((placement) => placement.id);
+    const inside = all.filter((stroke) => enclosed.has(stroke));
+    return sheet.items[id] && inside.length * 2 >= all.length ? all : inside;
+  });
 }
 
 export function boundsBetween(a: InkPoint, b: InkPoint): InkBounds {

@@ -1,5 +1,5 @@
 import type { InkGesturePreview } from "../contracts/edit-controller";
-import type { InkBounds } from "../contracts/geometry";
+import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkLinkDecoration } from "../contracts/links";
 import type { InkViewPlacement } from "../contracts/pen-input";
 import { growBounds } from "../geometry/bounds";
@@ -83,15 +83,18 @@ function drawEditing(editing: NonNullable<OverlayRequest["editing"]>, request: O
   switch (preview.kind) {
     case "rect":
       return [...shapes, rect("ink-selection-marquee", toView(preview.bounds, transform), 2)];
+    case "loop":
+      return [
+        ...shapes,
+        shape("polygon", "ink-selection-marquee", { points: pointsInView(preview.points, transform) }),
+      ];
     case "move": {
       const { bounds, dx, dy } = preview;
       const moved = { minX: bounds.minX + dx, minY: bounds.minY + dy, maxX: bounds.maxX + dx, maxY: bounds.maxY + dy };
       return [...shapes, rect("ink-selection-box", toView(moved, transform), 3)];
     }
     case "erase": {
-      const points = preview.points
-        .map(({ x, y }) => `${x * scale + transform.x},${y * scale + transform.y}`)
-        .join(" ");
+      const points = pointsInView(preview.points, transform);
       const width = Math.max(2, preview.radius * 2 * scale);
       return [...shapes, shape("polyline", "ink-eraser-trail", { points, "stroke-width": width })];
     }
@@ -108,6 +111,10 @@ function drawEditing(editing: NonNullable<OverlayRequest["editing"]>, request: O
       return [...shapes, rect(delta >= 0 ? "ink-space-insert" : "ink-space-remove", toView(band, transform), 0)];
     }
   }
+}
+
+function pointsInView(points: readonly InkPoint[], { scale, x, y }: InkViewPlacement): string {
+  return points.map((point) => `${point.x * scale + x},${point.y * scale + y}`).join(" ");
 }
 
 export function toView(box: InkBounds, { scale, x, y }: InkViewPlacement): InkBounds {
