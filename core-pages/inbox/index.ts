@@ -97,7 +97,7 @@ class InboxPage {
       config = { ...changed, query };
       presentation.keep(config);
     };
-    const results = buildElement("main", { class: "inbox-search-view" });
+    const results = buildElement("div", { class: "inbox-search-view" });
     const create = createButton({
       label: "New",
       icon: "add",

@@ -17,7 +17,7 @@ export class MealsPage {
   private readonly root = buildElement("div", { class: "meals-page" });
   private readonly subtitle = buildElement("p", { class: "meals-subtitle", role: "status" });
   private readonly actions = buildElement("div", { class: "meals-header-actions" });
-  private readonly body = buildElement("main", { class: "meals-body" });
+  private readonly body = buildElement("div", { class: "meals-body" });
   private readonly tabButtons: readonly HTMLButtonElement[];
   private readonly services: PageServices;
   private readonly plan: PlanTab;

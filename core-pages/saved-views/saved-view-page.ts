@@ -127,7 +127,7 @@ export class SavedViewPage {
     if (!this.data) return;
     this.closeView();
     this.writer = new SavedViewWriter(this.data, record);
-    const results = buildElement("main", { class: "saved-view-results" });
+    const results = buildElement("div", { class: "saved-view-results" });
     this.root.replaceChildren(buildElement("header", { class: "saved-view-header" }, this.title), results);
     this.showName(record.name);
     try {

@@ -30,7 +30,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
 
 class TasksPage {
   private readonly status = buildElement("p", { class: "tasks-config-status", role: "status", hidden: true });
-  private readonly results = buildElement("main", { class: "tasks-search-view" });
+  private readonly results = buildElement("div", { class: "tasks-search-view" });
   private readonly layout: TasksLayout;
   private readonly endings: (() => void)[] = [];
   private readonly scopeKey: string;

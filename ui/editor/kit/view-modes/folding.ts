@@ -1,12 +1,14 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
 import { EditorState, type Extension, type StateEffect } from "@codemirror/state";
 import { type Command, Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
+import { withoutLineStart } from "../../../note/text/line-start";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import type { FoldRange } from "../contracts/structure";
 import type { TextRange } from "../contracts/view-modes";
 import { drawLines } from "../drawn-lines";
 import { bindEditorKeys } from "../editor-keys";
+import { stripInlineMarkup } from "../formatting/strip-markup";
 import { changesLines, listFoldedRanges } from "../hidden-ranges";
 import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
 import { foldedRangeStartsAt, hasDeeperLines, listItemFoldRange, parseListLine } from "../structure/list-lines";
@@ -21,6 +23,11 @@ import "./view-modes.css";
 
 type FoldState = StructureToggleState["state"];
 
+/** Tells apart the marks of a note, which all say the same to who sees where they stand. */
+function nameToggle(toggle: HTMLElement, section: string): void {
+  toggle.setAttribute("aria-label", `${toggle.title}: ${stripInlineMarkup(section)}`);
+}
+
 /**
  * Folds the section of the heading that it stands in front of. It knows nothing of positions: those it looks up
  * when it is pressed, so that typing above or below leaves it as it is.
@@ -31,12 +38,24 @@ export class HeadingFoldToggle extends WidgetType {
     readonly nativeFolded: boolean,
     /** Structure mode has a say in what shows below the heading. */
     readonly structureMode: boolean,
+    /** The words of the heading. */
+    readonly section: string,
   ) {
     super();
   }
 
-  override eq({ state, nativeFolded, structureMode }: HeadingFoldToggle): boolean {
+  override eq(other: HeadingFoldToggle): boolean {
+    return this.looksLike(other) && other.section === this.section;
+  }
+
+  private looksLike({ state, nativeFolded, structureMode }: HeadingFoldToggle): boolean {
     return state === this.state && nativeFolded === this.nativeFolded && structureMode === this.structureMode;
+  }
+
+  override updateDOM(toggle: HTMLElement, _view: EditorView, from: this): boolean {
+    if (!this.looksLike(from)) return false;
+    nameToggle(toggle, this.section);
+    return true;
   }
 
   override toDOM(view: EditorView): HTMLElement {
@@ -56,11 +75,11 @@ export class HeadingFoldToggle extends WidgetType {
           .join(" "),
         role: "button",
         title,
-        "aria-label": title,
         "aria-expanded": String(state === "expanded"),
       },
       [createIcon("chevron-down", 14)],
     );
+    nameToggle(toggle, this.section);
     bindToggleActivation(toggle, () => toggleHeadingSection(view, view.posAtDOM(toggle)));
     return toggle;
   }
@@ -72,12 +91,22 @@ export class HeadingFoldToggle extends WidgetType {
 
 /** Folds the deeper lines below the line that it stands in front of. */
 export class IndentFoldToggle extends WidgetType {
-  constructor(readonly folded: boolean) {
+  constructor(
+    readonly folded: boolean,
+    /** The words of the line. */
+    readonly section: string,
+  ) {
     super();
   }
 
-  override eq({ folded }: IndentFoldToggle): boolean {
-    return folded === this.folded;
+  override eq({ folded, section }: IndentFoldToggle): boolean {
+    return folded === this.folded && section === this.section;
+  }
+
+  override updateDOM(toggle: HTMLElement, _view: EditorView, from: this): boolean {
+    if (from.folded !== this.folded) return false;
+    nameToggle(toggle, this.section);
+    return true;
   }
 
   override toDOM(view: EditorView): HTMLElement {
@@ -86,7 +115,6 @@ export class IndentFoldToggle extends WidgetType {
       class: `kit-glyph cm-indent-fold-toggle${this.folded ? " cm-indent-fold-folded" : ""}`,
       role: "button",
       title,
-      "aria-label": title,
       "aria-expanded": String(!this.folded),
       text: this.folded ? "▶" : "▼",
       onMousedown: (event) => {
@@ -95,6 +123,7 @@ export class IndentFoldToggle extends WidgetType {
         toggleFold(view, listItemFoldRange(view.state, view.posAtDOM(toggle)));
       },
     });
+    nameToggle(toggle, this.section);
     return toggle;
   }
 
@@ -116,7 +145,7 @@ function headingFoldToggles(view: TextInView): DecorationSet {
       const structure = hasStructure ? getStructureToggleState(state, line.from) : null;
       if (hasStructure && !structure && !isFolded) return [];
       const shown = isFolded ? "collapsed" : (structure?.state ?? "expanded");
-      const widget = new HeadingFoldToggle(shown, isFolded, structure !== null);
+      const widget = new HeadingFoldToggle(shown, isFolded, structure !== null, heading.text);
       return [Decoration.widget({ widget, side: -1 }).range(line.from)];
     }),
   );
@@ -131,7 +160,8 @@ function indentFoldToggles(view: TextInView): DecorationSet {
     visibleLines(view).flatMap((line) => {
       if (line.text.trim() === "" || /^#{1,6}[ \t]/.test(line.text) || !hasDeeperLines(state, line)) return [];
       const isFolded = foldedRangeStartsAt(state, line.to);
-      const toggle = Decoration.widget({ widget: new IndentFoldToggle(isFolded), side: -1 }).range(line.from);
+      const widget = new IndentFoldToggle(isFolded, withoutLineStart(line.text));
+      const toggle = Decoration.widget({ widget, side: -1 }).range(line.from);
       if (!parseListLine(line.text)) return [toggle];
       return [(isFolded ? foldedParentLine : parentLine).range(line.from), toggle];
     }),

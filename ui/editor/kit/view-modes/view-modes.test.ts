@@ -257,3 +257,16 @@ it.each<[keyof typeof EDITS, string, string, "open" | "folded"]>([
   EDITS[edit]();
   expect([readMarked(view), listFoldedRanges(view.state).length > 0 ? "folded" : "open"]).toEqual([after, fold]);
 });
+
+it("names each fold mark after its heading or item, also while that is typed", () => {
+  open("# The **sea**\ntext\n\n- Pack\n  - hat\n\n|");
+  const names = () =>
+    Array.from(view.dom.querySelectorAll("[aria-expanded]"), (mark) => mark.getAttribute("aria-label"));
+  expect(names()).toEqual(["Collapse section: The sea", "Collapse section: Pack"]);
+
+  const mark = view.dom.querySelector("[aria-expanded]");
+  const end = view.state.doc.line(1).to;
+  view.dispatch({ changes: { from: end, insert: " at night" }, selection: { anchor: end + 9 } });
+  expect(names()[0]).toBe("Collapse section: The sea at night");
+  expect(view.dom.querySelector("[aria-expanded]")).toBe(mark);
+});
