@@ -28,13 +28,24 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     "aria-label": "Search the guide",
   });
   const searchBox = buildElement("div", { class: "help-search" }, search);
+  const chapters = buildElement(
+    "select",
+    { class: "help-chapters kit-input", "aria-label": "Chapter", onChange: () => show(chapters.value) },
+    [...Map.groupBy(sections, ({ group }) => group)].map(([label, members]) =>
+      buildElement(
+        "optgroup",
+        { label },
+        members.map(({ id, title }) => buildElement("option", { value: id, text: title })),
+      ),
+    ),
+  );
   const nav = buildElement("nav", { class: "help-nav", "aria-label": "Chapters" });
   const body = buildElement("article", { class: "help-body", tabindex: "-1" });
   container.replaceChildren(
     buildElement(
       "div",
       { class: "help-page" },
-      buildElement("header", { class: "help-header" }, buildElement("h1", { text: "Help" }), searchBox),
+      buildElement("header", { class: "help-header" }, buildElement("h1", { text: "Help" }), searchBox, chapters),
       buildElement("div", { class: "help-columns" }, nav, body),
     ),
   );
@@ -72,6 +83,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     const isOther = id !== current.id;
     current = sections.find((section) => section.id === id) ?? current;
     if (isOther) ctx.keepNav?.({ chapter: current.id });
+    chapters.value = current.id;
     drawNav();
     const content = buildElement("div", { class: "help-prose" });
     if (current.id === SHORTCUTS_ID) renderShortcutGuide(content, shortcutGroups(registry));
