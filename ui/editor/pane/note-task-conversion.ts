@@ -1,4 +1,5 @@
 import { localDay } from "../../note/properties/conditional-formatting";
+import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { noteFrontmatterRecord } from "./note-type-backfill";
 import {
   createNoteTypeChangeController,
@@ -7,7 +8,7 @@ import {
   type TypeChangeResult,
 } from "./note-type-change";
 
-type ConvertibleNote = { readonly id?: string; readonly type?: unknown };
+type ConvertibleNote = Parameters<typeof declaredTypeOfMeta>[0] & { readonly id?: string; readonly locked?: boolean };
 
 export interface ConversionData {
   get(noteId: string): Promise<ConvertibleNote | null>;
@@ -66,7 +67,10 @@ export async function convertNoteOrTask(
   }
 }
 
-function conversionTarget({ type }: ConvertibleNote): "task" | "note" | null {
+function conversionTarget(note: ConvertibleNote): "task" | "note" | null {
+  if (note.locked) return null;
+  // A book that became a task would forget that it was one.
+  const type = declaredTypeOfMeta(note);
   return type === "note" ? "task" : type === "task" ? "note" : null;
 }
 

@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { installVaultSchema } from "../../shell/vault-schema";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { canonicalFrontmatterText, cyrb53, frontmatterHash } from "./frontmatter-hash";
-import { convertNoteOrTask } from "./note-task-conversion";
+import { convertNoteOrTask, noteTaskConversionLabel } from "./note-task-conversion";
 import {
   noteFrontmatterRecord,
   planNoteTypeBackfill,
@@ -89,10 +89,14 @@ it("changes a type as the person answers, also when the note is saved meanwhile"
 });
 
 it("makes a task of a note, due today", async () => {
-  const { data } = await openVault({ "A.md": "---\nid: a\ntitle: A\n---\nText" });
+  const { data } = await openVault({
+    "A.md": "---\nid: a\ntitle: A\n---\nText",
+    "B.md": "---\nid: b\ntitle: B\ntype: book\n---\nText",
+  });
   expect(await convertNoteOrTask({ id: "a", type: "note" }, data)).toBe("task");
   expect(await data.get("a")).toMatchObject({ type: "task", due: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) });
   expect(await convertNoteOrTask({ id: "a", type: "recipe" }, data)).toBeNull();
+  expect(noteTaskConversionLabel(data.index.getNoteMeta("b")!)).toBeNull();
 });
 
 it.each([
