@@ -1,6 +1,7 @@
 import type { IconNode } from "lucide";
 import { buildElement } from "./build-element";
 import { createIcon, type IconName } from "./icons";
+import { LetterSearch } from "./letter-search";
 import { openPopover, type PopoverAnchor, type PopoverHandle } from "./popover";
 
 export interface MenuAction {
@@ -36,9 +37,6 @@ export interface MenuOptions {
   readonly onClose?: () => void;
 }
 
-/** Letters typed within this time search for one word. */
-const TYPE_AHEAD_MS = 700;
-
 /**
  * Opens a menu. Arrows, Home and End move through it, letters jump to an entry, Enter and Space choose, Escape
  * and Tab leave it. The menu is closed and the focus is back before an entry acts.
@@ -69,8 +67,7 @@ export function openMenu(options: MenuOptions): PopoverHandle {
     },
     ...content,
   );
-  let typed = "";
-  let typedAt = Number.NEGATIVE_INFINITY;
+  const letters = new LetterSearch();
   // A list of choices opens on the present one.
   const choices = actions.every(isCheckable);
   const present = choices ? actions.findIndex((action) => isCheckable(action) && action.checked) : 0;
@@ -115,21 +112,7 @@ export function openMenu(options: MenuOptions): PopoverHandle {
     if (event.key === "ArrowUp") return items.at(at <= 0 ? -1 : at - 1);
     if (event.key === "Home") return items[0];
     if (event.key === "End") return items.at(-1);
-    return event.ctrlKey || event.metaKey || event.altKey ? undefined : searchTyped(event, at);
-  }
-
-  function searchTyped(event: KeyboardEvent, at: number): HTMLElement | undefined {
-    const fresh = event.timeStamp - typedAt > TYPE_AHEAD_MS;
-    if (event.key.length !== 1 || (event.key === " " && (fresh || !typed))) return undefined;
-    typed = (fresh ? "" : typed) + event.key.toLocaleLowerCase();
-    typedAt = event.timeStamp;
-    // The same letter again steps through the entries that begin with it.
-    const repeated = [...typed].every((letter) => letter === typed[0]);
-    const wanted = repeated ? typed[0]! : typed;
-    const start = repeated ? at + 1 : at;
-    return [...items.slice(start), ...items.slice(0, start)].find((item) =>
-      (item.dataset.label ?? "").startsWith(wanted),
-    );
+    return letters.find(event, items, at, ({ dataset }) => dataset.label ?? "");
   }
 
   return popover;

@@ -1,5 +1,6 @@
 import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
 import { focusableElements, trapTab } from "../../../shell/kit/focus";
+import { LetterSearch } from "../../../shell/kit/letter-search";
 import type { PopoverHandle } from "../../../shell/kit/popover";
 import type { SearchView } from "../contract/view";
 import "./dropdown.css";
@@ -22,7 +23,7 @@ export interface Dropdown {
 }
 
 /**
- * Opens a menu of a search view. Arrows go from one control to the next, Tab stays inside, Escape closes it. What it
+ * Opens a menu of a search view. Arrows go from one control to the next, letters to an entry, Tab stays inside, Escape closes it. What it
  * holds is built by `build`, also for each `redraw`.
  */
 export function openDropdown(
@@ -31,6 +32,7 @@ export function openDropdown(
   build: (dropdown: Dropdown) => readonly ElementChild[],
 ): Dropdown {
   const body = buildElement("div", { class: "quimbel-search-dropdown-body" });
+  const letters = new LetterSearch();
   const handle: PopoverHandle = view.openMenu(
     {
       anchor: anchorOf(options.anchor),
@@ -38,7 +40,7 @@ export function openDropdown(
       class: ["quimbel-search-dropdown", options.class].filter(Boolean).join(" "),
       ...(options.align && { align: options.align }),
       ...(options.onClose && { onClose: options.onClose }),
-      onKey: (event) => moveByKey(event, body),
+      onKey: (event) => moveByKey(event, body, letters),
     },
     body,
   );
@@ -77,7 +79,7 @@ export function anchorOf(from: HTMLElement | Pick<Event, "currentTarget">): HTML
 /** Sliders, lists and texts have a use for arrows themselves. */
 const TAKES_ARROWS = 'select, input:not([type="checkbox"], [type="radio"]), textarea, [contenteditable="true"]';
 
-function moveByKey(event: KeyboardEvent, body: HTMLElement): boolean {
+function moveByKey(event: KeyboardEvent, body: HTMLElement, letters: LetterSearch): boolean {
   if (event.key === "Tab") {
     trapTab(event, body);
     return false;
@@ -86,12 +88,13 @@ function moveByKey(event: KeyboardEvent, body: HTMLElement): boolean {
   if (active?.matches(TAKES_ARROWS) || event.altKey || event.ctrlKey || event.metaKey) return false;
   const controls = focusableElements(body);
   const at = controls.indexOf(active as HTMLElement);
-  const target = {
+  const byArrow = {
     ArrowDown: controls[(at + 1) % controls.length],
     ArrowUp: controls.at(at <= 0 ? -1 : at - 1),
     Home: controls[0],
     End: controls.at(-1),
   }[event.key];
+  const target = byArrow ?? letters.find(event, controls, at, ({ textContent }) => textContent.trim());
   if (!target) return false;
   event.preventDefault();
   event.stopPropagation();
