@@ -178,6 +178,15 @@ describe("groups", () => {
     expect(sketch(groupRows(rows, groupBy, context, { defs }))).toEqual(groups);
   });
 
+  it("of types are named as people know them, with the vault's own", () => {
+    const typed = [
+      { id: "a", type: "ingredient" },
+      { id: "b", type: "note", custom: { type: "book" } },
+      { id: "c", type: "note" },
+    ];
+    expect(sketch(groupRows(typed, "type", context, { defs }))).toEqual(["book: b", "Ingredient: a", "Note: c"]);
+  });
+
   it("of a column that rows carry end with those without a value", () => {
     const carrying = [true, false].map((value, index) => ({
       id: String(index),

@@ -2,6 +2,7 @@ import type { PropertyDefinitions } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
+import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { normalizeSearchDateContext } from "../dates/context";
 import { resolveDateInterval, weekdayOf } from "../dates/resolve";
 import { dayOf, displayText, isEmptyValue } from "../formulas/values";
@@ -62,6 +63,10 @@ export function groupRows<Row extends FilterRow>(
       return groupByChoice(rows, read, PRIORITIES, BUILTIN_PROPERTY_FIELDS["priority"]?.optionLabels);
     case "tags":
       return groupByTag(rows, read);
+    case "type":
+      return groupRowsByValue(rows, groupBy, { value: read, sortKey: (row) => plainSortKey(read(row)) }).map((group) =>
+        group.key === EMPTY_GROUP_KEY ? group : { ...group, label: getNoteTypeRegistry().resolve(group.key).label },
+      );
   }
   const definition = customKey(groupBy) === null ? undefined : fieldDefinition(groupBy, fields);
   const options = listPropertyOptionValues(definition);

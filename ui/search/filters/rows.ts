@@ -31,6 +31,8 @@ export function rowValue(row: FilterRow, property: string, { derived }: Pick<Row
   const key = customKey(property);
   if (key !== null) return ownValue(row.custom, key) ?? null;
   const own = ownField(row, property);
+  // A type of the vault's own stands among the properties.
+  if (property === "type") return ownValue(row.custom, "type") ?? own;
   if (property === "folder") return own ?? ownField(row, "subdir");
   if (property === "fileModified") return own ?? ownField(row, "lastModified");
   return own;

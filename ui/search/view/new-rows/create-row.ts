@@ -45,12 +45,12 @@ export async function confirmFolder(view: SearchView, type: string, folder: stri
 
 /** Opens the application's dialog for new notes with what the view needs of them, and makes the note. */
 export async function createFromDialog(view: SearchView, groupDefaults: FieldValues = {}): Promise<string | null> {
-  const context = newRowContext(view);
+  // A group of a folder says where the note goes, and one of a type what it is: neither is a property of it.
+  const { folder: groupFolder, type: groupType, ...groupValues } = groupDefaults;
+  const context = newRowContext(view, groupType);
   if (!(await confirmTypeMismatch(view, context)) || view.isDestroyed) return null;
   const { type, query } = context;
   const { defaultTemplate } = view.config;
-  // A group of a folder says where the note goes, which is no property of it.
-  const { folder: groupFolder, ...groupValues } = groupDefaults;
   const values = mergeFieldSets(context.values, groupValues);
   const templates = createTemplates(view.data);
   const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);

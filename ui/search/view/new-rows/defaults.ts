@@ -24,12 +24,14 @@ export interface NewRowContext {
   readonly values: FieldValues;
 }
 
-export function newRowContext(view: SearchView): NewRowContext {
+/** `groupType` is that of the group in which the note is made, and goes before the view's own. */
+export function newRowContext(view: SearchView, groupType?: unknown): NewRowContext {
   const { config, active } = view;
   const query = viewCreationDefaults(view);
   const { custom, ...own } = newRowDefaults(active.filter, view.dateContext);
   const saved = Object.hasOwn(config, "newRowType");
-  const type = config.newRowType ?? query.noteType ?? "note";
+  const ofGroup = typeof groupType === "string" && canCreateNoteType(groupType) ? groupType : undefined;
+  const type = ofGroup ?? config.newRowType ?? query.noteType ?? "note";
   return {
     type,
     saved,
