@@ -139,6 +139,9 @@ export class AssistantPage {
     this.ctx = ctx;
     container.replaceChildren(this.elements.element);
     this.stopListening = ctx.onNavigate((params) => this.receive(params));
+    // Each tab finds its own conversation after a restart.
+    const { scope, id } = this.conversation;
+    ctx.keepNav?.({ scope, conversationId: id });
     this.elements.setInput(this.elements.input.value);
     this.transcript.scrollToEnd();
     this.refresh();
@@ -212,6 +215,8 @@ export class AssistantPage {
 
   /** The same, and tells the person, once, when it no longer fits. */
   keep(): void {
+    const { scope, history, id } = this.conversation;
+    if (history.length > 0) this.conversations.setCurrent(scope, id);
     if (this.store() || this.toldTooLong) return;
     this.toldTooLong = true;
     this.transcript.addError(
@@ -365,7 +370,8 @@ export class AssistantPage {
     // What a tab is asked next goes to the model that it shows.
     conversation.onDeviceModel = before?.onDeviceModel ?? null;
     shown.add(conversation.id);
-    this.conversations.setCurrent(scope, conversation.id);
+    // A second tab has nothing to go on with before something was said in it.
+    if (known === null || stored) this.conversations.setCurrent(scope, conversation.id);
     if (!stored) return conversation;
     // A tab that names the note it is about wins over what was attached when the conversation was kept.
     return Object.assign(conversation, stored, params.conversationId !== conversation.id && { scope });
