@@ -65,7 +65,13 @@ export function createSharedFolderDataProxy(data: AssistantData, noteId?: string
     moveFiles: async () => refuse(),
     saveAiAction: (action) => data.saveAiAction(action),
     // Meals and recipes have folders of their own.
-    meals: { listMeals: refuse, planMeal: refuse, previewRecipeImport: refuse, importRecipe: refuse },
+    meals: {
+      getRecipes: () => new Map(),
+      listMeals: refuse,
+      planMeal: refuse,
+      previewRecipeImport: refuse,
+      importRecipe: refuse,
+    },
     ownerShareRootForNote: (id) => (isInside(id) ? root : null),
   };
 }

@@ -101,6 +101,15 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     },
     saveAiAction: (action) => vault.saveAiAction(action),
     meals: {
+      getRecipes() {
+        const notes = vault.listAllMeta().filter(({ id, type }) => type === "recipe" && readable(id));
+        const files = vault
+          .listBare()
+          .filter((file) => file.type === "recipe" && !file.private)
+          .map((file) => ({ ...file, id: bareFileId(joinPath(file.subdir, file.filename)) }))
+          .filter(({ id }) => !vault.getSearchedFile(id)?.locked);
+        return new Map([...notes, ...files].map((recipe) => [recipe.id, recipe]));
+      },
       listMeals: (range) =>
         vault
           .listMeals(range)
@@ -145,7 +154,7 @@ export function webOnlyData(data: AssistantData): AssistantData {
     defaultFolder: (type) => data.defaultFolder(type),
     create: (...args) => data.create(...args),
     saveAiAction: (action) => data.saveAiAction(action),
-    meals: { ...data.meals, listMeals: refuse, planMeal: refuse },
+    meals: { ...data.meals, getRecipes: () => new Map(), listMeals: refuse, planMeal: refuse },
     get: async () => refuse(),
     getMetaById: () => null,
     listAllMeta: () => [],

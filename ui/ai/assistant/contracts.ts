@@ -89,7 +89,12 @@ export interface AssistantData {
   ownerShareRootForNote?(noteId: string): string | null;
 }
 
-export interface AssistantMeals extends Pick<MealOperations, "listMeals" | "planMeal">, RecipeImportOperations {}
+export type AssistantRecipe = Pick<NoteMeta, "id" | "title" | "tags" | "custom" | "mealPlanning">;
+
+export interface AssistantMeals extends Pick<MealOperations, "listMeals" | "planMeal">, RecipeImportOperations {
+  /** All recipes by id, also those in files of other programs. */
+  getRecipes(): ReadonlyMap<string, AssistantRecipe>;
+}
 
 /** What a write tool worked out before anybody is asked. */
 export interface ToolPreparation {

@@ -23,6 +23,8 @@ function kitchen(kind = "personal") {
     resolveTitle: (title: string) => notes.find((note) => note.title === title)?.id ?? null,
     search: async () => ({ results: notes.filter(({ type }) => type === "recipe"), total: 4 }),
     meals: {
+      // The private one isn't among them.
+      getRecipes: () => new Map(notes.slice(0, 3).map((note) => [note.id, note])),
       listMeals: () => [{ id: "monday", date: "2026-06-01", slot: "Dinner", recipeTitle: "Soup", label: "Soup" }],
       planMeal: async (meal: MealInput) => `meal-${planned.push(meal)}`,
     },

@@ -1,4 +1,9 @@
-import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../../ui/ai/assistant/contracts";
+import type {
+  AssistantRecipe,
+  AssistantTool,
+  AssistantToolContext,
+  ToolInput,
+} from "../../../../ui/ai/assistant/contracts";
 import { readServings } from "../../../../ui/meals/records/meal-summary";
 import { mealLabelOf } from "../../../../ui/meals/records/meal-titles";
 import { normalizeMealSlot } from "../../../../ui/meals/records/slots";
@@ -97,7 +102,8 @@ export function prepareMealPlan({ items }: ToolInput, context: AssistantToolCont
   if (items.length > PLAN_MEALS_MAX_ITEMS) {
     throw new Error(`plan_meals accepts at most ${PLAN_MEALS_MAX_ITEMS} items per call.`);
   }
-  const wanted = items.map((item, index) => readItem(Object(item) as ToolInput, `items[${index}]`, context));
+  const recipes = context.data.meals.getRecipes();
+  const wanted = items.map((item, index) => readItem(Object(item) as ToolInput, `items[${index}]`, context, recipes));
   const dates = wanted.map(({ date }) => date).sort();
   const [from, to] = [dates[0]!, dates.at(-1)!];
   const placeOf = ({ date, slot }: { readonly date: string; readonly slot: string }) => `${date} ${slot.toLowerCase()}`;
@@ -116,7 +122,12 @@ export function prepareMealPlan({ items }: ToolInput, context: AssistantToolCont
 
 const DISHES = ["recipe_id", "recipe_title", "leftovers_of", "text"] as const;
 
-function readItem(item: ToolInput, label: string, { data }: AssistantToolContext): MealPlanRow {
+function readItem(
+  item: ToolInput,
+  label: string,
+  { data }: AssistantToolContext,
+  recipes: ReadonlyMap<string, AssistantRecipe>,
+): MealPlanRow {
   const fail = (message: string): never => {
     throw new Error(`${label}: ${message}`);
   };
@@ -144,8 +155,10 @@ function readItem(item: ToolInput, label: string, { data }: AssistantToolContext
     const recipe = data.getMetaById(meal.mealPlanning?.mealRecipeId ?? "");
     return { ...row, leftoversOf: value, what: `Leftovers of ${recipe?.title ?? mealLabelOf(meal.title)}` };
   }
-  const recipe = data.getMetaById(dish === "recipe_id" ? value : (data.resolveTitle(value) ?? ""));
-  if (recipe?.type !== "recipe") {
+  const recipe =
+    recipes.get(dish === "recipe_id" ? value : (data.resolveTitle(value) ?? "")) ??
+    (dish === "recipe_title" ? [...recipes.values()].find(({ title }) => title === value) : undefined);
+  if (!recipe) {
     return fail(
       dish === "recipe_id"
         ? `no recipe with id "${raw}". Use list_recipes to find ids.`

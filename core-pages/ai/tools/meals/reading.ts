@@ -78,13 +78,17 @@ const listRecipes: AssistantTool = {
     const query = buildToolSearchQuery({ query: optionalText(input, "query"), type: "recipe", ...(tag && { tag }) });
     const reply = await data.search(query, {
       limit: LIST_RECIPES_MAX_LIMIT,
-      includeBare: false,
+      includeBare: true,
       includeAssets: false,
       dateContext: getSearchDateContext(),
       ...(signal && { signal }),
     });
     if (reply.error) throw new Error(`Invalid search query: ${describeSearchError(reply)}`);
-    const found = reply.results.flatMap(({ id }) => recipeFactsForTool(data.getMetaById(id)) ?? []);
+    const recipes = data.meals.getRecipes();
+    const found = reply.results.flatMap(({ id }) => {
+      const recipe = recipes.get(id);
+      return recipe ? [recipeFactsForTool(recipe)] : [];
+    });
     const { kept, noTime } = filterRecipesForTool(found, {
       neverCooked: input["never_cooked"] === true,
       notCookedSince,

@@ -1,6 +1,6 @@
+import type { AssistantRecipe } from "../../../../ui/ai/assistant/contracts";
 import type { MealEntry } from "../../../../ui/meals/contracts/meals";
 import { mealMinutesLabel } from "../../../../ui/meals/dialogs/meal-labels";
-import type { NoteMeta } from "../../../../ui/vault/index/records";
 
 /** What one plans by. */
 export interface RecipeFacts {
@@ -18,10 +18,8 @@ export interface RecipeFacts {
   readonly ingredients: readonly string[];
 }
 
-/** Undefined for what is no recipe, or a private one. */
-export function recipeFactsForTool(meta: NoteMeta | null): RecipeFacts | undefined {
-  if (meta?.type !== "recipe" || meta.private) return undefined;
-  const { id, title, tags = [], custom = {}, mealPlanning = {} } = meta;
+export function recipeFactsForTool(recipe: AssistantRecipe): RecipeFacts {
+  const { id, title, tags = [], custom = {}, mealPlanning = {} } = recipe;
   const { servings, yieldUnit, totalMinutes, lastCooked, timesCooked = 0, ingredientNames = [] } = mealPlanning;
   const rating = Math.round(Number(custom["rating"]));
   return {
