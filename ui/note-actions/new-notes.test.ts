@@ -26,19 +26,28 @@ describe("templates", () => {
     },
     any: { title: "Any", content: "", frontmatter: { type: "note" }, customProperties: { template: true } },
     text: { title: "Text", content: "", frontmatter: {}, customProperties: { template: "true" } },
+    letter: { title: "Letter", content: "Dear", frontmatter: {}, customProperties: { template: true } },
   };
   const data: TemplateData = {
-    listAllMeta: () => Object.entries(notes).map(([id, { customProperties }]) => ({ id, custom: customProperties })),
+    listAllMeta: () =>
+      Object.entries(notes)
+        .filter(([id]) => id !== "letter")
+        .map(([id, { customProperties }]) => ({ id, custom: customProperties })),
+    listBare: () => [
+      { subdir: "", filename: "letter", custom: { template: true } },
+      { subdir: "", filename: "no-template" },
+    ],
+    adoptAndOpen: async ({ filename }) => filename,
     get: async (id) => notes[id as keyof typeof notes] ?? null,
   };
   const templates = createTemplates(data);
 
-  it("lists those that fit", async () => {
+  it("lists those that fit, also files of other programs", async () => {
     const titles = async (types?: string[]) =>
       (await templates.listTemplates(types && { targetTypes: types })).map(({ title }) => title);
-    expect(await titles()).toEqual(["Any", "Meeting"]);
-    expect(await titles(["note", "meeting"])).toEqual(["Any", "Meeting"]);
-    expect(await titles([])).toEqual(["Any"]);
+    expect(await titles()).toEqual(["Any", "Letter", "Meeting"]);
+    expect(await titles(["note", "meeting"])).toEqual(["Any", "Letter", "Meeting"]);
+    expect(await titles([])).toEqual(["Any", "Letter"]);
   });
 
   it("gives a new note text, caret and fields, and nothing of the template's own", async () => {
