@@ -104,6 +104,11 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
   }
   const document = documentWithColumns(transaction.startState);
   if (!document || document.regions.length === 0) return transaction;
+  if (deletesMarker(transaction, document)) {
+    return refuseEdit(
+      "Columns can't be deleted or replaced together with other text. Empty them first, then delete them by their menu.",
+    );
+  }
   if (touchesMarker(transaction, document)) return [];
   const lost = lostRegion(transaction, document);
   if (!lost) return transaction;
@@ -113,6 +118,11 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
     "That would leave code or HTML without an end, and the columns below would become a part of it. For a new code block, type /code.",
   );
 });
+
+/** Whether a selection goes across columns, so that a person would wonder why its text stays. */
+function deletesMarker({ changes }: Transaction, { regions }: ColumnsDocument): boolean {
+  return regions.flatMap(markersOf).some(({ from, to }) => changes.touchesRange(from, to) === "cover");
+}
 
 function touchesMarker(transaction: Transaction, { regions }: ColumnsDocument): boolean {
   const markers = regions.flatMap(markersOf);

@@ -41,6 +41,13 @@ it.each([
   view.destroy();
 });
 
+it("tells why a selection across columns stays", () => {
+  const { view } = openNote();
+  view.dispatch({ changes: { from: 0, to: text.length }, userEvent: "delete.selection" });
+  expect(document.body.textContent).toContain("Columns can't be deleted");
+  view.destroy();
+});
+
 it("draws a region once, however its text changes, and gives it back at the end", () => {
   const { view, controller } = openNote();
   const element = view.dom.querySelector(".columns-region-widget");
