@@ -1,5 +1,9 @@
-import { expect, it } from "vitest";
-import { shiftHeadingLevels } from "./heading-moves";
+// @vitest-environment happy-dom
+import { expect, it, onTestFinished } from "vitest";
+import { createEditor } from "../../ui/editor/note-editor/create-editor";
+import type { EditorPane } from "../../ui/editor/pane/contracts";
+import { parseHeadingOutline } from "../../ui/note/text/headings";
+import { createHeadingMoves, shiftHeadingLevels } from "./heading-moves";
 
 const body = "# Top\n## Aims ^a1\n```sh\n# a comment\n```\n### Near\r\n###### Deep\n## Next";
 
@@ -10,4 +14,18 @@ it.each([
   ["refused below the last level", 6, 6, 1, null],
 ] as const)("a heading is moved with all below it: %s", (_, lineStart, level, step, expected) => {
   expect(shiftHeadingLevels(body, { lineStart, level }, step)).toBe(expected);
+});
+
+it("leaves the headings of a note alone that is only read", () => {
+  const editor = createEditor({ el: document.body, content: "# One\n## Two\n" });
+  onTestFinished(() => editor.destroy());
+  const pane: Pick<EditorPane, "getEditor" | "refresh"> = { getEditor: () => editor, refresh: () => {} };
+  const [, two] = parseHeadingOutline("## One\n## Two\n");
+  const raise = () => createHeadingMoves(() => pane as EditorPane).onShiftHeading?.(two!, -1);
+  editor.setReadOnly(true);
+  expect(raise()).toBe(false);
+  expect(editor.getContent()).toBe("# One\n## Two\n");
+  editor.setReadOnly(false);
+  raise();
+  expect(editor.getContent()).toBe("# One\n# Two\n");
 });

@@ -12,7 +12,12 @@ const DEEPEST_LEVEL = 6;
 export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
   const edit = (change: (text: string) => string | null): boolean => {
     const pane = getPane();
-    const editor = pane.isReadOnly() ? null : pane.getEditor();
+    const editor = pane.getEditor();
+    // Also in reading mode, when only the text can't be changed.
+    if (editor?.getView().state.readOnly) {
+      showToast({ message: "This note is only for reading now, so its headings stay where they are." });
+      return false;
+    }
     const text = editor?.getContent();
     const next = text === undefined ? null : change(text);
     if (!editor || next === null || next === text) return false;
