@@ -70,6 +70,10 @@ it("writes cells into their files, also while another program writes there", asy
   await page.keyboard.press("ArrowLeft");
   await page.locator('[data-col-key="Hours"]:focus').waitFor();
   await file("Plan.md").toContain("status: todo");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.press("Shift+ArrowDown");
+  await page.getByText("2 files selected").waitFor();
+  await page.keyboard.press("Escape");
 
   // A file without an id gets one, and stays as it was written.
   await cell("Foreign", "Hours").click();

@@ -4,8 +4,9 @@ import type { SearchView } from "../contract/view";
 const CELL = ".quimbel-search-data-row [data-col-key]";
 
 /**
- * Lets the keyboard go through the cells of a table: arrows move, Enter edits, Ctrl+Enter follows the cell's link or
- * opens the row. One cell at a time can be reached with Tab: the last one that had the focus, or else the first.
+ * Lets the keyboard go through the cells of a table: arrows move, and with Shift select rows, Enter edits, Ctrl+Enter
+ * follows the cell's link or opens the row. One cell at a time can be reached with Tab: the last one that had the focus,
+ * or else the first.
  */
 export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
   const listening = new AbortController();
@@ -67,7 +68,12 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
   const rows = view.displayedRows().map((other) => other.id);
   const keys = parts.columns.tableColumns().map((column) => column.key);
   const [rowAt, keyAt] = [rows.indexOf(id), keys.indexOf(key)];
-  const goTo = (rowIndex: number, keyIndex: number) => focusCell(view, rows[rowIndex], keys[keyIndex]);
+  const goTo = (rowIndex: number, keyIndex: number) => {
+    const next = rows[rowIndex];
+    if (!focusCell(view, next, keys[keyIndex])) return false;
+    if (event.shiftKey && next !== undefined && next !== id) parts.selection?.extendWithKeys(id, next);
+    return true;
+  };
   switch (event.key) {
     case "ArrowDown":
       return goTo(isCommand ? rows.length - 1 : rowAt + 1, keyAt);

@@ -181,6 +181,8 @@ export interface SelectionPart extends ViewPart {
   keepOnly(ids: ReadonlySet<string>): void;
   /** A click with Shift, Ctrl or Command on a row or cell. */
   extendRowSelection(id: string, event: MouseEvent): void;
+  /** An arrow with Shift went from one row to the next: selects all from where the first of them started. */
+  extendWithKeys(from: string, to: string): void;
   /** Brings marks and the selection bar up to date. */
   refreshSelectionState(): void;
   /** Fills the cell at the start of a table row: its handle and its circle. */

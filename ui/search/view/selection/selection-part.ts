@@ -22,6 +22,8 @@ class Selection implements SelectionPart {
   isSelecting = false;
   /** Where a selection of several rows begins. */
   private anchor: string | null = null;
+  /** The rows between which arrows with Shift have selected. */
+  private keyRange: { readonly from: string; readonly to: string } | null = null;
   private endRange = () => {};
   private endSweep = () => {};
   private isSweeping = false;
@@ -76,6 +78,17 @@ class Selection implements SelectionPart {
       this.setSelection([...before, ...order.slice(from, to + 1)]);
     } else this.put(id, !this.selectedIds.has(id));
     this.anchor = id;
+  }
+
+  extendWithKeys(from: string, to: string): void {
+    if (!this.view.can.select) return;
+    const goesOn = this.keyRange?.to === from && this.selectedIds.has(from);
+    const start = goesOn ? this.keyRange!.from : from;
+    const order = this.order();
+    const [first, last] = [order.indexOf(start), order.indexOf(to)].sort((a, b) => a - b) as [number, number];
+    this.setSelection(order.slice(first, last + 1));
+    this.keyRange = { from: start, to };
+    this.anchor = start;
   }
 
   refreshSelectionState(): void {
