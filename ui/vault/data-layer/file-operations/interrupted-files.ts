@@ -2,7 +2,7 @@ import { hashOf } from "../../../../shared/json/digest";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { baseNameOf } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import { probeNoteFile } from "../notes/note-names";
+import { isSameEntry, probeNoteFile } from "../notes/note-names";
 import type { FileMove, NoteStep } from "../operations/file-operations";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
 import { sameBytes } from "../writing/file-comparison";
@@ -17,10 +17,10 @@ export async function finishNoteStep(files: Pick<DataLayerInternals, "fs" | "his
   const left = await files.fs.statMany([from, ...beside, ...others.map((other) => other.from)]);
   if (left.size === 0) return;
   const to = await findMovedNote(files, step);
-  // The new name may have led to the old file, when others have taken the ones before it.
-  if (to === null || to === from) return;
+  if (to === null) return;
   const old = left.get(from);
-  if (old && copied) {
+  // The new name may lead to the old file: in other letter case, or when others have taken the names before it.
+  if (old && copied && !isSameEntry(from, to)) {
     // Once it is anything else, it isn't ours to remove.
     const isCopied = old.size === copied.size && old.modifiedAt === copied.modifiedAt;
     if ((await probeNoteFile(files.fs, from)).id === noteId) {

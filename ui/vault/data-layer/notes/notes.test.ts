@@ -207,16 +207,26 @@ it.each([
   }
 });
 
-it("keeps the only file of a note whose new title leads to the same file name, whenever the application dies", async () => {
-  const disk = { "Plan.md": noteText("b", "Plan"), "Plan-2.md": noteText("a", "Way", "Text") };
+it.each([
+  ["others have taken the name", "Plan-2.md", { "Plan.md": noteText("b", "Plan") }],
+  ["only its letter case changes", "plan.md", {}],
+])("keeps the only file of a renamed note when the application dies and %s", async (_, path, others) => {
+  const disk = { [path]: noteText("a", "Way", "Text"), ...others };
   for (let step = 1; ; step += 1) {
-    const fs = new MemoryVaultFs(disk);
+    const fs = new MemoryVaultFs(disk, { caseFolding: true });
     const { data } = await openTestVault(fs);
     const renamed = data.update("a", { title: "Plan" });
     const isDone = await Promise.race([renamed.then(() => true), fs.stopAt(step).then(() => false)]);
     const files = fs.restart();
+    const { stat, read } = files;
+    // Some systems find a file by any letter case.
+    const spelled = (asked: string) =>
+      Object.keys(files.texts()).find((other) => other.toLowerCase() === asked.toLowerCase()) ?? asked;
+    files.stat = (asked) => stat.call(files, spelled(asked));
+    files.read = (asked) => read.call(files, spelled(asked));
     await open(files);
-    expect(files.texts()["Plan-2.md"], `killed before step ${step}`).toContain("Text");
+    const left = Object.entries(files.texts()).filter(([name]) => !name.startsWith(".") && !(name in others));
+    expect(left, `killed before step ${step}`).toEqual([[expect.any(String), expect.stringContaining("Text")]]);
     if (isDone) break;
   }
 });
