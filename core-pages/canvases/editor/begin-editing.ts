@@ -1,5 +1,10 @@
 import { type ItemTarget, normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
-import { ANNOTATION_NODE, BLOCK_CARD_NODE, ITEM_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
+import {
+  ANNOTATION_NODE,
+  BLOCK_CARD_NODE,
+  FRAME_NODE,
+  ITEM_CARD_NODE,
+} from "../../../ui/vault/canvas/records/constants";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
 /** Notes that have no text to write in a card. */
@@ -23,7 +28,8 @@ export function beginWriting(editor: CanvasEditorInternals, nodeId: string): boo
 }
 
 function isWritable({ data }: CanvasEditorInternals, nodeType: string, target: ItemTarget | null): boolean {
-  if (nodeType === ANNOTATION_NODE || nodeType === BLOCK_CARD_NODE) return true;
+  // A frame has its name.
+  if (nodeType === ANNOTATION_NODE || nodeType === BLOCK_CARD_NODE || nodeType === FRAME_NODE) return true;
   if (nodeType !== ITEM_CARD_NODE || target?.kind !== "meta") return false;
   const type = data.getDerivedReadableMetaById(target.id)?.type;
   return type !== undefined && !OPENED_TYPES.includes(type);

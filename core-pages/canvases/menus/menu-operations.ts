@@ -51,6 +51,7 @@ export function createMenuOperations(editor: CanvasEditorInternals): MenuOperati
       if (children.length === 0) return;
       const frame = makeFrameNode(children.map(({ id }) => id));
       add(editor, { ...frame, ...fitFrameBoundsToChildren(frame, children) });
+      beginWriting(editor, frame.id);
     },
   };
 }
@@ -85,7 +86,11 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
     editor.view.set({ tool: "select", editingId: text.id });
   },
   arrow: (editor, position) => add(editor, makeArrowNode([position])),
-  frame: (editor, position) => add(editor, makeFrameNode([], position)),
+  frame(editor, position) {
+    const frame = makeFrameNode([], position);
+    add(editor, frame);
+    beginWriting(editor, frame.id);
+  },
   async search(editor, position) {
     const query = await showSearchQueryDialog({
       heading: "Live search",

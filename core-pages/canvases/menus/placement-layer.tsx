@@ -5,6 +5,7 @@ import { makeFrameNode } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
 import { useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
+import { beginWriting } from "../editor/begin-editing";
 import { AnnotationPlacementPreview, BlockCardPlacementPreview } from "./placement-previews";
 
 /** What a press there does is not for the tools. */
@@ -87,7 +88,9 @@ function placeFrame(editor: CanvasEditorInternals, drawn: CanvasRect): void {
     .canvasNodes()
     .filter((node) => node.type !== FRAME_NODE && frameContainsNodeCenter(bounds, node))
     .map(({ id }) => id);
-  editor.addNodes([makeFrameNode(inside, bounds)], { select: true });
+  const frame = makeFrameNode(inside, bounds);
+  editor.addNodes([frame], { select: true });
+  beginWriting(editor, frame.id);
 }
 
 interface PressHandlers {

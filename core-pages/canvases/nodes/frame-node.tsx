@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
 import { hexColorOr } from "../../../ui/item-card/records/colors";
 import {
   DEFAULT_FRAME_BACKGROUND_COLOR,
@@ -6,6 +6,8 @@ import {
   FRAME_NODE,
 } from "../../../ui/vault/canvas/records/constants";
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
+import { useCanvasEditor } from "../board/editor-context";
+import { useBoardView } from "../board/use-board";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { PalettePopover } from "../contracts/palette";
 import { CanvasNodeShell } from "../palettes/node-shell";
@@ -40,10 +42,7 @@ export function FrameNode({ id, data }: CanvasNodeComponentProps) {
         removeAction(data),
       ]}
     >
-      <FrameTitle
-        title={typeof props["title"] === "string" ? props["title"] : DEFAULT_FRAME_TITLE}
-        onRename={(title) => data.onNodePropsChange(id, { title })}
-      />
+      <FrameTitle id={id} data={data} />
       {frameDropLabel && (
         <div className="canvas-frame-drop-feedback" role="status">
           {frameDropLabel}
@@ -90,49 +89,66 @@ function coloursAction(id: string, data: CanvasNodeData, background: string, bor
 }
 
 interface FrameTitleProps {
-  readonly title: string;
-  readonly onRename: (title: string) => void;
+  readonly id: string;
+  readonly data: CanvasNodeData;
 }
 
 /** The name above the frame. The frame is also dragged by it. */
-function FrameTitle({ title, onRename }: FrameTitleProps) {
-  const [draft, setDraft] = useState<string | null>(null);
-  const input = useRef<HTMLInputElement>(null);
-  const isEditing = draft !== null;
-  useEffect(() => {
-    if (isEditing) input.current?.select();
-  }, [isEditing]);
-  if (draft === null) {
-    return (
-      <div className="canvas-frame-title">
-        <button type="button" onClick={() => setDraft(title)}>
-          {title}
-        </button>
-      </div>
-    );
-  }
-  const commit = () => {
-    setDraft(null);
-    const next = draft.trim() || DEFAULT_FRAME_TITLE;
-    if (next !== title) onRename(next);
-  };
-  const press = (event: KeyboardEvent) => {
-    event.stopPropagation();
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter") commit();
-    else if (event.key === "Escape") setDraft(null);
-  };
+function FrameTitle({ id, data }: FrameTitleProps) {
+  const editor = useCanvasEditor();
+  const isEditing = useBoardView(editor, (view) => view.editingId === id) && !editor.isReadOnly();
+  const stored = data.props["title"];
+  const title = typeof stored === "string" ? stored : DEFAULT_FRAME_TITLE;
   return (
     <div className="canvas-frame-title">
-      <input
-        ref={input}
-        className="nodrag"
-        aria-label="Frame title"
-        value={draft}
-        onChange={(event) => setDraft(event.currentTarget.value)}
-        onBlur={commit}
-        onKeyDown={press}
-      />
+      {isEditing ? (
+        <FrameTitleField
+          title={title}
+          onEnd={(typed) => {
+            const next = typed.trim() || DEFAULT_FRAME_TITLE;
+            if (next !== title) data.onNodePropsChange(id, { title: next });
+            data.onCardEditEnd(id);
+          }}
+        />
+      ) : (
+        <button type="button" onClick={() => data.onCardEdit(id)}>
+          {title}
+        </button>
+      )}
     </div>
+  );
+}
+
+interface FrameTitleFieldProps {
+  readonly title: string;
+  readonly onEnd: (typed: string) => void;
+}
+
+function FrameTitleField({ title, onEnd }: FrameTitleFieldProps) {
+  const input = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // Once a new frame has its place, or the view would jump there.
+    const frame = requestAnimationFrame(() => {
+      input.current?.focus({ preventScroll: true });
+      input.current?.select();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  const press = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation();
+    if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    if (event.key === "Escape") event.currentTarget.value = title;
+    // To leave the field takes what stands in it.
+    event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
+  };
+  return (
+    <input
+      ref={input}
+      className="nodrag"
+      aria-label="Frame title"
+      defaultValue={title}
+      onBlur={({ currentTarget }) => onEnd(currentTarget.value)}
+      onKeyDown={press}
+    />
   );
 }
