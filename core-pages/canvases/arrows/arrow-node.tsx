@@ -1,9 +1,9 @@
-import { type CSSProperties, memo, useMemo, useState } from "react";
+import { type CSSProperties, memo, useMemo } from "react";
 import { arrowGeometry } from "../../../ui/vault/canvas/records/arrow-geometry";
 import { normalizeArrowProps } from "../../../ui/vault/canvas/records/arrows";
 import type { ArrowProps, CanvasPoint } from "../../../ui/vault/canvas/records/types";
 import { useCanvasEditor } from "../board/editor-context";
-import { useBoardNodes } from "../board/use-board";
+import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { CanvasPalette } from "../palettes/palette";
@@ -17,14 +17,15 @@ import "./arrows.css";
 export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, height }: CanvasNodeComponentProps) {
   const props = useMemo(() => normalizeArrowProps(data.props), [data.props]);
   const geometry = useMemo(() => arrowGeometry(props), [props]);
-  const [isEditing, setIsEditing] = useState(false);
+  const editor = useCanvasEditor();
+  const isEditing = useBoardView(editor, (view) => view.editingId === id) && !editor.isReadOnly();
 
   const edit = (event?: { stopPropagation(): void }) => {
     event?.stopPropagation();
-    setIsEditing(true);
+    data.onCardEdit(id);
   };
   const commit = (text: string) => {
-    setIsEditing(false);
+    data.onCardEditEnd(id);
     const label = text.trim();
     if (label !== props.label) data.onArrowStyleChange(id, { label });
   };

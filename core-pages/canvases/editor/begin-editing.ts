@@ -1,12 +1,15 @@
 import { type ItemTarget, normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import {
   ANNOTATION_NODE,
+  ARROW_NODE,
   BLOCK_CARD_NODE,
   FRAME_NODE,
   ITEM_CARD_NODE,
 } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
+/** Nodes with words of their own: a frame has a name, and an arrow a label. */
+const WRITTEN_TYPES: readonly string[] = [ANNOTATION_NODE, ARROW_NODE, BLOCK_CARD_NODE, FRAME_NODE];
 /** Notes that have no text to write in a card. */
 const OPENED_TYPES: readonly string[] = ["canvas", "drawing", "ink"];
 
@@ -28,8 +31,7 @@ export function beginWriting(editor: CanvasEditorInternals, nodeId: string): boo
 }
 
 function isWritable({ data }: CanvasEditorInternals, nodeType: string, target: ItemTarget | null): boolean {
-  // A frame has its name.
-  if (nodeType === ANNOTATION_NODE || nodeType === BLOCK_CARD_NODE || nodeType === FRAME_NODE) return true;
+  if (WRITTEN_TYPES.includes(nodeType)) return true;
   if (nodeType !== ITEM_CARD_NODE || target?.kind !== "meta") return false;
   const type = data.getDerivedReadableMetaById(target.id)?.type;
   return type !== undefined && !OPENED_TYPES.includes(type);

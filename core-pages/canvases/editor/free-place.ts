@@ -4,15 +4,17 @@ import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/t
 const TRIES = 12;
 
 /**
- * The place nearest to the middle of an area at which a card covers nothing; a quarter of it may lie beyond an edge. Null
- * when there is none.
+ * The place nearest to the middle of an area at which a card covers nothing. Where none shows all of it, a quarter may
+ * lie beyond an edge. Null when there is no such place either.
  */
-export function findFreePlace(
-  area: CanvasRect,
-  { width, height }: Pick<CanvasRect, "width" | "height">,
-  taken: readonly CanvasRect[],
-): CanvasPoint | null {
-  const beyond = { x: width / 4, y: height / 4 };
+export function findFreePlace(area: CanvasRect, size: CardSize, taken: readonly CanvasRect[]): CanvasPoint | null {
+  return findPlace(area, size, taken, 0) ?? findPlace(area, size, taken, 1 / 4);
+}
+
+type CardSize = Pick<CanvasRect, "width" | "height">;
+
+function findPlace(area: CanvasRect, { width, height }: CardSize, taken: readonly CanvasRect[], share: number) {
+  const beyond = { x: width * share, y: height * share };
   const room = { x: area.width - width + 2 * beyond.x, y: area.height - height + 2 * beyond.y };
   if (room.x < 0 || room.y < 0) return null;
   const middle = { x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2 };

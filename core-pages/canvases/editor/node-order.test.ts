@@ -75,3 +75,9 @@ it("draws only the arrows anew whose cards moved", () => {
   );
   expect(next.flatMap((node, index) => (node === nodes[index] ? [] : [node.id]))).toEqual(["a", "a-b"]);
 });
+
+it("hides an arrow with both its cards in one collapsed pile", () => {
+  const members = { ...pile, props: { memberIds: ["a", "b"], collapsed: true } };
+  const nodes = new NodeOrder().apply(make([...IDS.map(card), members, arrow("a", "b"), arrow("b", "c")]), false);
+  expect(nodes.flatMap(({ id, hidden }) => (hidden ? [id] : []))).toEqual(["a", "b", "a-b"]);
+});

@@ -6,7 +6,7 @@ import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { type ArrowTargetMap, arrowLayer, arrowTargetMap, rebindArrowNode } from "./arrow-nodes";
 import { flowNodeToCanvasNode, sameRect } from "./node-forms";
-import { nodeIndex } from "./node-index";
+import { type NodeIndex, nodeIndex } from "./node-index";
 
 /**
  * Keeps a list of nodes in order after each change: arrows hold on to their nodes, selected ones lie above the cards,
@@ -44,21 +44,22 @@ export class NodeOrder {
   }
 
   private applyToAll(nodes: CanvasNodeList, smartBindings: boolean): CanvasNodeList {
-    const { hiddenIds } = nodeIndex(nodes);
+    const index = nodeIndex(nodes);
     const targets = arrowTargetMap(nodes);
-    return mapSome(nodes, nodes.keys(), (node) => bindArrow(inLayer(node, hiddenIds), targets, smartBindings));
+    return mapSome(nodes, nodes.keys(), (node) => bindArrow(inLayer(node, index), targets, smartBindings));
   }
 
   private applyTo(nodes: CanvasNodeList, changed: readonly number[], smartBindings: boolean): CanvasNodeList {
     if (changed.length === 0) return nodes;
-    const { arrows, hiddenIds, pileOf } = nodeIndex(nodes);
+    const index = nodeIndex(nodes);
+    const { arrows, pileOf } = index;
     const ids = new Set(changed.map((place) => nodes[place]!.id));
     const isAffected = (arrow: CanvasBoardNode) => ids.has(arrow.id) || endIds(arrow).some((id) => ids.has(id));
     const bound = arrows.filter(isAffected);
     // Hidden cards lend their arrows the place of their pile.
     const targets = pileOf.size > 0 && bound.length > 0 ? arrowTargetMap(nodes) : this.targetsOf(nodes, bound);
     const places = new Set([...changed, ...bound.map((arrow) => this.places.get(arrow.id)!)]);
-    return mapSome(nodes, places, (node) => bindArrow(inLayer(node, hiddenIds), targets, smartBindings));
+    return mapSome(nodes, places, (node) => bindArrow(inLayer(node, index), targets, smartBindings));
   }
 
   private targetsOf(nodes: CanvasNodeList, arrows: CanvasNodeList): ArrowTargetMap {
@@ -90,14 +91,23 @@ function bindArrow(node: CanvasBoardNode, targets: ArrowTargetMap, smartBindings
   return bound;
 }
 
-function inLayer(node: CanvasBoardNode, hiddenIds: ReadonlySet<string>): CanvasBoardNode {
-  const hidden = hiddenIds.has(node.id);
+function inLayer(node: CanvasBoardNode, index: NodeIndex): CanvasBoardNode {
+  const hidden = index.hiddenIds.has(node.id) || isWithinPile(node, index);
   const zIndex = node.type === ARROW_NODE ? arrowLayer(node) : node.zIndex;
   const isLocked = isCanvasNodeLocked(node.data);
   const isSame = (node.hidden ?? false) === hidden && zIndex === node.zIndex && (node.draggable === false) === isLocked;
   if (isSame) return node;
   const { draggable: _, ...others } = node;
   return { ...others, hidden, ...(zIndex !== undefined && { zIndex }), ...(isLocked && { draggable: false }) };
+}
+
+/** An arrow between cards of one collapsed pile would run from its face to its face. */
+function isWithinPile(node: CanvasBoardNode, { hiddenIds, pileOf }: NodeIndex): boolean {
+  if (node.type !== ARROW_NODE || hiddenIds.size === 0) return false;
+  const [start, end] = endIds(node);
+  if (start === undefined || end === undefined || !(hiddenIds.has(start) || hiddenIds.has(end))) return false;
+  const shownBy = (id: string) => (hiddenIds.has(id) ? pileOf.get(id) : id);
+  return shownBy(start) === shownBy(end);
 }
 
 function mapSome(

@@ -10,6 +10,7 @@ import {
   Type,
 } from "lucide";
 import type { IconName } from "../../../ui/shell/kit/icons";
+import { SEARCH_WIDGET_NODE } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasTool } from "../contracts/view";
 
 /** The tool that makes a finger select in place of panning. */
@@ -27,6 +28,8 @@ export interface CanvasAction {
   /** A single letter, pressed while nothing is being typed. */
   readonly shortcut?: string;
   readonly tool?: CanvasTool | typeof SELECTION_MODE;
+  /** The type of what it adds, where that isn't as large as a card. */
+  readonly adds?: string;
   /** Shown where people point with a finger. */
   readonly mobileOnly?: boolean;
   /** It only changes how the pointer works, so there is nothing to add at a place. */
@@ -57,6 +60,7 @@ export const CANVAS_ACTIONS: readonly CanvasAction[] = [
     contextLabel: "Live search…",
     title: "Add a card that shows what a search finds",
     icon: ScanSearch,
+    adds: SEARCH_WIDGET_NODE,
   },
   { id: "aggregate", label: "Figures", title: "Add a card with figures about notes", icon: Calculator },
 ];

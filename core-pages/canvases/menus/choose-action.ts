@@ -1,12 +1,13 @@
+import { defaultSizeForType } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { CANVAS_ACTIONS, type CanvasAction, SELECTION_MODE } from "./canvas-actions";
 
 /** A tool is taken up, or put down again; anything else happens at once. */
-export function chooseAction(editor: CanvasEditorInternals, { id, tool }: CanvasAction): void {
+export function chooseAction(editor: CanvasEditorInternals, { id, tool, adds }: CanvasAction): void {
   const { tool: active, selectionMode } = editor.view.get();
   if (tool === SELECTION_MODE) editor.view.set({ selectionMode: !selectionMode });
   else if (tool) editor.view.set({ tool: tool === active ? "select" : tool });
-  else editor.runCanvasAction(id, editor.insertionPoint());
+  else editor.runCanvasAction(id, editor.insertionPoint(adds ? defaultSizeForType(adds) : undefined));
 }
 
 /** The action of a letter on the keyboard. */
