@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { ARROW_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
+import { ARROW_NODE, FRAME_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
+import { CARD_LAYER } from "../../../ui/vault/canvas/records/flow";
 import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
@@ -7,6 +8,8 @@ import type { CanvasBoardNode } from "../contracts/node-data";
 import { type ArrowTargetMap, arrowLayer, arrowTargetMap, rebindArrowNode } from "./arrow-nodes";
 import { flowNodeToCanvasNode, sameRect } from "./node-forms";
 import { type NodeIndex, nodeIndex } from "./node-index";
+
+const SELECTED_CARD_LAYER = CARD_LAYER + 5;
 
 /**
  * Keeps a list of nodes in order after each change: arrows hold on to their nodes, selected ones lie above the cards,
@@ -93,12 +96,19 @@ function bindArrow(node: CanvasBoardNode, targets: ArrowTargetMap, smartBindings
 
 function inLayer(node: CanvasBoardNode, index: NodeIndex): CanvasBoardNode {
   const hidden = index.hiddenIds.has(node.id) || isWithinPile(node, index);
-  const zIndex = node.type === ARROW_NODE ? arrowLayer(node) : node.zIndex;
+  const zIndex = layerOf(node);
   const isLocked = isCanvasNodeLocked(node.data);
   const isSame = (node.hidden ?? false) === hidden && zIndex === node.zIndex && (node.draggable === false) === isLocked;
   if (isSame) return node;
   const { draggable: _, ...others } = node;
   return { ...others, hidden, ...(zIndex !== undefined && { zIndex }), ...(isLocked && { draggable: false }) };
+}
+
+/** A selected card lies above the others, so that one can work with all of it. A frame stays below what is in it. */
+function layerOf(node: CanvasBoardNode): number | undefined {
+  if (node.type === ARROW_NODE) return arrowLayer(node);
+  if (node.type === FRAME_NODE) return node.zIndex;
+  return node.selected ? SELECTED_CARD_LAYER : CARD_LAYER;
 }
 
 /** An arrow between cards of one collapsed pile would run from its face to its face. */
