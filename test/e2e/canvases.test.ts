@@ -111,11 +111,11 @@ it("shows one canvas in two panes that both change it, and writes all of it when
   await expect.poll(() => page.locator(".canvas-board").count()).toBe(2);
   await nodeOf(page, "a", 1).waitFor();
 
-  const styleIn = (pane: number) => nodeOf(page, "a", pane).getAttribute("style");
-  const before = await styleIn(1);
+  const placeIn = (pane: number) => nodeOf(page, "a", pane).evaluate((node) => node.style.transform);
+  const before = await placeIn(1);
   await dragBy(page, "a", [0, 60]);
-  await expect.poll(() => styleIn(1)).not.toBe(before);
-  await expect.poll(async () => (await styleIn(1)) === (await styleIn(0))).toBe(true);
+  await expect.poll(() => placeIn(1)).not.toBe(before);
+  await expect.poll(async () => (await placeIn(1)) === (await placeIn(0))).toBe(true);
   await dragBy(page, "b", [-40, 0], 1);
   await expect.poll(async () => (await places())["b"]).toBeLessThan(300);
   await dragBy(page, "a", [-30, 0], 1);
