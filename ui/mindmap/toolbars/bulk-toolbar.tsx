@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { type ActionItem, editorKitActions } from "../../editor/kit/editor-kit-actions";
+import { openKeyLayer } from "../../shell/kit/key-layers";
 import { countNodes } from "../contracts/texts";
 import { BulkActionButton, BulkActionMenu } from "./bulk-buttons";
 import { keepToItself, takeEvent } from "./events";
@@ -53,7 +54,20 @@ export function MindmapBulkToolbar(props: MindmapBulkToolbarProps) {
       if (!toolbar.current?.contains(target as Node)) setOpenMenu(null);
     };
     window.addEventListener("pointerdown", close, true);
-    return () => window.removeEventListener("pointerdown", close, true);
+    // A menu that was opened with the mouse leaves the keys with the map, which would give up the selection.
+    const leaveKeys = openKeyLayer({
+      element: toolbar.current!,
+      passive: true,
+      handleKey(event) {
+        if (event.key !== "Escape" || toolbar.current?.contains(document.activeElement)) return;
+        takeEvent(event);
+        setOpenMenu(null);
+      },
+    });
+    return () => {
+      window.removeEventListener("pointerdown", close, true);
+      leaveKeys();
+    };
   }, [menu]);
 
   const menuProps = (action: Menu) => ({

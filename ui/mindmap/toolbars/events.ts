@@ -5,7 +5,7 @@ export function keepToItself(event: SyntheticEvent): void {
   event.stopPropagation();
 }
 
-export function takeEvent(event: SyntheticEvent): void {
+export function takeEvent(event: SyntheticEvent | Event): void {
   event.preventDefault();
   event.stopPropagation();
 }
