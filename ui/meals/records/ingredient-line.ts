@@ -52,8 +52,10 @@ const OPTIONAL_MARKERS = [
 const PARENTHESES = /\[\[[^[\]]*\]\]|\(([^()]*)\)/g;
 const PACK_COUNT = new RegExp(`^(${NUMBER_PATTERN})\\s*[x×](?:\\s+|(?=\\d))`, "i");
 /** The same amount in two measures: "225g/8oz flour". */
-const TWO_MEASURES =
-  /^(\d[\d.,]*\s*(?:k?g|ml|l))\s*\/\s*(\d[\d.,]*(?:\s*[½¼¾⅓⅔])?\s*(?:lbs?|oz|fl\.? ?oz|pints?|cups?))\b/i;
+const TWO_MEASURES = new RegExp(
+  `^(\\d[\\d.,]*\\s*(?:k?g|ml|l))\\s*/\\s*(${NUMBER_PATTERN}\\s*(?:lbs?|oz|fl\\.? ?oz|pints?|cups?))\\b`,
+  "i",
+);
 const CONTAINER = new RegExp(`^(${CONTAINERS.join("|")})(?:e?s)?\\b(?:\\s+of\\b)?\\s*`, "i");
 
 /** Reads an ingredient. Never fails: a text that says no amount is an ingredient by that name. */

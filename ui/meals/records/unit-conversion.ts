@@ -94,8 +94,28 @@ const INCHES = new RegExp(`(${NUMBERS})([\\s-]*inch(?:es)?\\b|")`, "g");
 const CENTIMETRES = new RegExp(`(${NUMBERS})[\\s-]*cm\\b`, "g");
 const GAS_MARK = /\bgas(?:\s*mark)?\s+(\d\/\d|[¼½]|\d)(?![\p{L}\d_/])/giu;
 
+const OVEN_C = "\\d{2,3}\\s*[°º]?\\s*C\\b(?:\\s+fan\\b)?";
+const OVEN_F = "\\d{2,3}\\s*[°º]?\\s*F\\b";
+const OVEN_GAS = "[Gg]as(?:\\s*[Mm]ark)?\\s+(?:\\d/\\d|[¼½]|\\d)(?![\\d/])";
+
+/** Heats that are given in several ways: "200C/400F/gas 6", "350°F (175°C)". */
+function severalHeats(wanted: string, others: string): readonly RegExp[] {
+  return [
+    new RegExp(`(${wanted})(?:\\s*/\\s*(?:${others})|\\s*\\((?:${others})\\))+`, "g"),
+    new RegExp(`${NUMBER_START}(?:${others})\\s*/\\s*(${wanted})`, "g"),
+    new RegExp(`${NUMBER_START}(?:${others})\\s*\\((${wanted})\\)`, "g"),
+  ];
+}
+
+const SEVERAL_HEATS: Readonly<Record<UnitSystem, readonly RegExp[]>> = {
+  metric: severalHeats(OVEN_C, `${OVEN_F}|${OVEN_GAS}`),
+  imperial: severalHeats(OVEN_F, `${OVEN_C}|${OVEN_GAS}`),
+};
+
 /** A step of a recipe with its temperatures and sizes in another system. */
-export function convertMethodText(text: string, target: UnitSystem): string {
+export function convertMethodText(written: string, target: UnitSystem): string {
+  // What the author says in the wanted system needs no other beside it.
+  const text = SEVERAL_HEATS[target].reduce((kept, pattern) => kept.replace(pattern, "$1"), written);
   if (target === "metric") {
     const converted = text
       .replace(FAHRENHEIT, (_, values: string) => `${mapNumbers(values, (f) => roundTo(((f - 32) * 5) / 9, 10))}°C`)
