@@ -39,7 +39,11 @@ export function defaultRecipesSearchConfig(): SearchConfig {
         ),
         activeFilterPresetId: null,
         group: null,
-        options: {},
+        options: {
+          cardImage: { source: "property", key: "custom:image", fit: "cover" },
+          cardProperties: ["custom:totalTime", "custom:cuisine", "custom:course", "custom:rating", "tags"],
+          showFieldLabels: false,
+        },
       },
       {
         ...view,
