@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
+import { createIcon } from "../../shell/kit/icons";
 import type { TranslatedText } from "../translate/popup-actions";
 import { chooseFlashcardFolder, createFlashcardFromTranslation, type FlashcardPorts } from "./card-operations";
 
@@ -17,7 +18,7 @@ export function renderFlashcardTranslateAction(translated: TranslatedText, ports
   function refresh(): void {
     const path = ports.readFolder();
     const name = path === null ? "Choose folder…" : path.split("/").at(-1) || "Vault root";
-    folder.replaceChildren(buildElement("span", { text: `📁 ${name}` }));
+    folder.replaceChildren(createIcon("folder", 14), buildElement("span", { text: name }));
     folder.title = path ? `New flashcards go to ${path}` : "Choose where new flashcards go";
     folder.classList.toggle("cm-flashcard-folder--none", path === null);
   }
