@@ -213,6 +213,7 @@ export const APPLICATION_OWNED_KEYS: ReadonlySet<string> = new Set([
   "learningSteps",
   "cookedAfter",
   "shoppingMealIds",
+  "shoppingRecipes",
   "shoppingStaplesMode",
   "locked",
   "lockedAssets",

@@ -141,6 +141,21 @@ it("adds a recipe to a list and leaves all other lines where they are", async ()
   await expect(data.regenerateShoppingList("p")).rejects.toThrow("Shopping list not found: p");
 });
 
+it("keeps the recipes that were added to a list when it is made again", async () => {
+  vault = await openTestVault({
+    ...recipe("p", "Pancakes", ["200 g flour", "2 eggs"]),
+    ...recipe("b", "Bread", ["500 g flour", "1 lemon"]),
+  });
+  const { data } = vault;
+  await data.planMeal({ date: "2026-05-04", recipeId: "p" });
+  const id = await data.generateShoppingList(week);
+  await data.addRecipeToShoppingList(id, "b", 2);
+  await data.planMeal({ date: "2026-05-05", recipeId: "p" });
+  expect(await data.regenerateShoppingList(id)).toEqual({ added: 0, removed: 0, moved: 0 });
+  const { content } = (await data.get(id))!;
+  expect(content.match(/(?<=- \[ \] )[^·]*(?= ·)/g)!.sort()).toEqual(["4 eggs", "650 g flour", "½ lemon"]);
+});
+
 it("names a list after its days", () => {
   expect(defaultShoppingListTitle("2026-09-14", "2026-09-20")).toBe("Shopping 14–20 Sep");
   expect(defaultShoppingListTitle("2026-09-28", "2026-10-04")).toBe("Shopping 28 Sep–4 Oct");

@@ -31,11 +31,17 @@ export function listShoppingLists(port: MealPlanningPort): ShoppingListEntry[] {
   return lists.sort((a, b) => (ageOf(a) < ageOf(b) ? 1 : ageOf(a) > ageOf(b) ? -1 : 0));
 }
 
+interface ShoppingListParts {
+  readonly staplesMode?: StaplesMode | undefined;
+  /** Recipes besides those of the meals. */
+  readonly recipes?: readonly AddedRecipe[];
+}
+
 /** What is to be bought for some meals. */
 export async function buildShoppingList(
   port: MealPlanningPort,
   meals: readonly MealEntry[],
-  { staplesMode }: { readonly staplesMode?: StaplesMode | undefined } = {},
+  { staplesMode, recipes: added = [] }: ShoppingListParts = {},
 ): Promise<ShoppingListContent> {
   const settings = mealPlanningSettings(port);
   const planned = meals.flatMap((meal) => (meal.kind === "recipe" && meal.recipeId ? [[meal, meal.recipeId]] : [])) as [
@@ -57,6 +63,10 @@ export async function buildShoppingList(
     const recipe = await recipes.get(recipeId);
     if (recipe) await expansion.add(recipeId, factorOf(meal.servings, recipe.servings), recipe.title);
     else expansion.warnings.push(`Recipe for "${meal.title}" could not be read.`);
+  }
+  for (const { recipeId, servings } of added) {
+    const recipe = await recipes.get(recipeId);
+    if (recipe) await expansion.add(recipeId, factorOf(servings, recipe.servings), recipe.title);
   }
   const sections = groupByAisle(
     [...expansion.items, ...extras.flat()],
@@ -153,7 +163,8 @@ export async function regenerateShoppingList(
   if (!isDateKey(from) || !isDateKey(to)) throw new Error("This list has no date range to regenerate from");
   const meals = chosenMeals(port, { from, to }, Array.isArray(shoppingMealIds) ? shoppingMealIds : undefined);
   const staplesMode = STAPLES_MODES.find((mode) => mode === shoppingStaplesMode);
-  const content = await buildShoppingList(port, meals, { staplesMode });
+  const recipes = readAddedRecipes(customProperties[ADDED_RECIPES]);
+  const content = await buildShoppingList(port, meals, { staplesMode, recipes });
   const { aisles, shoppingProvenance } = mealPlanningSettings(port);
   const sections = withSources(content.sections, shoppingProvenance);
   let changes: ShoppingListChanges = { added: 0, removed: 0, moved: 0 };
@@ -182,9 +193,30 @@ export async function addRecipeToShoppingList(
   const settings = mealPlanningSettings(port);
   const sections = groupByAisle(expansion.items, settings, createIngredientResolver(port), settings.staplesMode);
   const shown = withSources(sections, settings.shoppingProvenance);
-  await port.reviseNote(listId, { source: "shopping-add-recipe", origin }, (before) => ({
+  const added = readServings(servings) === undefined ? recipeId : `${recipeId} ×${readServings(servings)}`;
+  await port.reviseNote(listId, { source: "shopping-add-recipe", origin }, (before, frontmatter) => ({
     body: addToShoppingList(before, shown, settings.aisles, (text, item) =>
       textOf([neededOf(text, null), neededOf(item.text, null)], settings),
     ),
+    fields: { [ADDED_RECIPES]: [...textsOf(frontmatter[ADDED_RECIPES]), added] },
   }));
+}
+
+/** The recipes that were added to a list by themselves. Made again from its meals alone, it would lose them. */
+const ADDED_RECIPES = "shoppingRecipes";
+
+interface AddedRecipe {
+  readonly recipeId: string;
+  readonly servings: number | null;
+}
+
+function readAddedRecipes(value: unknown): readonly AddedRecipe[] {
+  return textsOf(value).map((text) => {
+    const [, recipeId = text, servings] = /^(.+) ×([\d.]+)$/.exec(text) ?? [];
+    return { recipeId, servings: readServings(servings) ?? null };
+  });
+}
+
+function textsOf(value: unknown): readonly string[] {
+  return Array.isArray(value) ? value.filter((text) => typeof text === "string") : [];
 }
