@@ -17,6 +17,8 @@ export function showShoppingListPicker(lists: readonly ShoppingListEntry[]): Pro
   const none = "No shopping lists yet — a new one will be created.";
   dialog.body.append(lists.length > 0 ? list.element : buildElement("p", { class: "mp-status", text: none }));
   dialog.button("Cancel", () => dialog.close(null));
+  // Last month's list is no place for what is needed now.
+  if (lists.length > 0) dialog.button("New list", () => dialog.close("new"));
   const add = dialog.button(lists.length > 0 ? "Add" : "Create list", () => dialog.close(chosen ?? "new"), {
     primary: true,
   });
