@@ -77,6 +77,14 @@ it.each([
   expect(document.activeElement).toBe(goesOn ? next : rowOf("Seeds"));
 });
 
+it("keeps the focus on a folder whose new name gives it another place", async () => {
+  tree.focusRow("folder:a");
+  await tree.showAhead({ folders: new Map([["a", "c"]]) }, async () => {
+    expect(shown()).toEqual(["b", "c", "Plan"]);
+    expect(document.activeElement).toBe(rowOf("c"));
+  });
+});
+
 it("doesn't try a refused name again when somebody leaves it", () => {
   const commit = vi.fn();
   tree.editName("meta:Plan", "File name", commit, "a/b");

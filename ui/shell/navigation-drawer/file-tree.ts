@@ -4,7 +4,7 @@ import { buildElement } from "../kit/build-element";
 import { CanvasOutlines } from "./canvas-outline/canvas-outlines";
 import { FolderSorting } from "./folder-sorting";
 import { createNameField, type NameCommit } from "./name-field";
-import type { FileItem, PanelItem } from "./panel-items";
+import { type FileItem, folderKey, type PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { isPlaced, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import { PlacementSource } from "./placement-source";
@@ -56,6 +56,8 @@ export class FileTree {
   private state = createViewState();
   private newFolder: NewFolderRequest | null = null;
   private currentKey: string | null = null;
+  /** The keys that folders got with their last change of place or name, by those from before: the focus goes along. */
+  private movedFolders: ReadonlyMap<string, string> = new Map();
   private listedKey: string | null = null;
   private activeKey: string | null = null;
   /** Where a selection of several rows begins. */
@@ -175,7 +177,8 @@ export class FileTree {
     const selected = [...state.selectedFiles].filter((key) => this.rows.indexOf(key) >= 0);
     if (selected.length !== state.selectedFiles.size) state.selectedFiles = new Set(selected);
     if (this.activeKey !== null && this.rows.indexOf(this.activeKey) < 0) {
-      const next = this.rows.at(Math.min(activeAt, rows.length - 1));
+      const renamed = this.rows.at(this.rows.indexOf(this.movedFolders.get(this.activeKey) ?? ""));
+      const next = renamed ?? this.rows.at(Math.min(activeAt, rows.length - 1));
       this.activeKey = null;
       // The row with the focus went away: its neighbour takes over, so that the keyboard goes on from there.
       if (hadFocus && next && !this.element.contains(document.activeElement)) this.focusRow(next.key);
@@ -191,6 +194,8 @@ export class FileTree {
 
   /** Shows a change of the tree while it is being made. */
   async showAhead<T>(change: Parameters<TreeSource["showAhead"]>[0], work: () => Promise<T>): Promise<T> {
+    const moved = [...(change.folders ?? [])].map(([from, to]) => [folderKey(from), folderKey(to)] as const);
+    this.movedFolders = new Map(moved);
     return this.source ? this.source.showAhead(change, work) : work();
   }
 
