@@ -17,7 +17,10 @@ import { parseNoteTrashName } from "./trash-names";
 /** So many files are read at once. */
 const READS_AT_ONCE = 16;
 
-/** Everything that can be brought back, the newest first. */
+/**
+ * Everything that can be brought back, the newest first. Copies of files that are still there come last: one renamed
+ * note may leave hundreds, and what was deleted must not be looked for among them.
+ */
 export async function listTrash(data: DataLayerInternals): Promise<readonly TrashEntry[]> {
   const { isPersonal } = data.workspace;
   // A note that the index hasn't met yet must not look as if only its History were left.
@@ -31,12 +34,13 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
     isPersonal ? listOrphans(data, new Set(notes.map(({ id }) => id))) : [],
   ]);
   const timeOf = ({ deletedAt, latestVersionAt }: TrashEntry) => deletedAt ?? latestVersionAt ?? 0;
+  const isReplaced = ({ cause }: TrashEntry) => cause === "replaced";
   return [...notes, ...lists.flat()]
     .filter(
       ({ originalPath }) =>
         isPersonal || (originalPath !== undefined && canRead(data.workspace.policy, originalPath, "trash")),
     )
-    .sort((a, b) => timeOf(b) - timeOf(a));
+    .sort((a, b) => Number(isReplaced(a)) - Number(isReplaced(b)) || timeOf(b) - timeOf(a));
 }
 
 async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {

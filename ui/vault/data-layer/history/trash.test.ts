@@ -152,15 +152,15 @@ it("never restores a copy over the file that is there", async () => {
   expect(await data.listTrash()).toEqual([]);
 });
 
-it("tells what a person deleted from what was replaced, and keeps it until it is wanted", async () => {
+it("lists what a person deleted before what was replaced, and keeps it until it is wanted", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   await data.deleteVaultFile("a.txt");
   await data.saveAsset("uploads/b.txt", new Blob(["x"]));
   await data.saveAsset("uploads/b.txt", new Blob(["y"]));
   const entries = await data.listTrash();
   expect(entries.map(({ originalPath, cause }) => [originalPath, cause])).toEqual([
-    ["uploads/b.txt", "replaced"],
     ["a.txt", "deleted"],
+    ["uploads/b.txt", "replaced"],
   ]);
   for (const days of [40, 41, 42]) await data.purgeExpiredSafetyTrash(data.now() + days * 86_400_000);
   const [left, ...others] = await data.listTrash();
