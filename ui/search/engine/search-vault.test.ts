@@ -55,7 +55,7 @@ it("puts names before texts and shows the words around a match", async () => {
   expect(results.map(({ id, snippet }) => [id, snippet])).toEqual([
     ["water", ""],
     ["garden", "Roses and a <mark>sea</mark> of tulips"],
-    ["trip", "To [[Garden]], see [[Map.pdf]] #<mark>sea</mark> and back"],
+    ["trip", "To Garden, see Map.pdf #<mark>sea</mark> and back"],
   ]);
 });
 

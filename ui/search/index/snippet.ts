@@ -20,12 +20,13 @@ export function cutSnippetAt(text: string, position: number, length: number): st
   return `${from > 0 ? "…" : ""}${line}${to < text.length ? "…" : ""}`;
 }
 
-/** Signs of lists and headings only confuse once the lines stand in a row. */
+/** Signs of lists, headings and links only confuse once the lines stand in a row. */
 function withoutMarkers(text: string, startsLine: boolean): string {
   return text
     .split("\n")
     .map((line, index) => (index > 0 || startsLine ? withoutLineStart(line) : line))
-    .join("\n");
+    .join("\n")
+    .replace(/!?\[\[(?:[^[\]|\n]*\|)?|\]\]/g, "");
 }
 
 /** Never cuts a character of two code units apart. */
