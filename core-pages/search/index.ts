@@ -89,6 +89,8 @@ class SearchPage {
   private kept = "";
   /** Somebody has gone on from that query, so the next one is a step of its own. */
   private hasLed = false;
+  /** The result that Back leads to, until the list shows it, and how many were listed. */
+  private openedBefore: { readonly id: string; readonly listed: number } | null = null;
   private isDestroyed = false;
 
   constructor(
@@ -137,7 +139,8 @@ class SearchPage {
       this.hasLed = true;
       this.focus();
     });
-    const { searchQuery, searchLayout } = ctx.initialParams ?? {};
+    const { searchQuery, searchLayout, searchOpened: id, searchListed: listed } = ctx.initialParams ?? {};
+    if (typeof id === "string") this.openedBefore = { id, listed: Number(listed) || 0 };
     const known = typeof searchLayout === "string" && SEARCH_LAYOUTS.some(({ type }) => type === searchLayout);
     if (known) this.mode = searchLayout;
     this.drawModes();
@@ -210,7 +213,7 @@ class SearchPage {
     try {
       const answer = await searchVault(text, {
         signal: running.signal,
-        limit: PAGE_SIZE,
+        limit: Math.max(PAGE_SIZE, isMore ? 0 : (this.openedBefore?.listed ?? 0)),
         offset: this.offset,
         includePrivate: true,
         dateContext: this.dateContext ?? getSearchDateContext(),
@@ -296,6 +299,10 @@ class SearchPage {
     }
     this.list.show(rows, total);
     if (this.list.element.parentElement !== this.results) this.results.replaceChildren(this.list.element);
+    // Who goes through the results one by one goes on from the last.
+    const opened = rows.findIndex(({ id }) => id === this.openedBefore?.id);
+    if (opened >= 0) this.list.select(opened);
+    this.openedBefore = null;
   }
 
   private async showView(): Promise<void> {
@@ -377,7 +384,7 @@ class SearchPage {
   ): Promise<void> {
     let { id } = row;
     if (row.assetRef) {
-      this.record();
+      this.record(id);
       openFromPage(this.ctx, { kind: "asset", path: row.assetRef.path }, { newPane });
       return;
     }
@@ -390,24 +397,28 @@ class SearchPage {
       if (this.isDestroyed) return;
       if (!id) return this.say("Could not open file", true);
     }
-    this.record();
+    this.record(id);
     const place = lineNumber === undefined ? {} : { lineNumber, highlightLine: true };
     openFromPage(this.ctx, { kind: "meta", id, ...place }, { newPane });
   }
 
-  /** Back returns to this query, in this layout. */
-  private record(): void {
+  /** Back returns to this query, in this layout, and in the list to the result that is opened. */
+  private record(opened?: string): void {
     this.keep();
+    if (opened) this.ctx.keepNav?.({ ...this.shown, searchOpened: opened, searchListed: this.rows.length });
     this.hasLed = true;
+  }
+
+  private get shown() {
+    return { searchQuery: this.text, searchLayout: this.mode };
   }
 
   private keep(): void {
     const { text, mode, ctx, kept } = this;
     this.kept = `${mode}:${text}`;
     if (this.kept === kept) return;
-    const shown = { searchQuery: text, searchLayout: mode };
-    if (this.hasLed) ctx.pushNav?.(shown);
-    else ctx.keepNav?.(shown);
+    if (this.hasLed) ctx.pushNav?.(this.shown);
+    else ctx.keepNav?.(this.shown);
     this.hasLed = false;
   }
 
