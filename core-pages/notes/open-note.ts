@@ -106,7 +106,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       if (type === "task") fillTask(pane.getFrontmatter());
       pane.refreshProperties();
     }),
-    onExternalDelete: whileOpen(({ reSave }) => showDeletion(pane, reSave, ports.leave)),
+    onExternalDelete: whileOpen(({ reSave, whenBack }) => whenBack(showDeletion(pane, reSave, ports.leave))),
     onLocalDelete: whileOpen(() => ctx.closeSelf?.()),
   });
 
@@ -177,7 +177,8 @@ function fillTask(values: { [key: string]: unknown }): void {
   values["due"] ??= "";
 }
 
-function showDeletion(pane: EditorPane, reSave: () => Promise<void>, leave: () => void): void {
+/** The answer takes the notice away. */
+function showDeletion(pane: EditorPane, reSave: () => Promise<void>, leave: () => void): () => void {
   const notice = buildElement(
     "div",
     { class: "kit-notice kit-notice--warning editor-pane-notice", role: "alert" },
@@ -194,4 +195,5 @@ function showDeletion(pane: EditorPane, reSave: () => Promise<void>, leave: () =
     createButton({ label: "Close", small: true, onClick: leave }),
   );
   pane.getMainEl().prepend(notice);
+  return () => notice.remove();
 }

@@ -138,7 +138,11 @@ export interface EditorPaneOptions {
   readonly onContentChange?: () => void;
   /** A text that was typed here is in the file. */
   readonly onSaved?: (body: string) => void;
-  readonly onExternalDelete?: (actions: { readonly reSave: () => Promise<void> }) => void;
+  readonly onExternalDelete?: (actions: {
+    readonly reSave: () => Promise<void>;
+    /** Calls what takes the notice away once the file is there again. */
+    readonly whenBack: (removeNotice: () => void) => void;
+  }) => void;
   readonly onLocalDelete?: () => void;
   readonly onExternalChange?: (
     content: string | null,

@@ -563,6 +563,8 @@ class NotePane implements EditorPane {
   }
 
   private wasDirty = false;
+  private wasMissing = false;
+  private dropDeletionNotice = () => {};
 
   private takePersistence(view: NotePersistenceView, retry: SaveRetry): void {
     retry.stop();
@@ -574,8 +576,14 @@ class NotePane implements EditorPane {
     this.dropSaveNotice();
     this.dropSaveNotice = () => {};
     const { error } = view;
-    // A deleted note has a notice of its own.
-    if (!error || (error instanceof NoteSessionAcquisitionError && error.kind === "missing-note")) return;
+    // A deleted note has a notice of its own, until it is back.
+    const isMissing = error instanceof NoteSessionAcquisitionError && error.kind === "missing-note";
+    if (isMissing) this.wasMissing = true;
+    else if (this.wasMissing && !view.dirty && view.status === "idle") {
+      this.wasMissing = false;
+      this.dropDeletionNotice();
+    }
+    if (!error || isMissing) return;
     retry.start(error);
     this.dropSaveNotice = this.messages.showNotice(
       `The note could not be saved. ${messageOf(error)}`,
@@ -621,10 +629,15 @@ class NotePane implements EditorPane {
       this.messages.showToast("File re-saved");
     };
     if (onExternalDelete) {
-      onExternalDelete({ reSave });
+      onExternalDelete({
+        reSave,
+        whenBack: (removeNotice) => {
+          this.dropDeletionNotice = removeNotice;
+        },
+      });
       return;
     }
-    this.messages.showNotice("This file was deleted outside Quimbel", [
+    this.dropDeletionNotice = this.messages.showNotice("This file was deleted outside Quimbel", [
       // The status line tells of a failure, and the text stays here.
       { label: "Re-save", onClick: () => void reSave().catch(() => this.handleDeletion(internal)) },
     ]);

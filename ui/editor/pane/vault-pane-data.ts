@@ -55,14 +55,22 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
         stopChanges();
       };
     },
-    onNoteDeleted: (noteId, listener) =>
-      data.onVaultChange(({ changes }) => {
-        const change = changes.find(({ id, kind }) => id === noteId && kind === "deleted");
+    onNoteDeleted(noteId, listener) {
+      let formerPath: string | null = null;
+      return data.onVaultChange(({ changes }) => {
+        const change = changes.findLast(({ id }) => id === noteId);
+        const isDeleted = change?.kind === "deleted";
         // Other programs and other devices don't sign what they delete.
-        if (change) {
-          listener({ internal: change.origin !== undefined && change.origin !== "sync" });
-        }
-      }),
+        const internal = isDeleted && change.origin !== undefined && change.origin !== "sync";
+        if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;
+        const tell = () => isDeleted && listener({ internal });
+        const file = formerPath === null ? null : data.index.getBareFile(formerPath);
+        if (!file) return void tell();
+        // A program that had the file open from before it was a note here has saved it without the id.
+        formerPath = null;
+        data.adoptAndOpen(file).then((id) => id !== noteId && tell(), tell);
+      });
+    },
   };
 }
 

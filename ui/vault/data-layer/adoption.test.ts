@@ -56,6 +56,21 @@ describe("adopting a file adds lines and changes none", () => {
   });
 });
 
+it("knows a note again that another program has saved without its id, unless that note is elsewhere by now", async () => {
+  const { data, fs, text } = await openTestVault({ "A.md": "---\nid: a\ntitle: A\n---\nOne\n" });
+  const write = async (path: string, content: string) => {
+    fs.put(path, content);
+    await data._catchUpVault();
+  };
+  await write("A.md", "Two\n");
+  expect(await data.adoptAndOpen({ subdir: "", filename: "A.md" })).toBe("a");
+  expect(await text("A.md")).toMatch(/^id: a$[^]*Two/m);
+  await write("A.md", "Three\n");
+  await write("B.md", "---\nid: a\ntitle: A\n---\nTwo\n");
+  expect(await data.adoptAndOpen({ subdir: "", filename: "A.md" })).not.toBe("a");
+  await data.shutdown();
+});
+
 it("changes a property in the headers of other programs, and nothing beside it", async () => {
   const toml = '+++\ntitle = "Sea"\nrating = 5 # of ten\ntags = ["a"]\n\n[params]\nrating = 1\n+++\nText';
   const changed = await adopt(toml, { rating: 8, tags: ["a", "b"], note: 'say "hi"\nthere' });

@@ -101,6 +101,8 @@ export function dropPath(index: IndexInternals, path: string, batch: IndexChange
 }
 
 function dropNote({ store, links }: IndexInternals, note: NoteMeta, batch: IndexChangeBatch): void {
+  // What stands open behind a password must not go on under its id as a plain text.
+  if (!note.locked) store.rememberFormerNote(note);
   store.removeNoteMeta(note.id);
   links.removeNoteLinks(note.id);
   links.refreshLinksForTitle(note.id, note.title, null);

@@ -57,6 +57,8 @@ export interface IndexLookups {
   listFilesByTitle(title: string): readonly LinkedNoteMeta[];
 
   getBareFile(path: string): BareFileMeta | null;
+  /** The note that stood at a path until another program deleted it, or wrote the file without its id. */
+  getFormerNoteId(path: string): string | null;
   listBareFiles(): BareFileMeta[];
 
   getAssetMeta(path: string): AssetMeta | null;

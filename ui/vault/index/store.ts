@@ -35,6 +35,7 @@ export class IndexStore implements StoreOperations {
   readonly duplicates = new DuplicateIds();
   readonly fingerprints = new Map<string, SourceFingerprintRecord>();
   readonly searchRevisions = new Map<string, string>();
+  private readonly formerNoteIds = new Map<string, string>();
   private readonly notes = new Map<string, NoteMeta>();
   private readonly noteIdsByPath = new Map<string, string>();
   private readonly bareFiles = new Map<string, BareFileMeta>();
@@ -198,6 +199,14 @@ export class IndexStore implements StoreOperations {
 
   getBareFile(path: string): BareFileMeta | null {
     return this.bareFiles.get(canonicalPath(path)) ?? null;
+  }
+
+  getFormerNoteId(path: string): string | null {
+    return this.formerNoteIds.get(canonicalPath(path)) ?? null;
+  }
+
+  rememberFormerNote(note: NoteMeta): void {
+    this.formerNoteIds.set(notePath(note), note.id);
   }
 
   listBareFiles(): BareFileMeta[] {

@@ -182,7 +182,7 @@ export async function adoptBareFile(
   return untilReplaced(path, async () => {
     const file = await readNoteFile(data.fs, path);
     if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
-    const id = usableId(data, file.frontmatter["id"]) ?? newId;
+    const id = usableId(data, file.frontmatter["id"]) ?? usableId(data, data.index.getFormerNoteId(path)) ?? newId;
     await registerMissingDefinitions(data, file.frontmatter);
     await data._lockedWrite(id, async () => {
       // What another program adds meanwhile stays in the file.
