@@ -75,7 +75,7 @@ it("finds text without touching it, shows the way to headings, and saves a delet
   await expect.poll(() => page.getByRole("search").count()).toBe(0);
 
   await page.getByRole("button", { name: "Side panel" }).click();
-  await page.getByRole("button", { name: "First steps" }).click();
+  await page.getByRole("button", { name: "First steps", exact: true }).click();
   await page.keyboard.press("End");
   await page.keyboard.type(" to go");
   await page.getByRole("button", { name: "First steps to go" }).waitFor();
