@@ -64,7 +64,7 @@ it("knows a note again that another program has saved without its id, unless tha
   };
   await write("A.md", "Two\n");
   expect(await data.adoptAndOpen({ subdir: "", filename: "A.md" })).toBe("a");
-  expect(await text("A.md")).toMatch(/^id: a$[^]*Two/m);
+  expect(await text("A.md")).toMatch(/^id: a$.*Two/ms);
   await write("A.md", "Three\n");
   await write("B.md", "---\nid: a\ntitle: A\n---\nTwo\n");
   expect(await data.adoptAndOpen({ subdir: "", filename: "A.md" })).not.toBe("a");
