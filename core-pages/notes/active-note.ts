@@ -6,6 +6,9 @@ import type { FloatingPaneHandle } from "../../ui/shell/workspace-renderer/recor
 
 type TargetHolder = { __quimbelActiveNoteTarget?: ActiveNoteTarget };
 
+/** The notes that are open, the one that the person worked in last at the end. */
+const open: { readonly target: ActiveNoteTarget; readonly root: HTMLElement }[] = [];
+
 /** Names a note as the active one, now and whenever the person returns to it. The answer ends that. */
 export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane?: FloatingPaneHandle): () => void {
   const holder = globalThis as TargetHolder;
@@ -30,13 +33,25 @@ export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane
     hasViews: !floatingPane?.isPreview,
     ...(floatingPane && { holdOpen: () => floatingPane.holdOpen() }),
   };
+  const entry = { target, root };
+  const withdraw = () => {
+    const at = open.indexOf(entry);
+    if (at >= 0) open.splice(at, 1);
+  };
   const publish = () => {
+    withdraw();
+    open.push(entry);
     holder.__quimbelActiveNoteTarget = target;
   };
   publish();
   for (const type of ["mousedown", "focusin"]) root.addEventListener(type, publish, { capture: true, signal });
   return () => {
     listening.abort();
-    if (holder.__quimbelActiveNoteTarget === target) delete holder.__quimbelActiveNoteTarget;
+    withdraw();
+    if (holder.__quimbelActiveNoteTarget !== target) return;
+    // Where a file opens in place of a note, the one beside it is the last again.
+    const before = open.findLast((other) => other.target.isAlive?.() && other.root.checkVisibility())?.target;
+    if (before) holder.__quimbelActiveNoteTarget = before;
+    else delete holder.__quimbelActiveNoteTarget;
   };
 }
