@@ -14,7 +14,7 @@ import "./toolbar.css";
 
 const RULINGS: readonly InkPage["ruling"][] = ["lined", "grid", "blank"];
 
-/** Groups in the order in which they are hidden when there is no room. The tools always stay. */
+/** Groups in the order in which they are hidden when there is no room. Of the tools, only the last may go then. */
 const FOLDING = ["Options", "Selection", "Pen", "History"] as const;
 type GroupName = "Tool" | (typeof FOLDING)[number];
 
@@ -155,7 +155,15 @@ class Toolbar implements InkToolbar {
       ],
     };
     const order = ["History", "Pen", "Selection", "Options"] as const;
-    return joinGroups(order.filter((name) => this.groups.get(name)!.hidden).map((name) => entries[name]()));
+    const hiddenTools = INK_TOOLS.filter((_, at) => this.tools[at]!.button.hidden).map(({ name, label }) => ({
+      label,
+      checked: name === tool,
+      onSelect: () => controller.setTool(name),
+    }));
+    return joinGroups([
+      hiddenTools,
+      ...order.filter((name) => this.groups.get(name)!.hidden).map((name) => entries[name]()),
+    ]);
   }
 
   hasOverflow(): boolean {
@@ -245,10 +253,17 @@ class Toolbar implements InkToolbar {
     if (key === this.fitted) return;
     this.fitted = key;
     const had = this.hasOverflow();
-    for (const name of FOLDING) groups.get(name)!.hidden = false;
-    for (const name of available === 0 ? [] : FOLDING) {
+    const parts = [
+      ...FOLDING.map((name) => groups.get(name)!),
+      ...this.tools
+        .slice(1)
+        .reverse()
+        .map(({ button }) => button),
+    ];
+    for (const part of parts) part.hidden = false;
+    for (const part of available === 0 ? [] : parts) {
       if (element.scrollWidth <= available) break;
-      groups.get(name)!.hidden = true;
+      part.hidden = true;
     }
     if (this.hasOverflow() !== had) this.options.onOverflowChange?.();
   }
