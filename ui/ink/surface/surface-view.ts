@@ -372,7 +372,10 @@ export class SurfaceView {
   }
 
   private visibleBand(): VisibleBand {
-    this.clipping ??= clippingAncestors(this.input);
+    // A pane that is split moves with all that it shows, and leaves some of them behind.
+    if (!this.clipping?.every((ancestor) => ancestor.contains(this.input))) {
+      this.clipping = clippingAncestors(this.input);
+    }
     return visibleBand(this.input, this.clipping);
   }
 
