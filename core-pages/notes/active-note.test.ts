@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { EditorView } from "@codemirror/view";
 import { expect, it } from "vitest";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import { getActiveNoteTarget } from "../../ui/shell/active-note-target";
@@ -25,4 +26,24 @@ it("goes back to the note in sight that was worked in before when the active one
   second.close();
   expect(getActiveNoteTarget()).toBeNull();
   first.close();
+});
+
+it.each([
+  ["below the text of a note that nobody has entered", "Plan", null, "\n\n"],
+  ["on the line after a text", "Plan\n", 5, "\n"],
+  ["after a blank line", "Plan\n\nmore", 6, ""],
+  ["in the middle of a line", "Plan", 2, "\n\n"],
+])("tells what parts a paragraph from the text before it %s", (_, doc, caret, gap) => {
+  const view = new EditorView({ doc });
+  const root = Object.assign(document.createElement("div"), { checkVisibility: () => true });
+  root.append(view.dom);
+  const pane = { getPaneEl: () => root, getEditor: () => ({ getView: () => view }) } as unknown as EditorPane;
+  const close = publishActiveNote("note", pane);
+  if (caret !== null) {
+    view.contentDOM.dispatchEvent(new Event("mousedown", { bubbles: true }));
+    view.dispatch({ selection: { anchor: caret } });
+  }
+  expect(getActiveNoteTarget()?.gapBeforeParagraph?.()).toBe(gap);
+  close();
+  view.destroy();
 });

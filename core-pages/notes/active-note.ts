@@ -15,12 +15,26 @@ export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane
   const root = pane.getPaneEl();
   const listening = new AbortController();
   const { signal } = listening;
+  let isCaretPlaced = false;
+  /** Where nobody has put the caret anywhere yet, what is added belongs below what is there. */
+  const editorAtCaret = () => {
+    const editor = pane.getEditor();
+    const view = editor?.getView();
+    if (view && !isCaretPlaced && view.state.selection.main.head === 0) {
+      view.dispatch({ selection: { anchor: view.state.doc.length } });
+    }
+    return editor;
+  };
   const target: ActiveNoteTarget = {
     noteId,
-    insert: (text) => void pane.getEditor()?.insertAtCursor(text),
-    isOnBlankLine() {
-      const state = pane.getEditor()?.getView().state;
-      return !state || state.doc.lineAt(state.selection.main.head).text.trim() === "";
+    insert: (text) => void editorAtCaret()?.insertAtCursor(text),
+    gapBeforeParagraph() {
+      const state = editorAtCaret()?.getView().state;
+      if (!state) return "";
+      const { head } = state.selection.main;
+      const line = state.doc.lineAt(head);
+      if (state.sliceDoc(line.from, head).trim() !== "") return "\n\n";
+      return line.number > 1 && state.doc.line(line.number - 1).text.trim() !== "" ? "\n" : "";
     },
     slashCommands() {
       const view = pane.getEditor()?.getView();
@@ -45,6 +59,13 @@ export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane
   };
   publish();
   for (const type of ["mousedown", "focusin"]) root.addEventListener(type, publish, { capture: true, signal });
+  const placeCaret = (event: Event) => {
+    const { target: node } = event;
+    // A key of the window's, such as that which splits a pane, is none for the text.
+    const isForText = !(event instanceof KeyboardEvent) || !(event.ctrlKey || event.metaKey || event.altKey);
+    isCaretPlaced ||= isForText && node instanceof Element && node.closest(".cm-content") !== null;
+  };
+  for (const type of ["mousedown", "keydown"]) root.addEventListener(type, placeCaret, { capture: true, signal });
   return () => {
     listening.abort();
     withdraw();

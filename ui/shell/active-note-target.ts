@@ -7,8 +7,8 @@ export interface ActiveNoteTarget {
   isAlive?(): boolean;
   /** Inserts text where the caret is. */
   insert?(text: string): void;
-  /** Whether the caret stands in a line that holds nothing yet. */
-  isOnBlankLine?(): boolean;
+  /** The line ends that part a paragraph from the text before the caret, if it is inserted there. */
+  gapBeforeParagraph?(): string;
   /** Keeps a floating pane open until the answer is called. Other panes have no need of it. */
   holdOpen?(): (() => void) | undefined;
   /** True where the note can also be seen as an outline or a map. */
