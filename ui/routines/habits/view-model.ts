@@ -200,15 +200,34 @@ export function buildHabitHistoryGrid(model: ModelDays, weeks: number): readonly
 
 const BREAKS_STREAK: ReadonlySet<HabitDayState> = new Set(["missed", "partial", "skipped", "unknown"]);
 
-/** Days done in a row. Days on which nothing was due, and a today that still is, neither count nor end it. */
-export function computeHabitDayStreak(model: Pick<HabitViewModel, "historyGrid" | "today">): HabitStreak {
+/**
+ * Days done in a row. Days on which nothing was due, and a today that still is, neither count nor end it. The present
+ * streak is counted to its first day; the best one is that of the shown weeks.
+ */
+export function computeHabitDayStreak(model: ModelDays & Pick<HabitViewModel, "historyGrid">): HabitStreak {
   let [run, best] = [0, 0];
   for (const { date, state } of model.historyGrid) {
     if (date > model.today) break;
     if (state === "completed") best = Math.max(best, ++run);
     else if (BREAKS_STREAK.has(state)) run = 0;
   }
-  return { current: run, best };
+  const current = Math.max(run, presentStreak(model));
+  return { current, best: Math.max(best, current) };
+}
+
+function presentStreak(model: ModelDays): number {
+  const { projection, today, lifecycle } = model;
+  if (!projection || lifecycle !== "active") return 0;
+  const { from, earlierStreak } = projection;
+  let days = 0;
+  for (let date = today; date >= from; date = addDaysToDateKey(date, -1)) {
+    // The days before are counted already, also when more of them have been loaded since.
+    if (earlierStreak && date < earlierStreak.before) break;
+    const { state } = computeHabitDayCell(model, date, 0);
+    if (state === "completed") days += 1;
+    else if (BREAKS_STREAK.has(state)) return days;
+  }
+  return days + (earlierStreak?.days ?? 0);
 }
 
 /** Weeks in a row that reached their count. The present one can only add to it. */

@@ -1,11 +1,12 @@
-import { isPlainObject } from "../../../shared/json/values";
+import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { noteTypeOf } from "../../note/types/type-names";
 import { HABIT_GRID_WEEKS, habitOccurrenceVersion } from "../../routines/records/constants";
 import { addDaysToDateKey, type DateKey, weekOfDateKey } from "../../routines/records/date-keys";
-import { habitPeriod } from "../../routines/records/habit-days";
+import { habitDayStatus, habitPeriod } from "../../routines/records/habit-days";
 import { latestOfEachDay, readHabitLogItems } from "../../routines/records/habit-log";
+import type { HabitLogItem } from "../../routines/records/habit-log-items";
 import { normalizeHabitLogRecords } from "../../routines/records/habit-occurrence";
 import { habitTargetFromFields } from "../../routines/records/habit-target";
 import { resolveHabitSchedule } from "../../routines/records/legacy-habit";
@@ -80,13 +81,45 @@ export function buildHabitRecent(
   const within = items.filter(({ date }) => date === null || (date >= from && date <= to));
   const recent = latestOfEachDay(within.flatMap(({ record }) => record ?? []));
   const kept = recent.slice(0, RECENT_RECORD_LIMIT);
+  const earlierDays = schedule ? streakBefore(from, schedule, items) : 0;
   return {
     ...head(from, to, kept),
+    ...(earlierDays > 0 && { earlierStreak: { before: from, days: earlierDays } }),
     omittedBefore: items.some((item) => item.date !== null && item.date < from && item.record !== null),
     omittedAfter: items.some((item) => item.date !== null && item.date > to && item.record !== null),
     truncated: recent.length > kept.length,
     malformedRecordsOmitted: within.some(({ record }) => record === null),
   };
+}
+
+/** Only as much of the log is read as the streak is long. */
+function streakBefore(first: DateKey, schedule: HabitSchedule, items: readonly HabitLogItem[]): number {
+  if (schedule.kind === "timesPerWeek") return 0;
+  const byDate = new Map<DateKey, HabitLogItem[]>();
+  for (const item of items) {
+    if (item.date !== null && item.date < first) byDate.set(item.date, [...(byDate.get(item.date) ?? []), item]);
+  }
+  let days = 0;
+  for (let date = addDaysToDateKey(first, -1), left = byDate.size; left > 0; date = addDaysToDateKey(date, -1)) {
+    const written = byDate.get(date) ?? [];
+    left -= written.length > 0 ? 1 : 0;
+    if (written.length === 1 && isPlainlyDone(written[0]!)) {
+      days += 1;
+      continue;
+    }
+    const occurrences = new Map(
+      latestOfEachDay(written.flatMap(({ record }) => record ?? [])).map((record) => [record.date, record]),
+    );
+    const state = habitDayStatus(schedule, date, { today: first, occurrences });
+    if (state === "completed") days += 1;
+    else if (state !== "notDue" && state !== "paused") break;
+  }
+  return days;
+}
+
+/** Ten years of check-ins nearly all read like this, and to take each of them apart takes a tenth of a second. */
+function isPlainlyDone({ raw }: HabitLogItem): boolean {
+  return raw.includes("\n    status: completed\n") && raw.includes("\n    target:\n      mode: doneOnly");
 }
 
 /** From the period in which the calendar's first week begins to the end of this week. */
@@ -118,11 +151,13 @@ export function restoreHabitRecent(stored: unknown): HabitRecent | null {
   const [from, to] = [validHabitDate(stored["from"]), validHabitDate(stored["to"])];
   if (from === null || to === null || from > to) return null;
   const listed = Array.isArray(stored["records"]) ? stored["records"] : [];
+  const { before, days } = asPlainObject(stored["earlierStreak"]);
   const kept = normalizeHabitLogRecords(listed)
     .filter(({ date }) => date >= from && date <= to)
     .slice(0, RECENT_RECORD_LIMIT);
   return {
     ...head(from, to, kept),
+    ...(before === from && Number.isSafeInteger(days) && { earlierStreak: { before: from, days: days as number } }),
     omittedBefore: stored["omittedBefore"] === true,
     omittedAfter: stored["omittedAfter"] === true,
     truncated: stored["truncated"] === true || listed.length > kept.length,

@@ -79,6 +79,8 @@ export interface HabitRecent {
   /** The version of the records. */
   readonly sourceVersion: number;
   readonly records: readonly HabitOccurrence[];
+  /** How many days were done in a row up to the one before a day, which is the first that was covered then. */
+  readonly earlierStreak?: { readonly before: string; readonly days: number };
   readonly omittedBefore: boolean;
   readonly omittedAfter: boolean;
   /** More completions fell between the two days than are kept. */
