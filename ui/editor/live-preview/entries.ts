@@ -1,6 +1,7 @@
 import { caretTracking } from "../kit/caret";
 import type { KitEntries } from "../kit/positions";
 import type { NoteEditorEntries } from "../note-editor/contracts";
+import { habitLogs } from "./habit-logs";
 import { highlightedText } from "./highlighted-text";
 import { htmlEmbeds } from "./html-embeds";
 import { inlineDecorations } from "./inline-decorations";
@@ -23,5 +24,5 @@ export const kitEntries: KitEntries = {
 
 export const noteEntries: NoteEditorEntries = {
   livePreview: lineDecorations,
-  diagrams: [mermaidBlocks, htmlEmbeds, mediaEmbeds, readOnlySelection],
+  diagrams: [mermaidBlocks, habitLogs, htmlEmbeds, mediaEmbeds, readOnlySelection],
 };

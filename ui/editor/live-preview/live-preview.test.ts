@@ -11,6 +11,7 @@ import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
 import { structureIndexField } from "../kit/structure/structure-index";
 import { calloutFoldRange, findEnclosingCallout } from "./callout-lines";
 import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "./footnotes";
+import { habitLogs } from "./habit-logs";
 import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { relativeAssetLinkPath } from "./link-behavior";
@@ -83,6 +84,15 @@ it("leaves fenced code as it is", () => {
   const view = open("```\n- [ ] a\n> [!tip] b\n## c\n**d**\n```");
   expect(shown(view).slice(0, 5).join()).toContain("- [ ] a,> [!tip] b,## c,**d**");
   expect(view.contentDOM.querySelector(".cm-task-checkbox, .cm-callout-line, .cm-heading-line")).toBeNull();
+});
+
+it("folds a habit's check-ins to a line until the caret is among them", () => {
+  const log = (item: string) => `Why\n\n\`\`\`quimbel-habit-completions\nitems:\n${item}  - date: 2026-05-02\n\`\`\``;
+  const labels = (view: EditorView) =>
+    Array.from(view.contentDOM.querySelectorAll(".cm-habit-log > span"), ({ textContent }) => textContent);
+  // Where a note opens, and where one writes on.
+  expect(labels(open(`${log("  - date: 2026-05-01\n")}¦`, habitLogs))).toEqual(["2 check-ins"]);
+  expect(labels(open(log("  - date: 2026-¦05-01\n"), habitLogs))).toEqual([]);
 });
 
 it("ticks the task that a checkbox stands for, also in a callout", () => {

@@ -45,6 +45,12 @@ export function parseHabitLogItems(blockBody: string, habitId: string): readonly
   return parseHabitLogText(blockBody, habitId).items;
 }
 
+/** What stands for a whole block where nobody reads it: "412 check-ins". */
+export function habitLogLabel(blockBody: string): string {
+  const { length } = parseHabitLogItems(blockBody, "");
+  return `${length.toLocaleString()} check-in${length === 1 ? "" : "s"}`;
+}
+
 export function parseHabitLogText(blockBody: string, habitId: string): HabitLogText {
   const lines = blockBody.replace(/\r\n/g, "\n").split("\n");
   if (lines.at(-1) === "") lines.pop();

@@ -1,4 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
+import { HABIT_LOG_INFO } from "../../../routines/records/constants";
+import { habitLogLabel } from "../../../routines/records/habit-log-items";
 import { buildElement } from "../../../shell/kit/build-element";
 import { copyTextToClipboard } from "../copy-text";
 import { renderMermaidBlock } from "../diagrams/mermaid-block";
@@ -87,6 +89,14 @@ function renderSpecialCode(parent: ParentNode, block: CodeBlock, context: Render
     const math = createMathElement(content.trim(), true, true);
     math.setAttribute(SOURCE_LINE, String(block.lineStart));
     parent.append(math);
+    return true;
+  }
+  if (lang === HABIT_LOG_INFO) {
+    const log = buildElement("details", { class: "md-habit-log", ...lines });
+    log.append(buildElement("summary", { text: habitLogLabel(content) }));
+    // Years of check-ins are a megabyte of text, which few want to see.
+    log.addEventListener("toggle", () => log.append(renderBasicBlock(block, context)), { once: true });
+    parent.append(log);
     return true;
   }
   if (lang.toLowerCase() !== "mermaid") return false;
