@@ -136,7 +136,10 @@ export class ShoppingTab implements TabView {
       to,
       staplesMode: getSettings().mealPlanning.staplesMode,
       listMeals: (range) => data.listMeals(range),
-      hasIngredients: (id) => data.getDerivedReadableMetaById(id)?.mealPlanning?.ingredientNames?.length !== 0,
+      hasIngredients(recipeId) {
+        const recipe = data.getDerivedReadableMetaById(recipeId);
+        return recipe !== null && recipe.mealPlanning?.ingredientNames?.length !== 0;
+      },
     });
     if (!choice || services.isDestroyed) return;
     const created = await services.attempt("The shopping list could not be created.", () =>
