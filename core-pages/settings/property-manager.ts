@@ -6,6 +6,7 @@ import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { findTypeReferencesToProperty } from "../../ui/note/types/family";
 import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
 import { propertyRenameProblem, renameProperty } from "../../ui/note-actions/vault-renames/rename-property";
+import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
@@ -259,6 +260,7 @@ class PropertyManager implements MountedTab {
   private async rename({ key, count }: UsedProperty): Promise<void> {
     const data = vault();
     const store = getPropertyDefinitionStore();
+    const unfinished = keptRenames(localStorage);
     const references = countReferences(key);
     const rest =
       references === 0
@@ -269,15 +271,16 @@ class PropertyManager implements MountedTab {
     const typed = await showPromptDialog({
       heading: `Rename property "${key}"`,
       message: `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.${rest}`,
-      defaultValue: key,
+      // A rename that was stopped goes on where it was.
+      defaultValue: unfinished.get(key) ?? key,
       confirmText: "Rename",
-      validate: (text) => propertyRenameProblem(data, store, { from: key, to: text.trim() }),
+      validate: (text) => propertyRenameProblem(data, store, { from: key, to: text.trim() }, unfinished),
     });
     const to = typed?.trim() ?? "";
     if (to === "" || to === key) return;
     await this.work(async () => {
       const result = await withProgress(`Renaming “${key}” to “${to}”`, (options) =>
-        renameProperty(data, store, { from: key, to }, options),
+        renameProperty(data, store, { from: key, to }, { ...options, unfinished }),
       );
       const { conflicts } = result;
       const both = conflicts > 0 ? `${conflicts} ${conflicts === 1 ? "note has" : "notes have"} both properties. ` : "";

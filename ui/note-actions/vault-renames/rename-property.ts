@@ -5,6 +5,7 @@ import { validatePropertyDefinition } from "../../note/properties/property-keys"
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { bareFileId, notePath } from "../../vault/index/path-rules";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
+import type { UnfinishedRenames } from "./unfinished-renames";
 
 type PropertyFiles = Pick<VaultDataLayer, "listAllMeta" | "listBare">;
 type PropertyVault = PropertyFiles & Pick<VaultDataLayer, "reviseNote" | "renameInPropertyOrders">;
@@ -14,20 +15,18 @@ export interface RenamePropertyRequest {
   readonly to: string;
 }
 
-/** Renames that left notes with the old key, by the store of their definitions: the old key with the new one. */
-const unfinished = new WeakMap<object, Map<string, string>>();
-
 /** Why a property can't get this key; "" when it can. Another property's values are never written over. */
 export function propertyRenameProblem(
   data: PropertyFiles,
   store: Pick<PropertyDefinitionStore, "getPropertyDefinitionsSnapshot">,
   { from, to }: RenamePropertyRequest,
+  unfinished: Pick<UnfinishedRenames, "get">,
 ): string {
   const problem = validatePropertyDefinition(to);
   if (problem) return problem;
   const isTaken =
     to !== from &&
-    unfinished.get(store)?.get(from) !== to &&
+    unfinished.get(from) !== to &&
     (ownValue(store.getPropertyDefinitionsSnapshot(), to) !== undefined || filesWith(data, to).length > 0);
   return isTaken ? `There is a property “${to}” already.` : "";
 }
@@ -48,11 +47,10 @@ export async function renameProperty(
     "getPropertyDefinitionsSnapshot" | "savePropertyDefinition" | "deletePropertyDefinition"
   >,
   { from, to }: RenamePropertyRequest,
-  options: Omit<ReviseNotesOptions, "source">,
+  { unfinished, ...options }: Omit<ReviseNotesOptions, "source"> & { readonly unfinished: UnfinishedRenames },
 ): Promise<RenamePropertyResult> {
   const definition = ownValue(store.getPropertyDefinitionsSnapshot(), from);
-  const renames = unfinished.get(store) ?? new Map<string, string>();
-  unfinished.set(store, renames.set(from, to));
+  unfinished.set(from, to);
   if (definition) await store.savePropertyDefinition(to, relabelled(definition, from));
   let conflicts = 0;
   const result = await reviseNotes(
@@ -71,7 +69,7 @@ export async function renameProperty(
   if (result.changed > 0) await data.renameInPropertyOrders(from, to);
   const isComplete = !result.isStopped && result.failedIds.length === 0 && conflicts === 0;
   if (definition && isComplete) await store.deletePropertyDefinition(from);
-  if (isComplete) renames.delete(from);
+  if (isComplete) unfinished.delete(from);
   return { ...result, conflicts };
 }
 

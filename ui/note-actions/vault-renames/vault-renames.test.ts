@@ -5,6 +5,7 @@ import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { propertyRenameProblem, renameProperty } from "./rename-property";
 import { renameTagInNotes, tagNameProblem } from "./rename-tag";
+import { keptRenames } from "./unfinished-renames";
 
 const note = (id: string, header: string, body = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}`;
 
@@ -76,17 +77,25 @@ it("renames a property with its values, definition and place, and never onto ano
   });
   await store.savePropertyDefinition("mood", { type: "text", label: "mood" });
   await data.putPropertyOrder("a", ["colour", "mood", "tags"]);
-  expect(propertyRenameProblem(data, store, { from: "mood", to: "colour" })).toContain("already");
-  expect(propertyRenameProblem(data, store, { from: "mood", to: "due" })).toContain("built-in");
+  // Each is asked anew, as after a restart.
+  const stored = new Map<string, string>();
+  const device = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
+  };
+  const unfinished = () => keptRenames(device);
+  expect(propertyRenameProblem(data, store, { from: "mood", to: "colour" }, unfinished())).toContain("already");
+  expect(propertyRenameProblem(data, store, { from: "mood", to: "due" }, unfinished())).toContain("built-in");
   const writes = vi.spyOn(data, "_writeJsonSynced");
 
   // Somebody gives a note the new key after the question was answered.
   await data.update("b", { feeling: "mine" });
-  const first = await renameProperty(data, store, { from: "mood", to: "feeling" }, {});
+  const first = await renameProperty(data, store, { from: "mood", to: "feeling" }, { unfinished: unfinished() });
   expect(first).toMatchObject({ changed: 1, conflicts: 1 });
   // It may go on under the same key, and no other property may join it.
-  expect(propertyRenameProblem(data, store, { from: "mood", to: "feeling" })).toBe("");
-  expect(propertyRenameProblem(data, store, { from: "colour", to: "feeling" })).toContain("already");
+  expect(propertyRenameProblem(data, store, { from: "mood", to: "feeling" }, unfinished())).toBe("");
+  expect(propertyRenameProblem(data, store, { from: "colour", to: "feeling" }, unfinished())).toContain("already");
   expect((await data.get("a"))?.customProperties).toMatchObject({ feeling: "good", colour: "red" });
   expect((await data.get("b"))?.customProperties).toMatchObject({ mood: 0, feeling: "mine" });
   expect(await data.getPropertyOrder("a")).toEqual(["colour", "feeling", "tags"]);
@@ -94,6 +103,9 @@ it("renames a property with its values, definition and place, and never onto ano
   expect(Object.keys(store.getPropertyDefinitionsSnapshot()).sort()).toEqual(["feeling", "mood"]);
 
   await data.update("b", { feeling: undefined });
-  expect(await renameProperty(data, store, { from: "mood", to: "feeling" }, {})).toMatchObject({ changed: 1 });
+  expect(
+    await renameProperty(data, store, { from: "mood", to: "feeling" }, { unfinished: unfinished() }),
+  ).toMatchObject({ changed: 1 });
   expect(store.getPropertyDefinitionsSnapshot()).toEqual({ feeling: { type: "text" } });
+  expect(stored.size).toBe(0);
 });

@@ -9,10 +9,13 @@ export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
 export const SYNC_META_KEY = "quimbel-sync-meta";
 /** The note that was seen last in a vault, with the vault's key at the end. */
 export const LAST_NOTE_KEY_PREFIX = "quimbel:last-note:";
+/** Properties whose new name some notes don't have yet, with the vault's key at the end. */
+export const PROPERTY_RENAMES_KEY_PREFIX = "quimbel:property-renames:";
 /** Kept for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
   "quimbel:workspace:",
   LAST_NOTE_KEY_PREFIX,
+  PROPERTY_RENAMES_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",
