@@ -52,6 +52,7 @@ export const createBanner: NoteExtraFactory = ({ noteId, data, pane }) => {
   root.addEventListener("quimbel:addBannerCommand", add);
   const isAvailable = () => !pane.isReadOnly();
   return {
+    isForText: true,
     actions: [
       { label: "Add banner…", icon: "image", isAvailable: () => isAvailable() && !banner.hasBanner(), run: add },
       { label: "Change banner…", icon: "image", isAvailable: () => isAvailable() && banner.hasBanner(), run: add },

@@ -37,6 +37,8 @@ export interface NoteExtra {
   /** Stands first in the bar. Where there is no room for it, the menu begins with its entries. */
   readonly barElement?: HTMLElement;
   readonly menuEntries?: () => readonly MenuEntry[];
+  /** Its buttons and entries are about the text, and go while something else is shown in the text's place. */
+  readonly isForText?: boolean;
   /** Hears what a command or a link asks of the open note. */
   receive?(params: PageParams): void;
   /** Brings the text into view before it is scrolled; null when it is there already. */

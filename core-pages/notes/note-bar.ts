@@ -26,22 +26,31 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
   );
   if (heading) sight.observe(heading);
 
-  let actions: readonly NoteAction[] = [];
   let extras: readonly NoteExtra[] = [];
 
+  const offeredExtras = () => {
+    const isTextHidden = extras.some((extra) => extra.hidesText?.());
+    return extras.filter(({ isForText }) => !(isForText && isTextHidden));
+  };
+  const offeredActions = () =>
+    offeredExtras().flatMap(({ actions = [] }) => actions.filter((action) => action.isAvailable?.() !== false));
+
   function refresh(): void {
+    const offered = new Set(offeredExtras());
+    for (const extra of extras) if (extra.isForText && extra.barElement) extra.barElement.hidden = !offered.has(extra);
+    const actions = new Set(offeredActions());
     for (const [action, button] of buttons) {
-      button.hidden = action.isAvailable?.() === false;
+      button.hidden = !actions.has(action);
       if (action.isOn) button.setAttribute("aria-pressed", String(action.isOn()));
     }
   }
 
   function showMenu(): void {
-    const entries: MenuEntry[] = extras.flatMap(({ barElement, menuEntries }) =>
+    const entries: MenuEntry[] = offeredExtras().flatMap(({ barElement, menuEntries }) =>
       menuEntries && !isInSight(barElement) ? [...menuEntries(), "separator"] : [],
     );
-    const own = actions
-      .filter((action) => action.isAvailable?.() !== false && !isInSight(buttons.get(action)))
+    const own = offeredActions()
+      .filter((action) => !isInSight(buttons.get(action)))
       .map(
         ({ label, icon, isOn, run }): MenuEntry => ({
           label,
@@ -67,9 +76,8 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
     },
     setExtras(list: readonly NoteExtra[]) {
       extras = list;
-      actions = list.flatMap((extra) => extra.actions ?? []);
       actionsElement.prepend(...list.flatMap(({ barElement }) => barElement ?? []));
-      for (const action of actions) {
+      for (const action of list.flatMap((extra) => extra.actions ?? [])) {
         const { label, icon, inBar, isOn, run } = action;
         if (!inBar || !icon) continue;
         const button = createIconButton({ label, icon, pressed: isOn?.(), onClick: run });

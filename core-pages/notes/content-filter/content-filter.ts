@@ -66,6 +66,7 @@ export const createContentFilter: NoteExtraFactory = ({ pane }) => {
 
   const stop = pane.onContentFilterChange(update);
   return {
+    isForText: true,
     barElement: button,
     menuEntries: () => [{ label: "Filter content…", icon: "filter", onSelect: () => open(button) }],
     dispose() {

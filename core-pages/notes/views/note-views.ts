@@ -71,7 +71,10 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
     editorPane: pane,
     mindmapHost: host,
     whenEditorOpens: () => editorOpens,
-    onModeChange: () => menu.update(),
+    onModeChange() {
+      menu.update();
+      scene.refreshActions();
+    },
     onError: (error) => showToast({ message: `This view could not be opened. ${messageOf(error)}` }),
   });
   const menu = createPaneViewMenu({
