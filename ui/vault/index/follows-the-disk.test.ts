@@ -108,3 +108,16 @@ it("knows after any changes what a look at all files would tell", async () => {
     { numRuns: 150 },
   );
 });
+
+it.each([
+  ["new", "B.md"],
+  ["in the place of another note", "A.md"],
+])("tells of both files of one id that come at the same time, the better one %s", async (_, better) => {
+  const { fs, write, index } = await openTestIndex({ "A.md": noteText("a", "A") });
+  const files = ["x/y/D.md", better];
+  for (const path of files) await write(path, noteText("d", "D"));
+  const changes = new Map(files.map((path) => [path, "modified"] as const));
+  await index.reindexObservedChanges(fs, changes, createIndexChangeBatch());
+  expect(index.listDuplicateNoteIds()[0]?.candidates.map((each) => each.path)).toEqual(files);
+  index.dispose();
+});

@@ -216,16 +216,15 @@ async function settle(
   }
   store.duplicates.forget((candidate, id) => candidate === path && id !== note.id);
   const holder = store.getNoteMeta(note.id);
+  const claims = [{ meta: note, path }];
   if (holder && notePath(holder) !== path && run.reconcileId !== note.id) {
     const stat = await fs.stat(notePath(holder));
     run.checkActive?.();
     if (store.getNoteMeta(note.id) !== holder || entryAt(index, path) !== finding.replaces) return [{ path }];
     // Both have come at the same time, as when a note has moved away from a copy of it: nobody has seen either.
     const isBetter = run.entered?.has(notePath(holder)) && isPreferred(note, holder);
-    if (stat?.kind === "file" && isBetter) {
-      const candidates = [holder, note].map((meta) => ({ meta, path: notePath(meta) }));
-      store.recordDuplicateNoteId(note.id, candidates, path);
-    } else if (stat?.kind === "file") {
+    if (stat?.kind === "file" && isBetter) claims.unshift({ meta: holder, path: notePath(holder) });
+    else if (stat?.kind === "file") {
       enterDuplicate(index, note, finding.source, holder, batch);
       return heirs;
     }
@@ -235,7 +234,8 @@ async function settle(
     run.entered.add(path);
   }
   applyNote(index, note, finding.source, batch);
-  if (store.isDuplicateNoteId(note.id)) store.recordDuplicateNoteId(note.id, [{ meta: note, path }], path);
+  // Not before: what was at this path until now is forgotten with all that it claimed.
+  if (claims.length > 1 || store.isDuplicateNoteId(note.id)) store.recordDuplicateNoteId(note.id, claims, path);
   return heirs.filter((heir) => heir.path !== path);
 }
 
