@@ -13,7 +13,7 @@ import type { NotePart } from "../../kit/contracts/note-part";
 import { findBoardFile } from "../../kit/interactions/follow-links";
 import { tell } from "../../kit/interactions/link-presses";
 import { nestedEditorExtensions } from "../../kit/nested-editors";
-import { openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
+import { lookupAssetLink, openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
 import { findNoteMeta } from "../../kit/preview/task-links";
 import { editorPropertyControls } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
@@ -266,13 +266,13 @@ export class TransclusionCard {
     return noteId === hostNoteId || ancestors.includes(noteId);
   }
 
-  private showLink(): void {
+  private showLink(text = `Open “${this.title}” in full editor`): void {
     this.element.classList.add("cm-transclusion-depth-limit");
     this.body.replaceChildren(
       buildElement("a", {
         class: "cm-transclusion-open-link",
         href: "#",
-        text: `Open “${this.title}” in full editor`,
+        text,
         onClick: (event) => this.open(event),
       }),
     );
@@ -285,6 +285,11 @@ export class TransclusionCard {
       readonly name?: string;
     };
     const { element, body } = this;
+    // Any file may be embedded, also one that nothing shows here.
+    if (kind === "missing-note" && lookupAssetLink(this.request.reference.title, openLinkData())?.state === "found") {
+      this.showLink(`Open “${this.title}”`);
+      return;
+    }
     element.classList.add("cm-transclusion-unresolved");
     element.dataset.projectionState = "error";
     element.dataset.projectionError = code || name || "unknown";
