@@ -82,6 +82,12 @@ it("keeps a stroke of the pen when the application is killed before it is in its
   const [{ points }] = (await strokesOf(application, "Untitled Ink.ink.json")) as [{ points: number[] }];
   // The third number of each sample is how hard the pen was pressed.
   expect(points.filter((_, index) => index % 4 === 2)).toContain(Math.round(0.7 * 1024));
+
+  // A split moves the panes that were there, which go on showing their page.
+  for (const count of [2, 3]) {
+    await application.page.keyboard.press("Control+\\");
+    await expect.poll(() => application.page.locator(".ink-surface:has(canvas)").count()).toBe(count);
+  }
 });
 
 it("keeps what was written when the tab is closed at once, and renames both files together", async () => {
