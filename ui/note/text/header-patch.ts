@@ -162,11 +162,35 @@ class HeaderPatch {
       }
       return [...lead, ...lines];
     }
+    const renamed = removed && isHolder && !isParent ? this.renamed(segment) : null;
+    if (renamed) return [...lead, ...renamed];
     for (const other of segment.absorbed) this.handled.add(other);
     if (!removed) return [...lead, ...unreadAsComments(segment), ...this.rewrite(segment, next)];
     if (isParent) return [...lead, ...lines];
     // What someone wrote beside a key isn't shown anywhere, so it must not go with it unseen.
     return [...lead.filter((line) => line.trim() !== ""), ...unreadAsComments(segment), ...listComments(segment)];
+  }
+
+  /**
+   * The lines of a key that has another name now: its value stays as it was written. Written anew, 007 would become 7,
+   * and a long number another one. Null when the key is gone with its value.
+   */
+  private renamed({ entry, lines, absorbed }: Segment): string[] | null {
+    const { key, value, indent } = entry;
+    if (value === null || rankOf(key) >= 0 || absorbed.length > 0) return null;
+    const isSame = (other: string) =>
+      !this.handled.has(other) &&
+      !this.content.holders.has(other) &&
+      rankOf(other) < 0 &&
+      sameValue(value, this.frontmatter[other]);
+    const name = Object.keys(this.frontmatter).find(isSame);
+    const [first = "", ...rest] = lines;
+    const line = first.trimEnd();
+    const written = splitKeyLine(line)?.value;
+    if (name === undefined || written === undefined || !line.endsWith(written)) return null;
+    this.handled.add(name);
+    const [named = ""] = writeKey(name, "x", indent);
+    return [`${named.slice(0, -1)}${written}`.trimEnd() + first.slice(line.length), ...rest];
   }
 
   private rewrite(segment: Segment, next: FrontmatterValue): string[] {
@@ -261,7 +285,7 @@ function keepAnchors(source: readonly string[], lines: string[]): string[] {
   for (const line of source) {
     const written = splitKeyLine(line)?.value;
     const anchor = written && ANCHOR.exec(written)?.[0];
-    if (!anchor || lines.includes(line)) continue;
+    if (!anchor || lines.some((kept) => kept === line || splitKeyLine(kept)?.value === written)) continue;
     const name = anchor.trim().slice(1);
     const reference = new RegExp(`(?<=[\\s[,])\\*${name.replace(/[^\p{L}\p{N}_]/gu, "\\$&")}(?=[\\s,\\]]|$)`);
     const first = lines.findIndex((text) => !isCommentOrBlank(text) && reference.test(text));

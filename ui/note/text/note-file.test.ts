@@ -96,6 +96,16 @@ Body
     expect(save(small.replaceAll("\n", "\r\n"), changes)).toBe(small.replace(from, to).replaceAll("\n", "\r\n"));
   });
 
+  it("gives a key another name without writing its value anew", () => {
+    const values = ["0140283331", "17.50", "12345678901234567890  # seen", "[01, 1.50]", "&x 007", "|\n  one\n  two"];
+    for (const value of values) {
+      const text = `---\nid: n1\nold: ${value}\nz: 1\n---\nText`;
+      const { old, ...others } = parseFrontmatter(text).data;
+      const renamed = patchNoteFile(text, { ...others, "new: one": old }, "Text");
+      expect(renamed).toBe(text.replace("old:", '"new: one":'));
+    }
+  });
+
   it.each<[string, string, Record<string, FrontmatterValue | undefined>, string]>([
     ["a text without a last line break", "d: |-\n  one\n  two", { d: "one\nthree" }, "d: |-\n  one\n  three"],
     ["text in an unknown form", "d: >2\n  one\n  two", { d: "x" }, "# d: >2\n#   one\n#   two\nd: x"],
