@@ -3,9 +3,10 @@ import type { SearchColumn } from "../../records/search-config";
 import { COLUMN_WIDTH_BOUNDS, DEFAULT_COLUMN_WIDTH } from "../constants";
 import type { SearchColumnDef } from "../contract/columns";
 
+/** What they need at least: where there is more room, they share it. */
 const USUAL_WIDTHS: Readonly<Record<string, number>> = {
   icon: 56,
-  title: 280,
+  title: 224,
   status: 128,
   priority: 120,
   due: 144,
