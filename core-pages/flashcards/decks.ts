@@ -33,6 +33,9 @@ export function listedCard({ id, title, subdir, due, custom, bareRef }: NoteList
   return { id, title, subdir, schedule, ...(bareRef && { bareRef }) };
 }
 
+/** "Lesson 2" comes before "Lesson 10", as in the file browser. */
+const folderNames = new Intl.Collator(undefined, { numeric: true });
+
 /** The cards by their folders, with what is due of them now. */
 export function summarizeFlashcardDecks(
   cards: readonly ListedCard[],
@@ -41,7 +44,7 @@ export function summarizeFlashcardDecks(
   const byFolder = Map.groupBy(cards, ({ subdir }) => subdir);
   const decks = [...byFolder]
     .map(([subdir, held]) => ({ subdir, cards: held, ...countDue(held, now) }))
-    .sort((a, b) => (a.subdir < b.subdir ? -1 : 1));
+    .sort((a, b) => folderNames.compare(a.subdir, b.subdir));
   const totals = countDue(cards, now);
   return { decks, totals, total: totals.new + totals.learning + totals.due };
 }
