@@ -103,6 +103,8 @@ export class TabGroupView {
         return container;
       }),
     );
+    const shown = state.looks.get(seen)?.text;
+    setAttribute(this.element, "aria-label", shown ? `Pane: ${shown}` : "Pane");
     this.element.classList.toggle("ws-focused", state.focused);
     this.handle.hidden = !state.movable;
     setDisabled(this.back, !state.canGoBack);
