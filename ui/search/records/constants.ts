@@ -6,6 +6,9 @@ export const DEFAULT_SEARCH_QUERY = "type:note";
 /** The limits of a configuration given as text. */
 export const SEARCH_CONFIG_BOUNDS = { maxBytes: 4 * 1024 * 1024, maxDepth: 64 } as const;
 
+/** The title's width in a view that nobody has arranged yet. */
+export const NEW_VIEW_TITLE_WIDTH = 260;
+
 /** The widths a board's columns and cards may have, in pixels, and the step of their inputs. */
 export const BOARD_WIDTH_BOUNDS = { min: 160, max: 960, step: 10 } as const;
 export const DEFAULT_BOARD_WIDTHS = { minCardWidth: 220, maxCardWidth: 420, cardWidth: 280 } as const;

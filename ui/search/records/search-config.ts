@@ -1,7 +1,7 @@
 import { readJsonText } from "../../../shared/json/bounds";
 import { canonicalDocument } from "../../../shared/json/canonical-json";
 import { asPlainObject, cloneJson, isPlainObject, type PlainObject, sortMembers } from "../../../shared/json/values";
-import { DEFAULT_SEARCH_QUERY, SEARCH_CONFIG_BOUNDS } from "./constants";
+import { DEFAULT_SEARCH_QUERY, NEW_VIEW_TITLE_WIDTH, SEARCH_CONFIG_BOUNDS } from "./constants";
 
 /** A test of one field of the rows that a query found. */
 export interface FieldComparison {
@@ -97,7 +97,7 @@ export const DEFAULT_CONFIG: SearchConfig = {
       name: "All",
       type: "table",
       columns: [
-        { key: "title", visible: true, width: 260 },
+        { key: "title", visible: true, width: NEW_VIEW_TITLE_WIDTH },
         { key: "tags", visible: true },
         { key: "updated", visible: true },
       ],

@@ -1,9 +1,9 @@
 import { pixelsOf } from "../../../note/properties/list-options";
+import { NEW_VIEW_TITLE_WIDTH } from "../../records/constants";
 import type { SearchColumn } from "../../records/search-config";
 import { COLUMN_WIDTH_BOUNDS, DEFAULT_COLUMN_WIDTH } from "../constants";
 import type { SearchColumnDef } from "../contract/columns";
 
-/** What they need at least: where there is more room, they share it. */
 const USUAL_WIDTHS: Readonly<Record<string, number>> = {
   icon: 56,
   title: 224,
@@ -32,6 +32,12 @@ export function widthOf(entry: SearchColumn, column: SearchColumnDef): number {
   const { min, max } = widthBounds(entry, column);
   const own = pixelsOf(entry.width) ?? pixelsOf((column as { readonly width?: unknown }).width);
   return Math.min(max, Math.max(min, own ?? USUAL_WIDTHS[column.key] ?? DEFAULT_COLUMN_WIDTH));
+}
+
+/** Whether the title takes the room that is left. Where its width was chosen, or it is pinned, it doesn't. */
+export function isGrowing({ pinned, width, maxWidth }: SearchColumn, column: SearchColumnDef): boolean {
+  const chosen = [width === NEW_VIEW_TITLE_WIDTH ? null : width, maxWidth];
+  return column.key === "title" && pinned !== true && chosen.every((value) => pixelsOf(value) === null);
 }
 
 /** A column at another place beside another one. Hidden ones keep theirs. */

@@ -5,7 +5,7 @@ import { afterNextFrame } from "../../../shell/kit/next-frame";
 import "./table.css";
 import { unsavedCell } from "../cells/unsaved-cells";
 import { releaseContent } from "../columns/cell-content";
-import { widthOf } from "../columns/table-columns";
+import { isGrowing, widthOf } from "../columns/table-columns";
 import { ALL_ROWS_KEY } from "../constants";
 import type { TableColumn, ViewGroup, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -197,6 +197,8 @@ export class ResultsTable implements RowPainter, TableFrame {
     const at = this.columns.findIndex((column) => column.key === key);
     const element = this.columnGroup.querySelector<HTMLElement>(`col[data-col-key="${CSS.escape(key)}"]`);
     if (at < 0 || !element) return;
+    // Where this one took what was left, the last one does so now.
+    if (!element.style.width) (this.columnGroup.lastElementChild as HTMLElement).style.width = "";
     element.style.width = `${width}px`;
     this.sumWidths();
   }
@@ -371,23 +373,31 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 
   private layOutColumns(): void {
-    const column = (key: string, width: number) =>
-      buildElement("col", { "data-col-key": key, style: `width: ${width}px` });
+    const column = (key: string, width: number, grows = false) =>
+      // The browser gives what is left to the one without a width. The least that it needs counts for the table's.
+      buildElement("col", { "data-col-key": key, style: `${grows ? "min-width" : "width"}: ${width}px` });
+    const growing = this.columns.filter((shown) => isGrowing(shown.entry, shown));
     this.columnGroup.replaceChildren(
       ...(this.hasControls ? [column("", CONTROL_WIDTH)] : []),
-      ...this.columns.map((shown) => column(shown.key, widthOf(shown.entry, shown))),
-      // Takes what is left, so that no column is wider than it was made.
-      buildElement("col", { class: "quimbel-search-col-rest" }),
+      ...this.columns.map((shown) => column(shown.key, widthOf(shown.entry, shown), growing.includes(shown))),
+      // Takes what is left where no other does, so that no column is wider than it was made.
+      buildElement("col", {
+        class: "quimbel-search-col-rest",
+        style: growing.length > 0 && `width: ${this.addRoom()}px`,
+      }),
     );
     this.sumWidths();
   }
 
+  /** What the last cell of a row needs: where columns can be added, it has the button for it. */
+  private addRoom(): number {
+    return this.view.isEditing ? ADD_BUTTON_WIDTH : 1;
+  }
+
   private sumWidths(): void {
-    const widths = [...this.columnGroup.children].map(
-      (element) => Number.parseFloat((element as HTMLElement).style.width) || 0,
-    );
-    const room = this.view.isEditing ? ADD_BUTTON_WIDTH : 0;
-    this.table.style.minWidth = `${widths.reduce((sum, width) => sum + width, room)}px`;
+    const columns = [...this.columnGroup.children].slice(0, -1) as HTMLElement[];
+    const widths = columns.map(({ style }) => Number.parseFloat(style.width || style.minWidth) || 0);
+    this.table.style.minWidth = `${widths.reduce((sum, width) => sum + width, this.addRoom())}px`;
   }
 
   private measure(): void {
