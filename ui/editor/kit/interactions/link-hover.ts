@@ -12,6 +12,8 @@ import "./interactions.css";
 const PREVIEW_DELAY_MS = 350;
 const LONG_PRESS_MS = 500;
 const BUTTON_LINGERS_MS = 120;
+/** In pixels, as its style has it. */
+const BUTTON_SIZE = 24;
 
 const PDF_LINKS = ".cm-pdf-annotation-jump, .md-pdf-annotation-jump";
 const LINKS = `.cm-wikilink, .cm-md-link, .cm-url-link, .md-wikilink, ${PDF_LINKS}`;
@@ -127,7 +129,8 @@ export function installLinkHover(
       title: "Edit link alias",
       "aria-label": "Edit link alias",
       text: "✎",
-      style: `left: ${Math.round(right + 6)}px; top: ${Math.round(top - 2)}px`,
+      // Above the end of the link: the note's preview opens beside it.
+      style: `left: ${Math.round(right - 8)}px; top: ${Math.round(Math.max(0, top - BUTTON_SIZE))}px`,
       onPointerenter: () => clearTimeout(hiding),
       onPointerleave: hideSoon,
     });
