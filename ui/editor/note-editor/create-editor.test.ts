@@ -253,3 +253,10 @@ it("begins to write in the text of an item, not before its sign", () => {
   type("B");
   expect(editor.getContent()).toBe("- [ ] Aone\n- Btwo");
 });
+
+it("makes room above the text once, however often the title is confirmed", () => {
+  const { insertBlankLineAtStart, getContent } = open({ content: "text" });
+  insertBlankLineAtStart();
+  insertBlankLineAtStart();
+  expect(getContent()).toBe("\ntext");
+});

@@ -134,8 +134,10 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     },
 
     insertBlankLineAtStart() {
+      // One is enough, however often the title is confirmed.
+      const hasOne = view.state.doc.line(1).text.trim() === "";
       view.dispatch({
-        changes: { from: 0, insert: "\n" },
+        ...(!hasOne && { changes: { from: 0, insert: "\n" } }),
         selection: { anchor: 0 },
         effects: EditorView.scrollIntoView(0, { y: "start" }),
         userEvent: "input",
