@@ -16,6 +16,10 @@ flowchart LR
 \`\`\`
 
 <img src=x onerror="document.title = 'hacked'">
+
+$$
+${"a + ".repeat(99)}b
+$$
 `;
 const task = "---\nid: call\ntitle: Call Ana\ntype: task\nstatus: todo\n---\n";
 
@@ -28,6 +32,9 @@ it("draws a note as a finished page that can be edited and ticked", async () => 
   await text.locator(".katex").first().waitFor();
   await text.getByRole("img", { name: "Mermaid diagram" }).waitFor();
   await expect.poll(() => text.innerText()).not.toContain("[[");
+  await text.locator(".katex-display").waitFor();
+  const isWithinPane = () => text.evaluate((el) => el.offsetWidth <= el.parentElement!.clientWidth);
+  expect(await isWithinPane(), "A wide formula leaves the lines beside it in sight").toBe(true);
   expect(await application.read("Trip.md"), "Drawing a note writes nothing").toBe(note);
 
   await text.getByRole("checkbox", { name: "Incomplete task" }).click();
