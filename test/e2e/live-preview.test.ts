@@ -33,7 +33,8 @@ it("draws a note as a finished page that can be edited and ticked", async () => 
   await text.getByRole("img", { name: "Mermaid diagram" }).waitFor();
   await expect.poll(() => text.innerText()).not.toContain("[[");
   await text.locator(".katex-display").waitFor();
-  const isWithinPane = () => text.evaluate((el) => el.getBoundingClientRect().width <= el.parentElement!.clientWidth + 1);
+  const isWithinPane = () =>
+    text.evaluate((el) => el.getBoundingClientRect().width <= el.parentElement!.clientWidth + 1);
   expect(await isWithinPane(), "A wide formula leaves the lines beside it in sight").toBe(true);
   expect(await application.read("Trip.md"), "Drawing a note writes nothing").toBe(note);
 
