@@ -15,12 +15,15 @@ it("reads long references part by part as the whole would be read", () => {
       // Each part ends among other signs.
       const links = Array.from({ length: 150 }, (_, at) => [some[at % some.length]!, filler, ...some]).flat();
       const stored = { links, unsupported: false };
-      const steps = parseReferences(JSON.stringify(stored));
-      expect(steps.next().done).toBe(false);
-      expect(atOnce(steps)).toEqual(stored);
+      expect(atOnce(parseReferences(JSON.stringify(stored)))).toEqual(stored);
     }),
     { numRuns: 100 },
   );
+});
+
+it("lets the window go on between two parts", () => {
+  const links = Array.from({ length: 150 }, (_, at) => `${at}${"x".repeat(3000)}`);
+  expect([...parseReferences(JSON.stringify({ links, unsupported: false }))].length).toBeGreaterThan(2);
 });
 
 it.each(['{"links":[', '{"links":["a"', `{"links":["${"a".repeat(200_000)}","b","c" "d"],"unsupported":false}`])(
