@@ -43,6 +43,9 @@ export class JournalPage {
   private readonly widthToggle: HTMLButtonElement;
   private readonly endings: (() => void)[] = [];
   private activeDate: string | null = null;
+  /** The day on which the page was opened, or that its person has gone on to since. */
+  private day = today();
+  private lastUsed = Date.now();
   private isCleaning = false;
   private isDestroyed = false;
   private frame = 0;
@@ -126,8 +129,15 @@ export class JournalPage {
     const followWidth = () => this.showWidth();
     window.addEventListener("quimbel:readable-width", followWidth);
     this.panel.addEventListener("scroll", this.followScroll, { passive: true });
+    const back = new AbortController();
+    for (const type of ["pointermove", "keydown"]) {
+      container.addEventListener(type, this.comeBack, { capture: true, passive: true, signal: back.signal });
+    }
+    window.addEventListener("focus", this.comeBack, { signal: back.signal });
+    document.addEventListener("visibilitychange", this.comeBack, { signal: back.signal });
     this.endings.push(
       followLinks(container),
+      () => back.abort(),
       () => window.removeEventListener("quimbel:readable-width", followWidth),
       data.onVaultChange(({ changes, fullReset }) => {
         const isJournal = ({ id, meta }: { readonly id?: string; readonly meta?: { readonly type?: string } | null }) =>
@@ -151,13 +161,14 @@ export class JournalPage {
   }
 
   receive({ focusToday, date, insertLinkedNote, insertLinkedTask }: PageParams): void {
-    if (focusToday) void this.selectDay(today());
+    if (focusToday || (!date && this.day !== today())) void this.selectDay(today());
     else if (isDateKey(date) && date !== this.activeDate) void this.selectDay(date);
     if (insertLinkedNote) this.insertLinked("note");
     else if (insertLinkedTask) this.insertLinked("task");
   }
 
   focus(): void {
+    this.comeBack();
     const day = this.activeDate ? this.days.get(this.activeDate) : undefined;
     day?.getEditor()?.focus();
   }
@@ -191,6 +202,7 @@ export class JournalPage {
 
   /** Goes to a day to write in it. One without an entry gets one. */
   private async selectDay(date: string, mayFocus = claimFocus()): Promise<void> {
+    if (date === today()) this.day = date;
     this.navigation.setSelectedDate(date);
     if (!this.has(date)) {
       try {
@@ -205,6 +217,22 @@ export class JournalPage {
     if (!(await this.reveal(date)) || this.isDestroyed) return;
     await this.days.get(date)?.activate(undefined, mayFocus);
   }
+
+  /** Who comes back after the night goes on in the new day. Who writes past midnight stays in the old one. */
+  private readonly comeBack = (): void => {
+    const rested = Date.now() - this.lastUsed;
+    const isSeen = document.visibilityState === "visible" && this.container.checkVisibility();
+    if (!isSeen || this.isDestroyed) return;
+    this.lastUsed = Date.now();
+    if (rested < REST_MS || this.day === today()) return;
+    const isElsewhere = this.activeDate !== null && this.activeDate !== this.day;
+    this.day = today();
+    if (isElsewhere) this.navigation.setEntries(this.entries);
+    else {
+      const isFree = () => document.activeElement === document.body || this.container.contains(document.activeElement);
+      void this.selectDay(this.day, isFree);
+    }
+  };
 
   private async reveal(date: string): Promise<boolean> {
     const jump = await this.feed.jumpTo(date);
@@ -334,6 +362,9 @@ export class JournalPage {
     shellActions.newNoteFromShell?.({ defaultType: type, showInsertLinkOption: true });
   }
 }
+
+/** Nobody writes on after an hour as if there had been none. */
+const REST_MS = 3_600_000;
 
 const today = () => localDateKey(Date.now());
 const isReadableWidth = () => localStorage.getItem(READABLE_WIDTH_KEY) !== "false";

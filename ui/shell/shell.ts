@@ -408,17 +408,25 @@ function remindOfTasks(data: VaultDataLayer): () => void {
       import("./vault-reminders"),
       import("./navigation-drawer/navigation-status"),
       import("../routines/watch-notes"),
+      import("../routines/habits/refresh-controller"),
     ]);
   };
   load().then(
-    ([{ showVaultReminders }, { showNavigationStatus }, { watchNotes }]) => {
+    ([{ showVaultReminders }, { showNavigationStatus }, { watchNotes }, { HabitRefreshController }]) => {
       if (isOver) return;
+      // The sidebar counts what is still to do today, also on the first day of a week that the index doesn't know yet.
+      const habitDays = new HabitRefreshController({
+        onChange: () => {},
+        refresh: () => data.refreshHabitProjections(),
+      });
       endings.push(
         showVaultReminders(data),
         showNavigationStatus({
           setBadge: (pageId, badge) => sidebar?.setBadge(pageId, badge),
           watchNotes: (type, listener) => watchNotes(data, type, listener),
         }),
+        watchNotes(data, "habit", (habits) => habitDays.update(habits)),
+        () => habitDays.destroy(),
       );
     },
     (error: unknown) => console.warn("[shell] reminders unavailable:", error),
