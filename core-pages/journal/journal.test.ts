@@ -21,6 +21,11 @@ it("names days and counts those that are missing between two", () => {
 it.each([
   ["years and quarters", daysDown("2026-03-05", "2024-01-01"), ["2026", "Jan", "2025", "Oct", "Jul", "Apr", "Jan"]],
   [
+    "quarters also in the first days of a year",
+    daysDown("2027-01-04", "2025-11-01"),
+    ["2027", "Oct", "Jul", "Apr", "Jan", "2025"],
+  ],
+  [
     "years alone where months stand too close",
     Array.from({ length: 39 }, (_, at) => new Date(Date.UTC(2026, 2 - at, 1)).toISOString().slice(0, 10)),
     ["2026", "2025", "2024", "2023"],

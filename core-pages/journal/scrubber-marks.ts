@@ -25,7 +25,8 @@ export function layoutScrubberMarks(dates: readonly string[], height: number): r
   const quarters = months.filter((index) => QUARTERS.has(monthOf(index)) || years.includes(index));
   const areApart = (indexes: readonly number[]) =>
     indexes.every((index, at) => at === 0 || topOf(index) - topOf(indexes[at - 1]!) >= LABEL_GAP);
-  const density = areApart(months) ? "month" : areApart(quarters) ? "quarter" : "year";
+  // In the first days of a year the last one begins right below, which says nothing about the rest of the track.
+  const density = areApart(months) ? "month" : areApart(quarters.slice(1)) ? "quarter" : "year";
 
   const labels: ScrubberMark[] = [];
   const place = (kind: "year" | "month", index: number, text: string) => {
