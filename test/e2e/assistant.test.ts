@@ -37,7 +37,8 @@ async function start(files: Readonly<Record<string, string>>) {
   return { app, web, page, ask };
 }
 
-const GARDEN = "The apple tree blooms in May.\n\nWater the beds.\n";
+/** Longer than a window is high. */
+const GARDEN = `The apple tree blooms in May.\n\n${"Water the beds.\n\n".repeat(40)}`;
 const files = {
   "Garden.md": `---\nid: garden\ntitle: Garden\n---\n${GARDEN}`,
   "Diary.md": "---\nid: diary\ntitle: Diary\nprivate: true\n---\nNobody knows of the treasure.\n",
@@ -70,6 +71,8 @@ it("writes only what was approved, and takes it back after a restart", async () 
     .getByText("The apple tree blooms in June.")
     .first()
     .waitFor();
+  const isWhole = (changes: Element) => changes.scrollHeight <= changes.clientHeight;
+  expect(await page.getByRole("dialog").locator(".ai-diff").evaluate(isWhole)).toBe(true);
   await page.getByRole("button", { name: "Approve" }).click();
   await page.getByRole("dialog").getByText("New title: Orchard").waitFor();
   await page.getByRole("button", { name: "Approve" }).click();
