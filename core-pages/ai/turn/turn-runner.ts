@@ -11,6 +11,7 @@ import {
   onDevicePreferences,
   type ResolvedModel,
   sendModelRequest,
+  startApiKeys,
 } from "../../../ui/ai/selected-model";
 import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
 import { createButton } from "../../../ui/shell/kit/controls";
@@ -78,6 +79,8 @@ export class TurnRunner {
   /** Sends what stands in the input. A refusal leaves it there. */
   async send(): Promise<void> {
     const { page } = this;
+    // Right after a start they are still being read.
+    await startApiKeys().catch(() => {});
     const { transcript, elements, conversation } = page;
     const text = elements.input.value.trim();
     if (this.running || page.isDestroyed || text === "") return;
