@@ -2,7 +2,7 @@ import type { ItemRecord } from "./workspace-renderer/ports";
 import type { RecentItems } from "./workspace-renderer/recent-items";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import { leavesOf } from "./workspace-renderer/records/layout-tree";
-import { recentItemParams } from "./workspace-renderer/records/recent-items";
+import { recentItemKey, recentItemParams } from "./workspace-renderer/records/recent-items";
 import type { AssistantScope, ShellActions } from "./workspace-renderer/records/shell-actions";
 import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
@@ -16,6 +16,23 @@ export interface PageNavigationPorts {
   closeDrawer?(): void;
   /** Answers a search in a build without a page for it. */
   findInDrawer?(query: string): void;
+}
+
+/**
+ * Remembers what the workspace shows by now, however one got there: by a link, from a search, in another tab. What is
+ * in front already stays as it is, as after a start.
+ */
+export function rememberShownPage(
+  pageId: string,
+  params: PageParams,
+  { recentItems, findItem }: Pick<PageNavigationPorts, "findItem"> & { readonly recentItems: RecentItems },
+): void {
+  const kept = recentItemParams(pageId, params);
+  if (!kept || recentItems.loadRecentItems()[0]?.key === recentItemKey(pageId, kept)) return;
+  const id = itemIdOf(params);
+  const meta = id === null ? null : findItem(id);
+  // A note that the vault doesn't know yet has no title to be remembered by.
+  if (id === null || meta) recentItems.recordRecentOpen({ pageId, params, meta });
 }
 
 type NavigationActions = Required<

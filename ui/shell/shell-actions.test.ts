@@ -4,8 +4,9 @@ import { checkBuildVersion } from "./build-version";
 import { mountMaintenanceBadge } from "./maintenance-badge";
 import { ShellNavigationModel } from "./navigation-model";
 import { createNoteCommands } from "./note-commands";
-import { createPageNavigation } from "./page-navigation";
+import { createPageNavigation, rememberShownPage } from "./page-navigation";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { RecentItems } from "./workspace-renderer/recent-items";
 import { CORE_PAGES, type PluginPageEntry } from "./workspace-renderer/records/core-pages";
 import { defaultLayout, newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
@@ -44,6 +45,15 @@ it("remembers what is opened, and ignores pages that are gone", () => {
   expect(recordRecentOpen).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ meta: { id: "n1", title: "Plan" } }),
   );
+});
+
+it("remembers what a link or a search led to, under its title", () => {
+  const recentItems = new RecentItems({ store: localStorage, vaultKey: () => "v" });
+  const findItem = (id: string) => (id === "unread" ? null : { id, title: `Note ${id}` });
+  const show = (noteId: string) => rememberShownPage("notes", { noteId }, { recentItems, findItem });
+  for (const id of ["a", "b", "b", "unread", "a"]) show(id);
+  rememberShownPage("search", { searchQuery: "x" }, { recentItems, findItem });
+  expect(recentItems.loadRecentItems().map(({ title }) => title)).toEqual(["Note a", "Note b"]);
 });
 
 it("goes back to the assistant that is about the same thing", () => {

@@ -31,7 +31,7 @@ import { IconSidebar } from "./navigation-drawer/icon-sidebar";
 import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell, writeNoteFromStart } from "./new-note";
 import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
-import { createPageNavigation } from "./page-navigation";
+import { createPageNavigation, rememberShownPage } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { availableSettingsTabs } from "./settings/settings-tabs";
 import { formatCombo, type KeyCombo } from "./shortcuts/combos";
@@ -295,11 +295,12 @@ function showWelcome(): void {
 }
 
 function fillShellActions(): void {
+  const findItem = (id: string) => openVaultData()?.getDerivedReadableMetaById(id);
   const navigation = createPageNavigation({
     state: workspaceState,
     workspace: () => workspace,
     recentItems,
-    findItem: (id) => openVaultData()?.getDerivedReadableMetaById(id),
+    findItem,
     closeDrawer: () => shellActions.closeDrawer?.(),
     findInDrawer: (query) => filePanel?.find(query),
   });
@@ -329,6 +330,8 @@ function fillShellActions(): void {
       sidebar?.update();
       filePanel?.update();
       lastNoteMayDiffer();
+      const pageId = workspaceState.vaultReady && workspace?.getActivePageId();
+      if (workspace && pageId) rememberShownPage(pageId, workspace.getActiveParams(), { recentItems, findItem });
     },
     openInFloatingWindow: (pageId, params, title) => workspace?.openFloat(pageId, params, title),
     openInNewTab: (pageId, params) => workspace?.openInNewTab(pageId, params),
