@@ -6,7 +6,7 @@ import { loadCanvasDetail } from "./canvas-detail";
 import type { ReferenceDependencyGraph } from "./dependency-graph";
 import { isComplete, isFresh } from "./freshness";
 import { ReferenceIndexSaver } from "./index-saver";
-import { BACKGROUND_DELAY_MS, DEFAULT_PAGE_SIZE, MANY_REFERENCES, MAX_PENDING_PATHS, MAX_SOURCE_BYTES } from "./limits";
+import { BACKGROUND_DELAY_MS, DEFAULT_PAGE_SIZE, MAX_PENDING_PATHS, MAX_SOURCE_BYTES } from "./limits";
 import { findOccurrences } from "./occurrences";
 import type {
   CanvasDetailOptions,
@@ -595,14 +595,12 @@ export class ReferenceIndex {
       const reading = await result;
       if (isCancelled()) throw abortError("Workspace changed");
       if (isOutdated()) return;
-      const isNew = !table.get(path);
       const isKnown = reading.source && table.get(path) === reading.record;
       if (!reading.source) table.forget(path);
       else if (!isKnown) table.takeIn(reading.record);
       if (reading.source) table.coverage.add(path);
       if (!isKnown) this.saver.markDirty(path);
-      const isLong = reading.source && (reading.record.specifications?.length ?? 0) > MANY_REFERENCES;
-      if (isNew && isLong && reading.generation !== this.invalidationGeneration) {
+      if (reading.source && !isKnown && reading.generation !== this.invalidationGeneration) {
         // Files came and went while this one was gone through, and its record couldn't be told of it.
         this.resolutionPending.add(path);
         this.enqueue(path);
