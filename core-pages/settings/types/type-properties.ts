@@ -128,7 +128,7 @@ export function createPropertiesSection({ draft, resolved, snapshot, change }: T
       onChange: () => patch(key, { create: input.checked || undefined }),
     });
     input.checked = create === true;
-    return buildElement("label", { class: "kit-check" }, input, buildElement("span", { text: "Ask" }));
+    return buildElement("label", { class: "kit-check" }, input, buildElement("span", { text: "Ask for new notes" }));
   }
 
   function createVisibility({ key, header }: TypePropertyEntry, label: string): HTMLElement {
