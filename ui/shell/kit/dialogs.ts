@@ -17,6 +17,8 @@ export interface ConfirmDialogOptions<T = never> {
   readonly confirmDisabled?: boolean;
   /** Further buttons; pressing one gives its value. */
   readonly extraChoices?: readonly { readonly text: string; readonly value: T }[];
+  /** The further choice that a hasty Enter makes, where confirming costs something. */
+  readonly safeChoice?: T;
   /** Width of the card in pixels. */
   readonly width?: number;
   /** Aborting closes the dialog as a cancel does. */
@@ -42,16 +44,18 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
       attributes: { "data-testid": "confirm-dialog-confirm" },
     });
     shell.body.append(...(options.bodyNode ? [options.bodyNode] : []));
+    const extras = extraChoices.map(({ text, value }) => createButton({ label: text, onClick: () => answer(value) }));
+    const safe = extras[extraChoices.findIndex(({ value }) => value === options.safeChoice)] ?? confirm;
     shell.footer.append(
       ...(cancelText ? [createButton({ label: cancelText, onClick: () => answer(false) })] : []),
-      ...extraChoices.map(({ text, value }) => createButton({ label: text, onClick: () => answer(value) })),
+      ...extras,
       // Stays last: forms inside the dialog find the confirm button by its place.
       confirm,
     );
     signal?.addEventListener("abort", shell.cancel);
-    (confirm.disabled ? shell.card : confirm).focus();
+    (safe.disabled ? shell.card : safe).focus();
 
-    // After a click on plain text no control has the focus, yet Enter still means the confirm button.
+    // After a click on plain text no control has the focus, yet Enter still means the button that had it first.
     function onKey(event: KeyboardEvent): boolean {
       if (
         event.key !== "Enter" ||
@@ -60,7 +64,7 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
         return false;
       }
       event.preventDefault();
-      confirm.click();
+      safe.click();
       return true;
     }
   });

@@ -156,6 +156,7 @@ it("moves nothing when a taken name calls the move off", async () => {
     const done = moveInto(tree, vault.port, [item("meta:a/Plan")], "b");
     await vi.advanceTimersByTimeAsync(0);
     expect(document.querySelector("h2")?.textContent).toBe("“Plan” already exists");
+    expect(document.activeElement?.textContent, "A hasty Enter replaces nothing").toBe("Keep both");
     [...document.querySelectorAll("button")].find(({ textContent }) => textContent === button)!.click();
     await done;
   };

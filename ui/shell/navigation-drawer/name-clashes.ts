@@ -33,6 +33,7 @@ export async function confirmNameClashes(
           cancelText: "Cancel",
           danger: true,
           extraChoices: [{ text: "Keep both", value: "keep-both" }],
+          safeChoice: "keep-both",
         }
       : {
           heading: `${names.length} names already exist`,
@@ -45,6 +46,7 @@ export async function confirmNameClashes(
           cancelText: "Cancel",
           danger: true,
           extraChoices: [{ text: "Keep both for all", value: "keep-both" }],
+          safeChoice: "keep-both",
         },
   );
   if (answer === false) return null;
