@@ -41,7 +41,9 @@ class NotesPage {
     offerVault(container, "Notes");
     ctx.setNavSnapshotProvider?.(() => {
       const lineNumber = this.note?.getTopLine() ?? null;
-      return this.note && lineNumber !== null ? { noteId: this.note.noteId, lineNumber } : null;
+      if (!this.note || lineNumber === null) return null;
+      const caret = this.note.getCaret();
+      return { noteId: this.note.noteId, lineNumber, ...(caret !== null && { caret }) };
     });
     this.endings.push(
       ctx.onNavigate((params) => this.receive(params)),

@@ -25,6 +25,7 @@ export interface OpenNote {
   readonly noteId: string;
   /** The line at which the text is read; null while something else is shown. */
   getTopLine(): number | null;
+  getCaret(): number | null;
   focus(): void;
   /** Shows the line or the properties that a link or a search leads to, and passes the rest on to the extras. */
   receive(params: PageParams): void;
@@ -135,15 +136,17 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   return {
     noteId,
     getTopLine: () => (extras.some((extra) => extra.hidesText?.()) ? null : pane.getTopVisibleLine()),
+    getCaret: () => pane.getSelectionPositions()?.head ?? null,
     focus() {
       if (!extras.some((extra) => extra.focus?.())) pane.focus();
     },
     receive(params) {
-      const { lineNumber, highlightLine, zoomLine, propertiesOpen } = params;
+      const { lineNumber, caret, highlightLine, zoomLine, propertiesOpen } = params;
       if (typeof lineNumber === "number") {
         pane.scrollToLine(lineNumber, {
           highlight: isOn(highlightLine),
           ...(isOn(zoomLine) && { zoom: true }),
+          ...(typeof caret === "number" && { caret }),
           // Who writes on while the pointer rests on a link must not write into the note it leads to.
           ...(ctx.floatingPane?.isPreview && { focus: false }),
         });

@@ -170,4 +170,6 @@ export interface ScrollToLineOptions {
   readonly zoom?: boolean;
   /** False leaves the keyboard where it is. */
   readonly focus?: boolean;
+  /** Where the caret was when the line was at the top; the line's beginning by default. */
+  readonly caret?: number;
 }

@@ -2,6 +2,7 @@ import { EditorView } from "@codemirror/view";
 import { revealPosition } from "../kit/hidden-ranges";
 import { focusLine } from "../kit/view-effects";
 import { findScrollHost } from "../kit/view-modes/scroll-host";
+import type { ScrollToLineOptions } from "./contracts";
 import { flashLine } from "./line-flash";
 
 const FLASH_MS = 5000;
@@ -21,16 +22,18 @@ const flashEnds = new WeakMap<EditorView, ReturnType<typeof setTimeout>>();
 export function scrollToLine(
   view: EditorView,
   line: number,
-  { zoom = false, highlight = false, focus = true } = {},
+  { zoom = false, highlight = false, focus = true, caret }: ScrollToLineOptions = {},
 ): boolean {
   if (!Number.isFinite(line)) return false;
   const lineNumber = Math.max(0, Math.min(Math.floor(line), view.state.doc.lines - 1));
   const { from } = view.state.doc.line(lineNumber + 1);
   revealPosition(view, from);
-  const scroll = () => EditorView.scrollIntoView(from, { y: "start", yMargin: TARGET_MARGIN });
+  // Above the first line stands the title, which whoever comes back to the top has seen, too.
+  const isTop = lineNumber === 0 && caret !== undefined;
+  const scroll = () => (isTop ? [] : [EditorView.scrollIntoView(from, { y: "start", yMargin: TARGET_MARGIN })]);
   view.dispatch({
-    selection: { anchor: from },
-    effects: [...(zoom ? [focusLine.of({ lineNumber })] : []), scroll(), ...(highlight ? [flashLine.of(from)] : [])],
+    selection: { anchor: Math.max(0, Math.min(caret ?? from, view.state.doc.length)) },
+    effects: [...(zoom ? [focusLine.of({ lineNumber })] : []), ...scroll(), ...(highlight ? [flashLine.of(from)] : [])],
     // As by hand, the caret arrives behind the signs of an item.
     userEvent: "select",
   });

@@ -23,10 +23,16 @@ export function captureNavSnapshot(record: LeafMountRecord): void {
   } catch {
     return;
   }
-  const { noteId, lineNumber, highlightLine: _, zoomLine: __, ...rest } = entry.params ?? {};
+  const { noteId, lineNumber, caret: _, highlightLine: __, zoomLine: ___, ...rest } = entry.params ?? {};
   if (!snapshot || (noteId && noteId !== snapshot.noteId)) return;
-  if (snapshot.lineNumber <= 0 && lineNumber === undefined) return;
-  const params = { ...rest, noteId: snapshot.noteId, lineNumber: snapshot.lineNumber };
+  const { caret } = snapshot;
+  if (snapshot.lineNumber <= 0 && lineNumber === undefined && !caret) return;
+  const params = {
+    ...rest,
+    noteId: snapshot.noteId,
+    lineNumber: snapshot.lineNumber,
+    ...(caret !== undefined && { caret }),
+  };
   record.navHistory[record.navIndex] = { page: entry.page, params };
 }
 

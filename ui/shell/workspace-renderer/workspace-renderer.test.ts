@@ -141,13 +141,13 @@ describe("the history of a tab", () => {
   it("leads back to the line where the reader was, without flashing it again", async () => {
     workspace.sendToActivePage({});
     const first = contexts.get("notes") ?? contexts.get("notes a")!;
-    first.setNavSnapshotProvider?.(() => ({ noteId: "a", lineNumber: 120 }));
+    first.setNavSnapshotProvider?.(() => ({ noteId: "a", lineNumber: 120, caret: 9 }));
     first.pushNav?.({ noteId: "a", lineNumber: 3, highlightLine: true });
     workspace.openInActiveLeaf("calendar");
     await settle();
     workspace.navigateLeafBack();
     await settle();
-    expect(contexts.get("notes a")?.initialParams).toEqual({ noteId: "a", lineNumber: 120 });
+    expect(contexts.get("notes a")?.initialParams).toEqual({ noteId: "a", lineNumber: 120, caret: 9 });
     workspace.navigateLeafForward();
     workspace.navigateLeafForward();
     await settle();

@@ -52,6 +52,8 @@ export interface PageSubject {
 export interface NavSnapshot {
   readonly noteId: string;
   readonly lineNumber: number;
+  /** Where the writer stands, counted from the text's beginning. */
+  readonly caret?: number;
 }
 
 /** Options of the new-file dialog. The dialog's module reads more of them. */
