@@ -104,7 +104,8 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
   if (editor.isReadOnly() || isForEditor(event)) return;
   const transfer = event.dataTransfer;
   const position = editor.screenToFlow({ x: event.clientX, y: event.clientY });
-  const items = filterVaultDragTargets(readVaultDragItems(transfer), { includeSavedViews: true });
+  const dragged = readVaultDragItems(transfer);
+  const items = filterVaultDragTargets(dragged, { includeSavedViews: true });
   const take = () => {
     event.preventDefault();
     event.stopPropagation();
@@ -112,6 +113,13 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
   if (items.length > 0) {
     take();
     return addDraggedItems(editor, items, position);
+  }
+  if (dragged.length > 0) {
+    take();
+    showToast({
+      message: "Only notes, files and saved views can be put on a canvas.",
+    });
+    return;
   }
 
   // A transfer is empty once its event is over, so all of it is read before anything else.
