@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { findFreePlace } from "./free-place";
+import { findFreePlace, findGroupPlace } from "./free-place";
 
 const AREA = { x: 0, y: 0, width: 1000, height: 700 };
 const CARD = { width: 320, height: 220 };
@@ -12,4 +12,10 @@ it("puts a card in the middle, then beside what stands there, and nowhere once t
   }
   expect(taken[0]).toMatchObject({ x: 340, y: 240 });
   expect(taken.length).toBeGreaterThan(2);
+});
+
+it("puts a group below what leaves it no room", () => {
+  const group = { width: 800, height: 500 };
+  expect(findGroupPlace(AREA, group, [])).toEqual({ x: 100, y: 100 });
+  expect(findGroupPlace(AREA, group, [{ x: 300, y: 300, ...CARD }]).y).toBeGreaterThan(520);
 });
