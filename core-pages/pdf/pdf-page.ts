@@ -56,6 +56,9 @@ interface Shown {
   stopListening(): void;
 }
 
+/** Where each PDF was left, by the hash of its content: it opens there again while the window lives. */
+const lastPages = new Map<string, number>();
+
 export class PdfPage implements PageInstance {
   private path = "";
   /** What the reader has entered for this PDF. It is kept nowhere else. */
@@ -221,7 +224,8 @@ export class PdfPage implements PageInstance {
         const [column, identity, stored] = await Promise.all([this.openColumn(pdf), identifying, annotating]);
         signal.throwIfAborted();
         const stopListening = vault.onPdfAnnotationsChange(identity, () => void this.readAgain());
-        const start = before?.identity.path === path ? before.column.currentPage : 0;
+        const start =
+          before?.identity.path === path ? before.column.currentPage : (lastPages.get(identity.contentHash) ?? 0);
         this.letGo();
         this.shown = { identity, pdf, column, stopListening };
         pdf = null;
@@ -247,7 +251,10 @@ export class PdfPage implements PageInstance {
 
   private openColumn(pdf: OpenedPdf): Promise<PageColumn> {
     return PageColumn.open(this.viewer, pdf.document, {
-      onCurrentPage: (pageIndex) => this.toolbar.update({ pageIndex }),
+      onCurrentPage: (pageIndex) => {
+        this.toolbar.update({ pageIndex });
+        if (this.shown) lastPages.set(this.shown.identity.contentHash, pageIndex);
+      },
       onRendered: (slot) => {
         this.drawHighlights(slot);
         const annotation = this.pendingFocus && this.find(this.pendingFocus.annotationId);

@@ -13,11 +13,14 @@ import { EarlyWriting } from "./early-writing";
 import { EditTools } from "./edit-tools";
 import { isSuspended, messageFor, statusLine } from "./status-line";
 import { SurfaceLinks } from "./surface-links";
-import { type DrawnPlace, SurfaceView } from "./surface-view";
+import { type DrawnPlace, type PlaceOnPage, SurfaceView } from "./surface-view";
 import "./ink-surface.css";
 
 const UNSAVED =
   "Your latest writing could not be saved to its note. It is kept on this device, and saved when you write there again.";
+
+/** Where pages were left: writing goes on there while the window lives. */
+const lastPlaces = new Map<string, PlaceOnPage>();
 
 /** Shows a page of handwriting in `container`, and lets people write on it. */
 export function createInkSurface(container: HTMLElement, options: InkSurfaceOptions): InkSurface {
@@ -214,7 +217,7 @@ class Surface implements InkSurface {
     this.editing.stop = session.subscribe((state) => this.takeState(state));
     this.takeState(session.state());
     if (this.sheet) this.view.refreshLayout(this.sheet);
-    this.view.reset();
+    this.view.reset(this.fillsPage() ? lastPlaces.get(session.state().sheet.id) : undefined);
     this.tools.begin(mayFocus());
     this.refresh();
     this.hasFailed = false;
@@ -285,6 +288,7 @@ class Surface implements InkSurface {
 
   private releaseSession(): void {
     const { editing } = this;
+    if (editing && this.fillsPage()) lastPlaces.set(editing.session.state().sheet.id, this.view.placeOnPage());
     editing?.stop();
     const state = editing?.session.state();
     if (state?.status === "failed") {
@@ -300,6 +304,11 @@ class Surface implements InkSurface {
     editing?.session.release();
     this.editing = null;
     this.state = null;
+  }
+
+  /** Elsewhere a page begins where it was looked at. */
+  private fillsPage(): boolean {
+    return this.options.mode === "edit";
   }
 
   private async settleConflict(choice: "keep" | "discard"): Promise<void> {

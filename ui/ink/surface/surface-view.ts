@@ -61,6 +61,12 @@ export interface ViewPorts {
   onDrawn(place: DrawnPlace | null): void;
 }
 
+/** In sheet units, so that it holds at any width. */
+export interface PlaceOnPage {
+  readonly y: number;
+  readonly zoom: number;
+}
+
 /** Where the page was drawn last. */
 export interface DrawnPlace {
   readonly band: VisibleBand;
@@ -161,11 +167,20 @@ export class SurfaceView {
     return this.transform;
   }
 
-  /** Back to the first row, as when editing begins. */
-  reset(): void {
+  /** Back to the first row, as when editing begins, or to where the page was left. */
+  reset(place: PlaceOnPage = { y: 0, zoom: this.setting.zoom }): void {
     const { sheet } = this.ports.content();
-    if (sheet) this.transform = this.startingView(sheet);
+    this.setting = { ...this.setting, zoom: place.zoom };
+    if (sheet) {
+      const start = this.startingView(sheet);
+      this.transform = { ...start, y: start.y - place.y * start.scale };
+    }
     this.schedule();
+  }
+
+  /** What lies at the upper edge while somebody writes. */
+  placeOnPage(): PlaceOnPage {
+    return { y: -this.transform.y / this.transform.scale, zoom: this.setting.zoom };
   }
 
   schedule(): void {
