@@ -8,7 +8,7 @@ import { createMentionMenu, createTagMenu, matchMentionTrigger, matchTagTrigger 
 import { createWikilinkMenu } from "../autocomplete/wikilink-menu";
 import { matchWikilinkTrigger } from "../autocomplete/wikilink-trigger";
 import { formattingKeys } from "../formatting/inline-formatting";
-import { markerAwareDoubleClick } from "../formatting/text-ranges";
+import { markerAwareDoubleClick, wordsOnTripleClick } from "../formatting/text-ranges";
 import { highlightColorTrigger } from "../highlights/color-trigger";
 import type { KitEntries } from "../positions";
 import { selectionMenu } from "../selection-menu/selection-menu";
@@ -20,7 +20,7 @@ export const kitEntries: KitEntries = {
   highlightColorTrigger,
   formattingKeys,
   selectionMenu,
-  markerAwareDoubleClick: EditorView.domEventHandlers({ dblclick: markerAwareDoubleClick }),
+  markerAwareDoubleClick: EditorView.domEventHandlers({ dblclick: markerAwareDoubleClick, click: wordsOnTripleClick }),
   wikilinkMenu: autocompleteMenu({ match: matchWikilinkTrigger, create: createWikilinkMenu }),
   tagMenu: autocompleteMenu({
     match: matchTagTrigger,

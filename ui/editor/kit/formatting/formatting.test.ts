@@ -8,7 +8,7 @@ import { openMarkedEditor, readMarked } from "../test-editor";
 import { clearSelectionFormatting, formattingKeys, toggleInlineMarker } from "./inline-formatting";
 import { listMarkerLineChange, makeListItems } from "./list-marker";
 import { selectionLinesToTasks } from "./selection-actions";
-import { markerAwareDoubleClick, urlRangeAt, widenOverMarkers, wordRangeAt } from "./text-ranges";
+import { markerAwareDoubleClick, urlRangeAt, widenOverMarkers, wordRangeAt, wordsOnTripleClick } from "./text-ranges";
 
 const RED = "<!--quimbel-highlight:#ff0000-->";
 
@@ -112,6 +112,17 @@ it.each([
 ])("selects the whole word of %j by a double click", (marked, expected) => {
   const view = openMarkedEditor(marked);
   markerAwareDoubleClick(new MouseEvent("dblclick", { detail: 2 }), view);
+  expect(readMarked(view)).toBe(expected);
+});
+
+it.each([
+  ["|- [ ] one two\n|three", "- [ ] |one two|\nthree"],
+  ["|## Title|", "## |Title|"],
+  ["```\n|- code\n|```", "```\n|- code|\n```"],
+  ["|one\ntwo\n|three", "|one\ntwo\n|three"],
+])("selects the words of the line in %j by a triple click", (marked, expected) => {
+  const view = openMarkedEditor(marked);
+  wordsOnTripleClick(new MouseEvent("click", { detail: 3 }), view);
   expect(readMarked(view)).toBe(expected);
 });
 

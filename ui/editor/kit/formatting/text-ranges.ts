@@ -3,6 +3,7 @@ import type { EditorView } from "@codemirror/view";
 import { isLinkableDestination } from "../../../note/links/link-addresses";
 import { findWebAddresses } from "../../../note/locale/web-addresses";
 import type { TextRange } from "../contracts/view-modes";
+import { formatSegments, withoutBlanks } from "./format-segments";
 
 /** A web address in a note, with the words that stand for it; none for a bare address. */
 export interface UrlRange extends TextRange {
@@ -99,5 +100,17 @@ export function markerAwareDoubleClick(event: MouseEvent, view: EditorView): boo
       head >= anchor ? { anchor: widened.from, head: widened.to } : { anchor: widened.to, head: widened.from };
     view.dispatch({ selection, userEvent: "select.pointer" });
   }
+  return false;
+}
+
+/** A triple click takes the words of a line. Its marker and its end aren't seen, and stay when one types over them. */
+export function wordsOnTripleClick(event: MouseEvent, view: EditorView): boolean {
+  const { from, to } = view.state.selection.main;
+  const line = view.state.doc.lineAt(from);
+  const isLine = event.detail === 3 && from === line.from && to >= line.to && to <= line.to + 1;
+  if (!isLine || line.length === 0) return false;
+  const [segment = line] = formatSegments(view.state, line);
+  const words = withoutBlanks(view.state, segment) ?? segment;
+  view.dispatch({ selection: { anchor: words.from, head: words.to }, userEvent: "select.pointer" });
   return false;
 }
