@@ -5,7 +5,8 @@ import { Application } from "./application";
 const note = (id: string, body = "", header = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}\n`;
 
 it("finds a setting by the words one would use, and keeps what was set with the keyboard", async () => {
-  const application = await Application.start({ files: { "Plan.md": note("Plan") } });
+  const folders = Array.from({ length: 20 }, (_, index) => [`Box ${index}/Note.md`, note(`in-${index}`)]);
+  const application = await Application.start({ files: { "Plan.md": note("Plan"), ...Object.fromEntries(folders) } });
   const { page } = application;
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
@@ -18,6 +19,14 @@ it("finds a setting by the words one would use, and keeps what was set with the 
   await expect.poll(() => weekStart.evaluate((select) => select === document.activeElement)).toBe(true);
   await page.keyboard.type("Mon");
   await expect.poll(() => application.read(".quimbel/general-settings.json")).toContain("monday");
+
+  // The folders listed below a field are no stop on the way to the next one.
+  await page.getByRole("combobox", { name: "Flashcard folder" }).focus();
+  await page.getByRole("option", { name: "Box 1", exact: true }).waitFor();
+  await page.keyboard.press("Tab");
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await expect.poll(focused).toBe("Ask again");
+
   await application.restart();
   const weekStartNow = application.page.getByLabel("Week starts on", { exact: true });
   await expect.poll(() => weekStartNow.inputValue()).toBe("monday");

@@ -177,6 +177,7 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
     id: `${id}-results`,
     class: "quimbel-color-picker__results",
     role: "listbox",
+    tabindex: "-1",
     "aria-label": "Named colours",
     hidden: true,
   });

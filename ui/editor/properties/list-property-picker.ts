@@ -113,7 +113,7 @@ export class ListPropertyPicker {
     );
     lastListNumber += 1;
     const id = `list-property-options-${lastListNumber}`;
-    const list = buildElement("div", { class: "list-property-picker__list", role: "listbox", id });
+    const list = buildElement("div", { class: "list-property-picker__list", role: "listbox", tabindex: "-1", id });
     list.setAttribute("aria-label", this.settings.ariaLabel ?? "List property");
     const element = buildElement("div", { class: "kit-raised list-property-picker__popover" }, list);
     const dropdown = openDropdown({

@@ -227,7 +227,7 @@ class PickerPopup {
     });
     this.list = buildElement(
       "div",
-      { class: "reference-picker__list", role: "listbox", id: this.listId, "aria-label": label },
+      { class: "reference-picker__list", role: "listbox", tabindex: "-1", id: this.listId, "aria-label": label },
       this.rows,
     );
     this.list.addEventListener("scroll", () => this.draw(), { passive: true });

@@ -71,6 +71,7 @@ class LinkPicker {
   private readonly list = buildElement("div", {
     class: "cm-wikilink-menu",
     role: "listbox",
+    tabindex: "-1",
     "aria-label": "Link targets",
   });
   private readonly status = buildElement("p", { class: "ink-link-picker-status", role: "status" });

@@ -29,6 +29,7 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
       class: "template-picker-list",
       id: `${shell.titleId}-list`,
       role: "listbox",
+      tabindex: "-1",
       "aria-labelledby": shell.titleId,
       onScroll: () => {
         if (list.scrollTop + 2 * list.clientHeight > list.scrollHeight) drawMore();

@@ -63,6 +63,8 @@ export function createTypeahead<E extends TypeaheadEntry>(options: TypeaheadOpti
     id: input.id ? `${input.id}-results` : "typeahead-results",
     class: "kit-dropdown typeahead-results",
     role: "listbox",
+    // A list that scrolls would be a tab stop of its own, and close as the focus comes to it.
+    tabindex: "-1",
     "aria-label": listLabel,
     hidden: true,
     // The focus stays in the input, or the click would find the list already closed.

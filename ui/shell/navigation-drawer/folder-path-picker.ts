@@ -50,6 +50,7 @@ export class FolderPathPicker {
     this.menu = options.menu ?? buildElement("div");
     this.menu.classList.add("kit-dropdown", "folder-path-picker");
     this.menu.setAttribute("role", "listbox");
+    this.menu.tabIndex = -1;
     this.menu.hidden = true;
     anchor?.classList.add("folder-path-picker-anchor");
     if (!options.menu) anchor?.append(this.menu);

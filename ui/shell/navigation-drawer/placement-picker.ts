@@ -51,6 +51,7 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
       id: listId,
       class: "kit-list placement-picker-list",
       role: "listbox",
+      tabindex: "-1",
       "aria-label": ariaLabel,
     });
     const status = buildElement("p", { class: "placement-picker-status", role: "status", text: "Loading folders…" });

@@ -24,7 +24,11 @@ export interface ShownRows {
 /** The rows of Quick Open. Only those in view are drawn, so a list of the whole vault costs as much as a short one. */
 export function createResultList({ id, onChoose }: ResultListOptions) {
   const rows = buildElement("div", { class: "qo-rows", role: "presentation" });
-  const element = buildElement("div", { id, role: "listbox", "aria-label": "Results", onScroll: draw }, rows);
+  const element = buildElement(
+    "div",
+    { id, role: "listbox", tabindex: "-1", "aria-label": "Results", onScroll: draw },
+    rows,
+  );
   let entries: QuickOpenRows = [];
   let active = -1;
   let rowHeight = ROW_HEIGHT;

@@ -50,6 +50,7 @@ export function createFolderInput(
   const dropdown = buildElement("div", {
     class: "kit-dropdown settings-folder-dropdown",
     role: "listbox",
+    tabindex: "-1",
     hidden: true,
   });
   return buildElement("div", { class: "settings-folder-wrapper" }, input, dropdown);

@@ -24,6 +24,7 @@ export function attachDateMenu(
   const menu = buildElement("div", {
     class: "kit-raised cm-date-menu input-date-menu",
     role: "listbox",
+    tabindex: "-1",
     "aria-label": "Dates",
     hidden: true,
     ...(testId && { "data-testid": testId }),

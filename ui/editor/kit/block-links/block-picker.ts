@@ -51,6 +51,7 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
     id: listId,
     class: "quimbel-block-picker-list",
     role: "listbox",
+    tabindex: "-1",
     "aria-label": "Blocks",
   });
   const search = buildElement("input", {

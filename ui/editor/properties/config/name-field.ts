@@ -25,6 +25,7 @@ export function createNameField<T extends KnownProperty>(options: {
     id: uniqueElementId("property-names"),
     class: "property-config-names",
     role: "listbox",
+    tabindex: "-1",
     "aria-label": "Existing properties",
     hidden: true,
   });

@@ -21,7 +21,12 @@ export function createChoiceList<Item extends Choice>(
   options: ChoiceListOptions<Item>,
 ): { readonly element: HTMLElement; focus(): void } {
   const count = options.groups.reduce((total, { items }) => total + items.length, 0);
-  const list = buildElement("div", { class: "quimbel-search-choices", role: "listbox", "aria-label": options.label });
+  const list = buildElement("div", {
+    class: "quimbel-search-choices",
+    role: "listbox",
+    tabindex: "-1",
+    "aria-label": options.label,
+  });
   const search = buildElement("input", {
     type: "search",
     class: "kit-input quimbel-search-dropdown-input",

@@ -42,6 +42,7 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
       id: "favourite-details-dialog-suggestions",
       class: "favourite-suggestions",
       role: "listbox",
+      tabindex: "-1",
       "aria-label": "Existing sessions",
       hidden: true,
     });
