@@ -1,15 +1,19 @@
+import { buildElement } from "../../../ui/shell/kit/build-element";
 import type { NoteExtraFactory } from "../contracts";
 import type { RecipeHeader } from "./recipe-header";
 
 /** What a recipe has above its text: other amounts, cook mode, and the ways to plan and to buy it. */
 export const createRecipe: NoteExtraFactory = ({ noteId, data, pane, ctx }) => {
   let header: RecipeHeader | null = null;
+  // Keeps the text where it will stand until the header has loaded.
+  const place = buildElement("div", { class: "notes-recipe-place" });
   let isOpen = true;
   const isRecipe = () => isOpen && data.getDerivedReadableMetaById(noteId)?.type === "recipe";
   const follow = async () => {
     if (header && isRecipe()) void header.refresh();
     else if (isRecipe()) {
-      const { createRecipeHeader } = await import("./recipe-header");
+      pane.getTopBlockEl().append(place);
+      const { createRecipeHeader } = await import("./recipe-header").finally(() => place.remove());
       if (header || !isRecipe()) return;
       header = createRecipeHeader({
         el: pane.getTopBlockEl(),

@@ -102,6 +102,7 @@ export class NoteSurroundings {
     // An empty list says nothing, and one of hundreds hides the text.
     const isReadable = count > 0 && count <= MAX_READABLE_PROPERTIES;
     section.setCollapsed(!(isReadable && (propertiesOpen ?? wasPropertiesOpen(type) ?? isUseful)));
+    section.element.style.visibility = "";
     this.drawProperties();
   }
 
@@ -178,6 +179,8 @@ export class NoteSurroundings {
         this.drawProperties();
       },
     });
+    // Until the note is read nobody knows how it will look, nor what comes above it.
+    section.element.style.visibility = "hidden";
     this.ports.frame.head.append(section.element);
     return section;
   }
