@@ -114,6 +114,19 @@ it("finds rows far out of view, and tells their place in their folder", async ()
   expect([tree.rows.indexOf("meta:a/b/Deep"), tree.rows.at(-1)]).toEqual([-1, undefined]);
 });
 
+it("selects the files of one folder, and all that is shown when asked again", () => {
+  tree.toggle(tree.tree!.folder("a")!);
+  tree.toggle(tree.tree!.folder("a/b")!);
+  const selectedFrom = (key: string) => {
+    tree.selectAll(tree.rows.at(tree.rows.indexOf(key))!);
+    return [...tree.view.selectedFiles].sort();
+  };
+  expect(selectedFrom("folder:a/b")).toEqual(["meta:a/b/Deep"]);
+  expect(selectedFrom("meta:a/Plan")).toEqual(["meta:a/Plan"]);
+  expect(selectedFrom("meta:a/Plan")).toEqual(["meta:Plan", "meta:a/Plan", "meta:a/b/Deep"]);
+  expect(selectedFrom("folder:b")).toEqual(["meta:Plan"]);
+});
+
 it("selects only what can be seen", () => {
   tree.toggle(tree.tree!.folder("a")!);
   tree.select(["meta:Plan", "meta:a/Plan", "meta:a/b/Deep", "folder:a"]);

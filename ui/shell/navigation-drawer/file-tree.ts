@@ -295,10 +295,12 @@ export class FileTree {
     });
   }
 
+  /** Closes everything, and shows what is left from its beginning: deep in a list of files no folder would be in sight. */
   collapseAll(): void {
     this.state.expandedFolders = new Set([""]);
     this.state.expandedCollections = new Set();
     this.render();
+    this.element.scrollTop = 0;
   }
 
   /** Opens everything in what the tree shows. */
@@ -370,6 +372,29 @@ export class FileTree {
     if (selectable.length === before.size && selectable.every((key) => before.has(key))) return;
     this.state.selectedFiles = new Set(selectable);
     this.render();
+  }
+
+  /**
+   * Selects the files of the folder in which a row is, or of the folder that it opens. Asked again, it selects all that
+   * the tree shows: nobody should delete files of folders far out of sight with those at hand.
+   */
+  selectAll(row: TreeRow): void {
+    const { rows } = this;
+    const at = (index: number) => rows.at(index);
+    const opens = isContainer(row.item) && row.expanded;
+    const level = row.level + (opens ? 1 : 0);
+    let first = rows.indexOf(row.key) + (opens ? 1 : 0);
+    while (!opens && first > 0 && at(first - 1)!.level >= level) first -= 1;
+    const inFolder: string[] = [];
+    for (let index = first; (at(index)?.level ?? 0) >= level; index += 1) {
+      const { key, level: own, item } = at(index)!;
+      if (own === level && isFileItem(item)) inFolder.push(key);
+    }
+    const { selectedFiles } = this.state;
+    const isAgain =
+      inFolder.length > 0 && selectedFiles.size === inFolder.length && inFolder.every((key) => selectedFiles.has(key));
+    const all = () => Array.from({ length: rows.length }, (_, index) => at(index)!.key);
+    this.select(isAgain ? all() : inFolder);
   }
 
   clearSelection(): void {

@@ -131,7 +131,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
     }
     if (mod) {
       if (key === " " && isFileItem(row.item)) tree.toggleSelected(row);
-      else if (key === "a") tree.select(rows.between(rows.at(0)!.key, rows.at(rows.length - 1)!.key).map((r) => r.key));
+      else if (key === "a") tree.selectAll(row);
       else return false;
       return true;
     }
