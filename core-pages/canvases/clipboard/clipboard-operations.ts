@@ -7,9 +7,10 @@ import { showToast } from "../../../ui/shell/kit/toast";
 import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
 import { collapsedPileMemberIds } from "../../../ui/vault/canvas/records/memberships";
 import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals, ClipboardOperations } from "../contracts/editor";
 import { addImageCards, addText } from "../drops/dropped-cards";
+import { bringIntoView } from "../editor/bring-into-view";
 import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { canvasCardLabel } from "../piles/card-label";
 import { boundsOf } from "../piles/pile-operations";
@@ -60,23 +61,13 @@ export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOpe
 }
 
 function pasteNodes(editor: CanvasEditorInternals, copied: readonly CanvasNode[]): void {
-  const size = boundsOf(copied);
-  const place = editor.insertionPoint(size, copied.length > 1);
-  const copies = makeCopies(copied, place);
+  const copies = makeCopies(copied, editor.insertionPoint(boundsOf(copied), copied.length > 1));
   editor.addNodes(copies);
   const hidden = collapsedPileMemberIds(copies);
   const shown = copies.flatMap(({ id }) => (hidden.has(id) ? [] : id));
   editor.select(shown);
-  if (!isInView(editor, { ...size, ...place })) editor.fitNodes(shown);
+  bringIntoView(editor, shown);
   editor.announce(shown.length === 1 ? "One item pasted" : `${shown.length} items pasted`);
-}
-
-function isInView(editor: CanvasEditorInternals, { x, y, width, height }: CanvasRect): boolean {
-  const board = editor.element()?.getBoundingClientRect();
-  const start = editor.flowToScreen({ x, y });
-  const end = editor.flowToScreen({ x: x + width, y: y + height });
-  if (!board) return true;
-  return start.x >= board.left && start.y >= board.top && end.x <= board.right && end.y <= board.bottom;
 }
 
 /** Whatever another program may have put there. */

@@ -86,7 +86,7 @@ export interface CanvasEditorCore {
   /** Brings nodes into view; all of them without ids. */
   fitNodes(ids?: readonly string[]): void;
   /** Where new cards go when nobody points at a place: the middle of what is in view. */
-  insertionPoint(size?: Pick<CanvasRect, "width" | "height">, isGroup?: boolean): CanvasPoint;
+  insertionPoint(size?: Pick<CanvasRect, "width" | "height">, isLarge?: boolean): CanvasPoint;
   /** Tells people who listen to the screen. */
   announce(text: string): void;
 }

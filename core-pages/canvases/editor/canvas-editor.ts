@@ -36,7 +36,7 @@ import { PendingSteps, savedSteps } from "../history/pending-steps";
 import { BoardFile } from "./board-file";
 import { createBoardView } from "./board-view";
 import { editorOperations } from "./families";
-import { findFreePlace, findGroupPlace } from "./free-place";
+import { findFreePlace, findLargePlace } from "./free-place";
 import { nodeCallbacks } from "./node-callbacks";
 import { flowNodesBounds, flowNodeToCanvasNode } from "./node-forms";
 import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-operations";
@@ -462,16 +462,16 @@ export class CanvasEditor implements CanvasEditorCore {
       .catch((error) => console.warn("[canvases] the view wasn't kept:", error));
   }
 
-  insertionPoint(size: Pick<CanvasRect, "width" | "height"> = DEFAULT_ITEM_CARD_SIZE, isGroup = false): CanvasPoint {
+  insertionPoint(size: Pick<CanvasRect, "width" | "height"> = DEFAULT_ITEM_CARD_SIZE, isLarge = false): CanvasPoint {
     const box = this.element()?.getBoundingClientRect();
     const start = this.screenToFlow({ x: box?.left ?? 0, y: box?.top ?? 0 });
     const end = this.screenToFlow({ x: box?.right ?? 0, y: (box?.bottom ?? 0) - PALETTE_ROOM });
     const area = { ...start, width: end.x - start.x, height: end.y - start.y };
-    // A card may go into a frame. A group would lie across its edge.
-    const open = isGroup ? [ARROW_NODE] : [ARROW_NODE, FRAME_NODE];
+    // A card may go into a frame. What is larger would lie across its edge.
+    const open = isLarge ? [ARROW_NODE] : [ARROW_NODE, FRAME_NODE];
     const covering = this.list.filter(({ type = "", hidden }) => !hidden && !open.includes(type));
     const taken = covering.map(flowNodeToCanvasNode);
-    if (isGroup) return findGroupPlace(area, size, taken);
+    if (isLarge) return findLargePlace(area, size, taken);
     const free = findFreePlace(area, size, taken);
     if (free) return free;
     const at = {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { findFreePlace, findGroupPlace } from "./free-place";
+import { findFreePlace, findLargePlace } from "./free-place";
 
 const AREA = { x: 0, y: 0, width: 1000, height: 700 };
 const CARD = { width: 320, height: 220 };
@@ -16,6 +16,6 @@ it("puts a card in the middle, then beside what stands there, and nowhere once t
 
 it("puts a group below what leaves it no room", () => {
   const group = { width: 800, height: 500 };
-  expect(findGroupPlace(AREA, group, [])).toEqual({ x: 100, y: 100 });
-  expect(findGroupPlace(AREA, group, [{ x: 300, y: 300, ...CARD }]).y).toBeGreaterThan(520);
+  expect(findLargePlace(AREA, group, [])).toEqual({ x: 100, y: 100 });
+  expect(findLargePlace(AREA, group, [{ x: 300, y: 300, ...CARD }]).y).toBeGreaterThan(520);
 });

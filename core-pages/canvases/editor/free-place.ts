@@ -3,7 +3,7 @@ import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/t
 /** So many places are tried in each direction, from edge to edge. */
 const TRIES = 12;
 /** Leaves room for the name of a frame. */
-const GROUP_GAP = 48;
+const LARGE_GAP = 48;
 
 /**
  * The place nearest to the middle of an area at which a card covers nothing. Where none shows all of it, a quarter may
@@ -13,13 +13,13 @@ export function findFreePlace(area: CanvasRect, size: CardSize, taken: readonly 
   return findPlace(area, size, taken, 0) ?? findPlace(area, size, taken, 1 / 4);
 }
 
-/** The same for a group, with nothing beyond an edge. Where there is no room, it goes below what stands there. */
-export function findGroupPlace(area: CanvasRect, size: CardSize, taken: readonly CanvasRect[]): CanvasPoint {
+/** The same for a group or a large card, with nothing beyond an edge. Where there is no room, it goes below what stands there. */
+export function findLargePlace(area: CanvasRect, size: CardSize, taken: readonly CanvasRect[]): CanvasPoint {
   const free = findPlace(area, size, taken, 0);
   if (free) return free;
   const x = Math.round(area.x + (area.width - size.width) / 2);
   const above = taken.filter((other) => other.x < x + size.width && x < other.x + other.width);
-  return { x, y: Math.round(Math.max(area.y, ...above.map(({ y, height }) => y + height + GROUP_GAP))) };
+  return { x, y: Math.round(Math.max(area.y, ...above.map(({ y, height }) => y + height + LARGE_GAP))) };
 }
 
 type CardSize = Pick<CanvasRect, "width" | "height">;

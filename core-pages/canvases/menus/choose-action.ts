@@ -7,7 +7,8 @@ export function chooseAction(editor: CanvasEditorInternals, { id, tool, adds }: 
   const { tool: active, selectionMode } = editor.view.get();
   if (tool === SELECTION_MODE) editor.view.set({ selectionMode: !selectionMode });
   else if (tool) editor.view.set({ tool: tool === active ? "select" : tool });
-  else editor.runCanvasAction(id, editor.insertionPoint(adds ? defaultSizeForType(adds) : undefined));
+  else
+    editor.runCanvasAction(id, adds ? editor.insertionPoint(defaultSizeForType(adds), true) : editor.insertionPoint());
 }
 
 /** The action of a letter on the keyboard. */

@@ -19,6 +19,7 @@ import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/t
 import type { CanvasEditorInternals, MenuOperations } from "../contracts/editor";
 import type { CanvasMouseEvent } from "../contracts/node-data";
 import { beginWriting } from "../editor/begin-editing";
+import { bringIntoView } from "../editor/bring-into-view";
 
 /** What the palettes and menus of a board do. */
 export function createMenuOperations(editor: CanvasEditorInternals): MenuOperations {
@@ -98,7 +99,10 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
       defaultValue: "type:note",
       confirmText: "Add",
     });
-    if (query !== null) add(editor, makeSearchWidgetNode(query, position));
+    if (query === null) return;
+    const card = makeSearchWidgetNode(query, position);
+    add(editor, card);
+    bringIntoView(editor, [card.id]);
   },
   aggregate: (editor, position) => add(editor, makeAggregateWidgetNode(undefined, position)),
 };
