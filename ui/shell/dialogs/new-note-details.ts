@@ -2,6 +2,7 @@ import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
 import { BUILTIN_PROPERTY_FIELDS, DEFAULT_PRIORITY } from "../../note/types/builtins";
 import { localDateKey } from "../../routines/records/completion-inputs";
+import { isDateKey } from "../../routines/records/date-keys";
 import { habitScheduleSummary } from "../../routines/records/habit-schedule-text";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
@@ -20,6 +21,8 @@ interface DetailPorts {
   readonly hasTitle: () => boolean;
   readonly suggestTitle: (title: string) => void;
   readonly editHabitSchedule: QuickNoteOptions["editHabitSchedule"];
+  /** What the note gets from the list in which it is made: the day of a calendar, the priority of a group. */
+  readonly given: Readonly<Record<string, unknown>>;
 }
 
 /** The rows for tasks, habits and drawings. Each is built when its type is first chosen: most notes need none. */
@@ -55,7 +58,7 @@ export function createTypeDetails(ports: DetailPorts): TypeDetails {
   };
 }
 
-function createTaskRows({ focusTitle }: DetailPorts) {
+function createTaskRows({ focusTitle, given }: DetailPorts) {
   const { options = [], optionLabels = {} } = BUILTIN_PROPERTY_FIELDS["priority"]!;
   const priority = buildElement(
     "select",
@@ -64,13 +67,15 @@ function createTaskRows({ focusTitle }: DetailPorts) {
       .filter((value) => value !== "")
       .map((value) => buildElement("option", { value, text: optionLabels[value] ?? value })),
   );
-  priority.value = DEFAULT_PRIORITY;
+  priority.value = options.includes(String(given["priority"])) ? String(given["priority"]) : DEFAULT_PRIORITY;
   // What nobody touched is left to the template.
   let isChosen = false;
   priority.addEventListener("change", () => {
     isChosen = true;
   });
   const due = buildElement("input", { type: "date", class: "kit-input", "aria-label": "Due" });
+  const givenDay = typeof given["due"] === "string" && isDateKey(given["due"]) ? given["due"] : "";
+  due.value = givenDay;
   let rule: unknown = null;
   const repeat = createButton({
     label: summarizeRepeatRule(null),
@@ -88,7 +93,8 @@ function createTaskRows({ focusTitle }: DetailPorts) {
     rows: [createRow("Priority", priority), createRow("Due", due), createRow("Repeat", repeat)],
     read: (): Partial<QuickNoteResult> => ({
       ...(isChosen && { priority: priority.value }),
-      ...(due.value && { due: due.value }),
+      // An empty one says that the day was taken away.
+      ...((due.value || givenDay) && { due: due.value }),
       ...(rule !== null && { repeat: rule }),
     }),
   };

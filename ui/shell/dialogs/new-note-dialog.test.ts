@@ -73,6 +73,12 @@ describe("the new-note dialog", () => {
     });
   });
 
+  it("shows the day and the priority that the list gives a new task", async () => {
+    void open({ defaultType: "task", queryDefaults: { values: { due: "2027-01-07", priority: "high" } } });
+    await vi.waitFor(() => expect(field("Due")).not.toBeNull());
+    expect([field("Due").value, field("Priority").value]).toEqual(["2027-01-07", "high"]);
+  });
+
   it("works out a note of the vault's own type, and says what keeps it from being made", async () => {
     const loadTemplateForCreation = vi.fn(async (): Promise<TemplateAnswer> => ({ status: "missing" }));
     const answer = open({ defaultType: "meeting", defaultTemplates: { meeting: "gone" }, loadTemplateForCreation });

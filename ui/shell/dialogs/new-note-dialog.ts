@@ -167,6 +167,7 @@ class NewNoteDialog {
         this.title.value = title;
       },
       editHabitSchedule: options.editHabitSchedule,
+      given: options.queryDefaults?.values ?? {},
     });
     this.fieldSection.element.append(this.fieldRows);
     titleField.before(this.types);

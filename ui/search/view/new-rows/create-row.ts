@@ -77,7 +77,7 @@ function withValues(request: QuickNoteResult, values: FieldValues): QuickNoteRes
   const given = Object.fromEntries(
     Object.entries(others).filter(([key]) => {
       const own = (request as unknown as FieldValues)[key];
-      return own === undefined || own === "";
+      return own === undefined || (own === "" && key !== "due");
     }),
   );
   // A task that nobody said more about is open.
