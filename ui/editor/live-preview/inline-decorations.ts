@@ -11,7 +11,8 @@ import { caretPosition } from "../kit/caret";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { DrawnLines } from "../kit/drawn-lines";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
-import { linkedTaskState } from "../kit/preview/task-links";
+import { openLinkData } from "../kit/preview/asset-links";
+import { findNoteMeta, linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import type { TextInView } from "../kit/visible-lines";
@@ -225,7 +226,11 @@ class InlineDrawing {
     const kind = parts.block ? "block" : parts.heading ? "heading" : "note";
     const noteId = behavior?.state === "target" ? behavior.target.noteId : "";
     const task = noteId ? linkedTaskState(noteId) : null;
-    const name = parts.alias || (kind === "note" ? linkDisplayName(parts.target) : linkDisplayText(parts));
+    // The folder is left out, but not the beginning of a title with a slash.
+    const whole = parts.target.trim();
+    const isTitle = whole.includes("/") && findNoteMeta(openLinkData(), noteId)?.title === whole;
+    const shown = isTitle ? whole : linkDisplayName(whole);
+    const name = parts.alias || (kind === "note" ? shown : linkDisplayText(parts));
     const labelAt = raw.lastIndexOf(name);
     if (task || kind === "block" || labelAt < 0 || name === "") {
       const { block, heading } = parts;

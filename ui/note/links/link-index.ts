@@ -756,6 +756,8 @@ function visitNames(links: Links, visit: (name: string, isFile: boolean) => void
   for (const { address } of links) {
     const { normalized, qualified, part, target } = address;
     visit(qualified ? fileNameKey(normalized) : normalized, qualified);
+    // What looks like a folder may belong to a title.
+    if (qualified) visit(normalized, false);
     // The part behind "#" or "^" may be one of a title.
     if (part.kind === "note") continue;
     for (const title of signedTitles(target)) {

@@ -72,12 +72,15 @@ export class FileNames {
     move(this.names, ({ filename }) => noteTitleKey(baseNameOf(filename)));
   }
 
-  /** The file that a link means: by path when it names a folder, else by title, and by file name when no title fits. */
+  /**
+   * The file that a link means: by path when it names a folder, else by title, and by file name when no title fits. A
+   * title may hold a slash itself, as in "Tea w/o milk".
+   */
   lookup(target: string): string | null {
     let key = this.lookedUp.get(target);
     if (key === undefined) {
       key = target.includes("/")
-        ? this.lookupPath(target)
+        ? (this.lookupPath(target) ?? this.shallowest(this.withTitle(target)))
         : (this.shallowest(this.withTitle(target)) ??
           this.shallowest(this.names.ids(baseNameOf(noteTitleKey(target)))));
       this.lookedUp.set(target, key);

@@ -156,6 +156,20 @@ it("writes links that lead to the file that was chosen, whatever it is called", 
   });
 });
 
+it("finds a note whose title holds a slash, also one that comes later, and follows its new name", async () => {
+  const { data, text } = await openTestVault({
+    "A.md": noteText("a", "A", "[[Tea w/o milk]] [[w/o milk]]"),
+    "w/o milk.md": noteText("o", "o milk"),
+  });
+  const leadsTo = (link: string) => data.index.lookupFile(link);
+  expect([leadsTo("Tea w/o milk"), leadsTo("w/o milk")]).toEqual([null, "o"]);
+  await data.create("note", { id: "tea", title: "Tea w/o milk" }, "", "");
+  expect([leadsTo("Tea w/o milk"), leadsTo("w/o milk")]).toEqual(["tea", "o"]);
+  expect([...data.index.links.getBacklinkSources("tea")]).toEqual(["a"]);
+  await data.rename("tea", "Black tea");
+  expect(await text("A.md")).toContain("[[Black tea]] [[w/o milk]]");
+});
+
 it("lists the links that lead to no file, and lets them lead to the chosen note", async () => {
   const { data, text, fs } = await open({
     "a/Plan 2026.md": noteText("a", "Plan 2026", ""),

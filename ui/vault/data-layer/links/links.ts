@@ -54,6 +54,8 @@ function linkTextOf(data: DataLayerInternals, fileKey: string): string | null {
   // A title alone may lead to the right one of two namesakes today, and to the other once a third comes.
   const hasNamesake = data.index.listNotesByTitle(title).length > 1;
   const names = [title, baseNameOf(filename), filename];
+  // Other programs take what stands before a slash for a folder.
+  if (title.includes("/")) names.push(names.shift()!);
   const leadsToFile = (text: string) => {
     const [link, ...others] = extractWikilinks(`[[${text}]]`);
     if (!link || others.length > 0 || link.raw !== text || link.alias !== undefined) return false;
