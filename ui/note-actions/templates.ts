@@ -153,8 +153,8 @@ export function createTemplates(data: TemplateData): NoteTemplates {
       const found = await Promise.all(
         ids.map(async (known): Promise<TemplateItem | null> => {
           const id = await known;
-          const note = id && (await data.get(id));
-          if (!note || note.customProperties["template"] !== true) return null;
+          const note = id === null ? null : await data.get(id);
+          if (id === null || note?.customProperties["template"] !== true) return null;
           const target = textOrNull(note.customProperties["target-type"]);
           return { id, title: note.title ?? "", ...(target !== null && { targetType: target }) };
         }),
