@@ -1,5 +1,6 @@
 import Sortable from "sortablejs";
 import { messageOf } from "../../shared/error-message";
+import { compareNames } from "../../shared/name-order";
 import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
 import type { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
@@ -157,7 +158,7 @@ export class HabitsPage {
   private receive(habits: readonly NoteMeta[]): void {
     this.checkIns.reconcile(habits);
     this.rows = [...habits].sort(
-      (a, b) => compare(habitLifecycle(a), habitLifecycle(b)) || compare(a.title, b.title) || compare(a.id, b.id),
+      (a, b) => compare(habitLifecycle(a), habitLifecycle(b)) || compareNames(a.title, b.title) || compare(a.id, b.id),
     );
     const known = new Map(habits.map((habit) => [habit.id, habit]));
     for (const id of this.expanded) if (!known.has(id)) this.expanded.delete(id);

@@ -120,6 +120,12 @@ it.each([
   expect(ids([...rows].sort((a, b) => compareRows(a, b, rules, null, defs)))).toBe(order);
 });
 
+it("lists files that tie as people count", () => {
+  const tied = [10, 9, 1].map((number) => ({ id: `bare:inbox/Note ${number}.md` }));
+  const sorted = applySorts(tied, [{ property: "created", direction: "desc" }]);
+  expect(sorted).toEqual([tied[2], tied[1], tied[0]]);
+});
+
 it("gives a new row what the filters ask for", () => {
   const defaults = newRowDefaults(
     [

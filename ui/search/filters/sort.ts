@@ -46,7 +46,7 @@ export function createRowSorting(
         const order = sorters[index]!.compare(a.keys[index]!, b.keys[index]!);
         if (order !== 0) return order;
       }
-      return compareText(a.row.id, b.row.id);
+      return compareIds(a.row, b.row);
     },
   };
 }
@@ -79,7 +79,12 @@ export function compareRows(
     const order = compare(keyOf(a), keyOf(b));
     if (order !== 0) return order;
   }
-  return compareText(a.id, b.id);
+  return compareIds(a, b);
+}
+
+/** A file without an id of its own goes by its path, in which "Note 9" comes before "Note 10". */
+function compareIds(a: FilterRow, b: FilterRow): number {
+  return compareInLocale(a.id, b.id) || compareText(a.id, b.id);
 }
 
 /** A rank behind every value of a list. */

@@ -1,3 +1,4 @@
+import { compareNames } from "../../../shared/name-order";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { displayText, isEmptyValue, toNumber } from "../formulas/values";
@@ -56,13 +57,8 @@ export function derivedSortKey(resolved: ResolvedSpec, result: DerivedValue | nu
   }
 }
 
-// A collator compares texts many times faster than `localeCompare`.
-// "Task 9" comes before "Task 10", as in the file browser.
-const collator = new Intl.Collator(undefined, { numeric: true });
-
-export function compareInLocale(a: string, b: string): number {
-  return collator.compare(a, b);
-}
+/** "Task 9" comes before "Task 10", as in the file browser. */
+export const compareInLocale = compareNames;
 
 /** Orders sort keys. Rows without one come last in both directions. */
 export function compareDerivedValues(
