@@ -200,9 +200,23 @@ function insertedText(
   const isBehindText = next.from < position;
   const above = isBehindText ? next : next.number > 1 ? doc.line(next.number - 1) : null;
   const isOther = joinsItems(text);
-  const start = (isBehindText ? "\n" : "") + (isOther && above && standsInItem(state, above) ? "\n" : "");
-  const end = isBehindText ? "" : isOther && parseListLine(next.text) ? "\n\n" : "\n";
+  const isDivided = above !== null && (swallowsNext(state, above) || (isOther && standsInItem(state, above)));
+  const start = (isBehindText ? "\n" : "") + (isDivided ? "\n" : "");
+  const goesOn = next.text.trim() !== "" && SWALLOWING_LINE.test(text.slice(text.lastIndexOf("\n") + 1));
+  const needsBlank = goesOn || (isOther && (parseListLine(next.text) !== null || HEADING_UNDERLINE.test(next.text)));
+  const end = isBehindText ? "" : needsBlank ? "\n\n" : "\n";
   return { text: start + text + end, start: start.length };
+}
+
+/** Quotes, tables and HTML take in the line right below them. */
+const SWALLOWING_BLOCKS = new Set(["Blockquote", "Table", "HTMLBlock"]);
+const SWALLOWING_LINE = /^\s*[><|]/;
+/** Right below words, such a line makes a heading of them. */
+const HEADING_UNDERLINE = /^ {0,3}(-+|=+)\s*$/;
+
+function swallowsNext(state: EditorState, line: Line): boolean {
+  const top = line.text.trim() === "" ? null : blocksAt(state, firstTextOffset(line)).top;
+  return top !== null && SWALLOWING_BLOCKS.has(top.name);
 }
 
 /** Right below an item, words go on with it, and a numbered item right below words goes on with those. */
