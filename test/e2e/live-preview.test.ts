@@ -43,6 +43,11 @@ it("draws a note as a finished page that can be edited and ticked", async () => 
   await text.getByRole("checkbox", { name: "Mark task complete" }).click();
   await expect.poll(() => application.read("Call Ana.md")).toContain("status: done");
 
+  await text.getByRole("button", { name: "Edit source" }).hover();
+  // So quick a tap that the editor hasn't noticed yet that the button took its focus.
+  await Promise.all([page.mouse.down(), page.mouse.up()]);
+  await text.getByText("flowchart LR").waitFor();
+
   await text.locator(".katex").first().click();
   await page.keyboard.type("2");
   await expect.poll(() => application.read("Trip.md")).toContain("$2x^2$");

@@ -16,8 +16,13 @@ const SECOND_PRESS_MS = 250;
 
 const setCaretState = StateEffect.define<Partial<CaretState>>();
 
-/** Shows the source at the caret at once, for a press that asks for it. */
-export const showSource = setCaretState.of({ held: null, placed: true });
+/** Takes the caret into the source of something drawn, for a press that asks for it, and shows it at once. */
+export function showSourceAt(view: EditorView, anchor: number): void {
+  // First the focus: after a quick tap on a button the editor would otherwise take it for lost.
+  view.focus();
+  const effects = setCaretState.of({ held: null, placed: true });
+  view.dispatch({ selection: { anchor }, effects, scrollIntoView: true });
+}
 
 const caretField = StateField.define<CaretState>({
   create: ({ selection }) => ({ focused: false, placed: selection.main.to > 0, held: null }),

@@ -4,7 +4,7 @@ import type { Tree } from "@lezer/common";
 import { HABIT_LOG_INFO } from "../../routines/records/constants";
 import { habitLogLabel } from "../../routines/records/habit-log-items";
 import { buildElement } from "../../shell/kit/build-element";
-import { caretPosition, showSource } from "../kit/caret";
+import { caretPosition, showSourceAt } from "../kit/caret";
 import { findBlockNodes } from "./block-nodes";
 import { blockReplacements, type Replacement } from "./block-replacements";
 
@@ -60,9 +60,7 @@ class HabitLogWidget extends WidgetType {
           text: "Show as text",
           onClick() {
             const line = view.state.doc.lineAt(view.posAtDOM(element));
-            // First the focus: after a quick tap the editor would otherwise take it for lost.
-            view.focus();
-            view.dispatch({ selection: { anchor: line.to }, effects: showSource, scrollIntoView: true });
+            showSourceAt(view, line.to);
           },
         }),
     );

@@ -9,7 +9,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { createIcon } from "../../shell/kit/icons";
 import { getWorkspaceContext } from "../../vault/data-layer/workspace-scope";
-import { selectionTouches, showSource } from "../kit/caret";
+import { selectionTouches, showSourceAt } from "../kit/caret";
 import { openAssetTarget } from "../kit/open-asset";
 import { openLinkData } from "../kit/preview/asset-links";
 import { findNoteMeta } from "../kit/preview/task-links";
@@ -90,8 +90,7 @@ function renderHtmlEmbed(view: EditorView, widget: HtmlEmbedWidget): HTMLElement
   });
   const edit = createHtmlEmbedButton("edit", `Edit ${fileName} embed markdown`, Pencil, () => {
     const line = view.state.doc.lineAt(view.posAtDOM(root));
-    view.dispatch({ selection: { anchor: line.to }, effects: showSource, scrollIntoView: true });
-    view.focus();
+    showSourceAt(view, line.to);
   });
   const body = buildElement("div", { class: "cm-html-embed-body" });
   const toolbar = buildElement(

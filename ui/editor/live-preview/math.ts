@@ -11,7 +11,7 @@ import {
 import type { SyntaxNode, Tree } from "@lezer/common";
 import { buildElement } from "../../shell/kit/build-element";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
-import { selectionTouches, showSource } from "../kit/caret";
+import { selectionTouches, showSourceAt } from "../kit/caret";
 import { DrawnLines } from "../kit/drawn-lines";
 import {
   loadedMathTypesetter,
@@ -196,9 +196,7 @@ export class MathWidget extends WidgetType {
         if (event.button !== 0 || view.state.readOnly) return;
         event.preventDefault();
         event.stopPropagation();
-        const anchor = mathEditPosition(view.state, positionOf(view, element));
-        view.dispatch({ selection: { anchor }, effects: showSource });
-        view.focus();
+        showSourceAt(view, mathEditPosition(view.state, positionOf(view, element)));
       },
     });
     const typesetter = loadedMathTypesetter();

@@ -6,7 +6,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { createIcon } from "../../shell/kit/icons";
 import { getWorkspaceContext } from "../../vault/data-layer/workspace-scope";
-import { selectionTouches, showSource } from "../kit/caret";
+import { selectionTouches, showSourceAt } from "../kit/caret";
 import { blockReplacements } from "./block-replacements";
 import { lineEntries } from "./line-entries";
 import "./media-embeds.css";
@@ -170,8 +170,7 @@ function createEmbedEditButton(view: EditorView, label: string): HTMLElement {
         event.preventDefault();
         event.stopPropagation();
         const line = view.state.doc.lineAt(view.posAtDOM(button));
-        view.dispatch({ selection: { anchor: line.to }, effects: showSource, scrollIntoView: true });
-        view.focus();
+        showSourceAt(view, line.to);
       },
     },
     createIcon(Pencil, 14),

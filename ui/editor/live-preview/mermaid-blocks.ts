@@ -3,7 +3,7 @@ import type { EditorState, Extension } from "@codemirror/state";
 import { type EditorView, WidgetType } from "@codemirror/view";
 import type { SyntaxNode, Tree } from "@lezer/common";
 import { buildElement } from "../../shell/kit/build-element";
-import { caretPosition, showSource } from "../kit/caret";
+import { caretPosition, showSourceAt } from "../kit/caret";
 import { renderMermaidSvg } from "../kit/diagrams/diagram-renderer";
 import { createMermaidView, type MermaidView } from "../kit/diagrams/mermaid-view";
 import {
@@ -118,9 +118,7 @@ export class MermaidBlockWidget extends WidgetType {
         event.preventDefault();
         event.stopPropagation();
         const line = view.state.doc.lineAt(view.posAtDOM(element));
-        const anchor = Math.min(line.to + 1, view.state.doc.length);
-        view.dispatch({ selection: { anchor }, effects: showSource, scrollIntoView: true });
-        view.focus();
+        showSourceAt(view, Math.min(line.to + 1, view.state.doc.length));
       },
     });
     const body = buildElement("div", { class: "cm-mermaid-block-body", text: "Rendering diagram…" });

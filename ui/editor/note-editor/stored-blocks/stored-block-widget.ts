@@ -1,7 +1,7 @@
 import { type EditorView, WidgetType } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { createButton } from "../../../shell/kit/controls";
-import { showSource } from "../../kit/caret";
+import { showSourceAt } from "../../kit/caret";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { readBlockAnchorBody } from "../../records/block-anchors";
 import type { NoteBlock } from "../../records/note-blocks";
@@ -93,9 +93,7 @@ function createSourceButton({ view, element }: BlockHost): HTMLElement | null {
     small: true,
     onClick: () => {
       const { doc } = view.state;
-      const anchor = Math.min(doc.lineAt(view.posAtDOM(element)).to + 1, doc.length);
-      view.dispatch({ selection: { anchor }, effects: showSource, scrollIntoView: true });
-      view.focus();
+      showSourceAt(view, Math.min(doc.lineAt(view.posAtDOM(element)).to + 1, doc.length));
     },
   });
 }
