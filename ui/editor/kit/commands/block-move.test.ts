@@ -46,7 +46,7 @@ it.each<[string, string, BlockMoveIntent, string, string]>([
   ["- a\n- b\n\n> end", "> end", "before", "- b", "- a\n\n> end\n\n- b\n"],
   ["> a\n\nend", "end", "after", "> a", "> a\n\nend\n"],
   ["a\n\n> end", "> end", "before", "a", "> end\n\na\n"],
-  ["end\n\n<p>a</p>\n\nc", "end", "after", "<p>", "\n<p>a</p>\n\nend\n\nc"],
+  ["end\n\n<p>a</p>\n\nc", "end", "after", "<p>", "\n<p>a</p>\nend\n\nc"],
   ["a\n\n---\nend", "end", "before", "---", "a\n\nend\n\n---"],
 ])("moves in %j the block %j %s %j", (text, source, intent, target, after) => {
   const { state } = open(`${text}|`);

@@ -208,9 +208,9 @@ function insertedText(
   return { text: start + text + end, start: start.length };
 }
 
-/** Quotes, tables and HTML take in the line right below them. */
-const SWALLOWING_BLOCKS = new Set(["Blockquote", "Table", "HTMLBlock"]);
-const SWALLOWING_LINE = /^\s*[><|]/;
+/** Quotes and tables take in the line right below them. */
+const SWALLOWING_BLOCKS = new Set(["Blockquote", "Table"]);
+const SWALLOWING_LINE = /^\s*[>|]/;
 /** Right below words, such a line makes a heading of them. */
 const HEADING_UNDERLINE = /^ {0,3}(-+|=+)\s*$/;
 

@@ -83,7 +83,8 @@ export function blocksAt(
   position: number,
 ): { readonly top: SyntaxNode | null; readonly item: SyntaxNode | null } {
   let item: SyntaxNode | null = null;
-  for (let node: SyntaxNode | null = syntaxTree(state).resolveInner(position, 1); node; node = node.parent) {
+  // Not the innermost node: HTML and code have trees of their own, with outermost nodes that are no blocks.
+  for (let node: SyntaxNode | null = syntaxTree(state).resolve(position, 1); node; node = node.parent) {
     if (node.name === "ListItem") item ??= node;
     if (node.parent?.type.isTop) return { top: node, item };
   }
