@@ -1,3 +1,4 @@
+import { compareNames } from "../../shared/name-order";
 import {
   flashcardDueTime,
   isFlashcardDue,
@@ -33,9 +34,6 @@ export function listedCard({ id, title, subdir, due, custom, bareRef }: NoteList
   return { id, title, subdir, schedule, ...(bareRef && { bareRef }) };
 }
 
-/** "Lesson 2" comes before "Lesson 10", as in the file browser. */
-const folderNames = new Intl.Collator(undefined, { numeric: true });
-
 /** The cards by their folders, with what is due of them now. */
 export function summarizeFlashcardDecks(
   cards: readonly ListedCard[],
@@ -44,7 +42,7 @@ export function summarizeFlashcardDecks(
   const byFolder = Map.groupBy(cards, ({ subdir }) => subdir);
   const decks = [...byFolder]
     .map(([subdir, held]) => ({ subdir, cards: held, ...countDue(held, now) }))
-    .sort((a, b) => folderNames.compare(a.subdir, b.subdir));
+    .sort((a, b) => compareNames(a.subdir, b.subdir));
   const totals = countDue(cards, now);
   return { decks, totals, total: totals.new + totals.learning + totals.due };
 }
@@ -65,7 +63,7 @@ export function deckLabel(subdir: string): string {
 /** The cards that were due longest ago first, for whoever studies ahead. */
 export function inCustomOrder(cards: readonly ListedCard[]): readonly ListedCard[] {
   const timeOf = ({ schedule }: ListedCard) => flashcardDueTime(schedule) ?? 0;
-  return [...cards].sort((a, b) => timeOf(a) - timeOf(b) || (a.title < b.title ? -1 : 1));
+  return [...cards].sort((a, b) => timeOf(a) - timeOf(b) || compareNames(a.title, b.title));
 }
 
 const UNITS = [

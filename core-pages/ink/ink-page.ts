@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { compareNames } from "../../shared/name-order";
 import { openWikilinkTarget, type PressedLink } from "../../ui/editor/kit/interactions/follow-links";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
@@ -138,7 +139,7 @@ export class InkPage implements Required<PageInstance> {
     const { ctx, data } = this;
     const notes = data
       .listNotesByDeclaredType("ink")
-      .sort((a, b) => a.title.localeCompare(b.title))
+      .sort((a, b) => compareNames(a.title, b.title))
       .slice(0, MOST_LISTED);
     const create = createButton({
       label: "New ink note",

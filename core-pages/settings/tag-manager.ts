@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { compareNames } from "../../shared/name-order";
 import { Slices } from "../../shared/slices";
 import { defaultTagColor } from "../../ui/editor/kit/hover-actions/tag-pill-actions";
 import { enhanceColorInput } from "../../ui/editor/properties/color-picker";
@@ -174,7 +175,7 @@ class TagManager implements MountedTab {
 
   private render(): void {
     const filter = this.filter.value.trim().toLowerCase();
-    const byName = (a: TagRow, b: TagRow) => a.tag.localeCompare(b.tag);
+    const byName = (a: TagRow, b: TagRow) => compareNames(a.tag, b.tag);
     const shown = this.rows
       .filter(({ tag }) => tag.toLowerCase().includes(filter))
       .sort(this.sort === "name" ? byName : (a, b) => b.count - a.count || byName(a, b));

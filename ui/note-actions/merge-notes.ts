@@ -1,5 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
+import { compareNames } from "../../shared/name-order";
 import { copyBlocksOfText } from "../editor/kit/copy-blocks";
 import { extractLinkDestinations, parseLocalLinkDestination } from "../note/links/link-destinations";
 import { recordFrom } from "../note/properties/plain-data";
@@ -15,7 +16,6 @@ import type { NoteMeta } from "../vault/index/records";
 import { followMoveInText } from "../vault/references/follow-move-in-text";
 
 const SOURCE = "note-merge";
-const byTitle = new Intl.Collator();
 /** Notes of these types are more than their text. */
 const OWN_FILES: ReadonlySet<string> = new Set(["canvas", "drawing", "ink"]);
 
@@ -170,7 +170,7 @@ async function chooseMergeTarget(source: NoteMeta, notes: readonly NoteMeta[]): 
   const items = notes
     .filter((note) => note.id !== source.id && isMergeableNote(note))
     .map((note) => ({ title: mergeNoteTitle(note), detail: notePath(note), note }))
-    .sort((a, b) => byTitle.compare(a.title, b.title));
+    .sort((a, b) => compareNames(a.title, b.title));
   const chosen = await openWhenLoaded(import("../shell/dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
     showTemplatePickerDialog(items, { heading: "Merge into…", placeholder: "Search notes…" }),
   );

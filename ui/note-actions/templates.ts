@@ -1,3 +1,4 @@
+import { compareNames } from "../../shared/name-order";
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
 import type { FrontmatterValue } from "../note/text/records";
 import { formatDatePattern } from "../search/records/date-display";
@@ -163,7 +164,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
       return found
         .filter((item) => item !== null)
         .filter((item) => !item.targetType || !allowed || allowed.includes(item.targetType))
-        .sort((a, b) => a.title.localeCompare(b.title));
+        .sort((a, b) => compareNames(a.title, b.title));
     },
 
     async resolveTemplateForType({ templateId = null, template: given = null, ...types }) {

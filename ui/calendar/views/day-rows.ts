@@ -1,4 +1,5 @@
 import { compareText } from "../../../shared/json/values";
+import { compareNames } from "../../../shared/name-order";
 import { addCalendarDays, type CalendarDayRange, calendarDateInZone, calendarDayRange } from "../records/dates";
 import { type CalendarRow, startDateOf } from "./calendar-rows";
 import { formatCalendarDayLabels } from "./labels";
@@ -89,7 +90,7 @@ function clockTimeOn({ startMs, endMs, timezone }: CalendarDayRange, instant: nu
 
 /** The order of a day: what was there before, then by time, by name. */
 export function compareDayRows(a: CalendarDayRow, b: CalendarDayRow): number {
-  return a.localStartSort - b.localStartSort || compareText(a.title, b.title) || compareText(a.stableKey, b.stableKey);
+  return a.localStartSort - b.localStartSort || compareNames(a.title, b.title) || compareText(a.stableKey, b.stableKey);
 }
 
 function compareListRows(a: CalendarListRow, b: CalendarListRow): number {

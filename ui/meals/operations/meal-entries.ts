@@ -1,3 +1,4 @@
+import { compareNames } from "../../../shared/name-order";
 import { isDateKey } from "../../routines/records/date-keys";
 import type { MealPlanningPort } from "../../vault/data-layer/operations/meals";
 import type { NoteMeta } from "../../vault/index/records";
@@ -62,7 +63,7 @@ export function readMealRating(value: unknown): number | null {
 export function listMeals(port: IndexPort, range: DateRange): MealEntry[] {
   const { from, to } = normalizeDateRange(range);
   return mealsWhere(port, ({ mealDate = "" }) => mealDate >= from && mealDate <= to).sort(
-    (a, b) => compare(a.date, b.date) || BY_TEXT.compare(a.slot, b.slot) || BY_TEXT.compare(a.title, b.title),
+    (a, b) => compare(a.date, b.date) || BY_TEXT.compare(a.slot, b.slot) || compareNames(a.title, b.title),
   );
 }
 

@@ -1,3 +1,4 @@
+import { compareNames } from "../../../shared/name-order";
 import { addDaysToDateKey, daysBetween, isDateKey } from "../../routines/records/date-keys";
 import type { MealPlanningPort } from "../../vault/data-layer/operations/meals";
 import type { DateRange, MealEntry, MealInput } from "../contracts/meals";
@@ -15,7 +16,7 @@ const NO_SLOT = "meal";
 
 export function listMenus(port: MealPlanningPort): MenuEntry[] {
   const menus = port.listNotesOfType("menu").map(({ id, title }) => ({ id, title }));
-  return menus.sort((a, b) => a.title.localeCompare(b.title));
+  return menus.sort((a, b) => compareNames(a.title, b.title));
 }
 
 export async function saveWeekAsMenu(

@@ -1,4 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { compareNames } from "../../../shared/name-order";
 import { atOnce } from "../../../shared/slices";
 import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
@@ -662,7 +663,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
         count: links.reduce((sum, link) => sum + link.occurrenceCount, 0),
       });
     }
-    return entries.sort((a, b) => a.source.title.localeCompare(b.source.title));
+    return entries.sort((a, b) => compareNames(a.source.title, b.source.title));
   }
 }
 

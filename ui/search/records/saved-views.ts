@@ -2,6 +2,7 @@ import { normalizeVaultPath } from "../../../shared/fs/paths";
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { contentRevision } from "../../../shared/json/digest";
 import { asPlainObject, cloneJson, compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { compareNames } from "../../../shared/name-order";
 import { deepFreeze } from "../../note/properties/plain-data";
 import {
   MAX_COLLECTION_ID_LENGTH,
@@ -129,7 +130,7 @@ export function parseSavedViewDocument(document: unknown): {
       message: `Saved View record “${key}” is malformed and was skipped.`,
     });
   }
-  views.sort((a, b) => a.name.localeCompare(b.name) || compareText(a.id, b.id));
+  views.sort((a, b) => compareNames(a.name, b.name) || compareText(a.id, b.id));
   return { views, diagnostics };
 }
 

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { joinPath } from "../../../shared/fs/paths";
+import { compareNames } from "../../../shared/name-order";
 import type { LinkedNoteMeta } from "../../note/links/records";
 import type { UnresolvedLinkGroup } from "../../note/links/unresolved-links";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
@@ -17,7 +18,6 @@ type LinkData = Pick<VaultDataLayer, "listUnresolvedLinks" | "mendUnresolvedLink
 /** Rows are drawn in portions, as far as one scrolls. */
 const PORTION = 100;
 const NAMED_SOURCES = 3;
-const byTitle = new Intl.Collator();
 
 /** Shows the links that lead to no note, and lets all that name the same thing lead to a chosen one. */
 export function showUnresolvedLinksDialog(data: LinkData): ModalShellHandle {
@@ -111,7 +111,7 @@ export function showUnresolvedLinksDialog(data: LinkData): ModalShellHandle {
   async function pickNote(choose: (noteId: string) => void): Promise<void> {
     const items = [...files.values()]
       .map(({ id, title, subdir, filename = title }) => ({ id, title, detail: joinPath(subdir, filename) }))
-      .sort((a, b) => byTitle.compare(a.title, b.title));
+      .sort((a, b) => compareNames(a.title, b.title));
     const picked = await showTemplatePickerDialog(items, { heading: "Link to…", placeholder: "Search notes…" });
     if (picked) choose(picked.id);
   }

@@ -1,3 +1,4 @@
+import { compareNames } from "../../../shared/name-order";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { buildElement, uniqueElementId } from "../kit/build-element";
 import { createIcon } from "../kit/icons";
@@ -27,7 +28,7 @@ function filterFolderPaths(paths: readonly string[], text: string, recent: reado
   if (words.length === 0) return [...new Set(recent)].filter((path) => paths.includes(path));
   return paths
     .filter((path) => hasEvery(folderLabel(path), words))
-    .sort((a, b) => a.length - b.length || a.localeCompare(b));
+    .sort((a, b) => a.length - b.length || compareNames(a, b));
 }
 
 /**

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../../shared/error-message";
+import { compareNames } from "../../../../shared/name-order";
 import { colourPill } from "../../../editor/kit/preview/inline-text";
 import { previewServices } from "../../../editor/kit/preview/services";
 import { editorServices } from "../../../editor/kit/services";
@@ -156,7 +157,7 @@ class BulkTagDialog {
 
   private selectionRows(): HTMLElement[] {
     const { size } = this.tags;
-    const sorted = [...this.counts].filter(([tag]) => this.passes(tag)).sort(([a], [b]) => a.localeCompare(b));
+    const sorted = [...this.counts].filter(([tag]) => this.passes(tag)).sort(([a], [b]) => compareNames(a, b));
     return sorted.map(([tag, count]) => {
       const files = countFiles(count);
       return buildElement(

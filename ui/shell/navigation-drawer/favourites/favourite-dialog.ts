@@ -1,3 +1,4 @@
+import { compareNames } from "../../../../shared/name-order";
 import { buildElement } from "../../kit/build-element";
 import { createButton, createField } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
@@ -85,7 +86,7 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
       const text = input.value.trim().toLowerCase();
       const found = text === "" ? [] : [...known.keys()].filter((name) => name.toLowerCase().includes(text));
       const isAfter = (name: string) => Number(!name.toLowerCase().startsWith(text));
-      names = found.sort((a, b) => isAfter(a) - isAfter(b) || a.localeCompare(b)).slice(0, MOST_SUGGESTIONS);
+      names = found.sort((a, b) => isAfter(a) - isAfter(b) || compareNames(a, b)).slice(0, MOST_SUGGESTIONS);
       list.replaceChildren(
         ...names.map((name, index) =>
           buildElement("div", {

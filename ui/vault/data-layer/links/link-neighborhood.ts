@@ -1,3 +1,4 @@
+import { compareNames } from "../../../../shared/name-order";
 import { collectOutgoingLinks } from "../../../note/links/outgoing-links";
 import type { LinkFragment } from "../../../note/links/records";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
@@ -135,13 +136,11 @@ function united(known: LinkNeighborhoodItem | undefined, item: LinkNeighborhoodI
   };
 }
 
-const collator = new Intl.Collator();
-
 function compareItems(a: LinkNeighborhoodItem, b: LinkNeighborhoodItem): number {
   const refOf = ({ fragment }: LinkNeighborhoodItem) => ("ref" in fragment ? fragment.ref : "");
   return (
-    collator.compare(a.note.title, b.note.title) ||
-    collator.compare(a.fragment.kind, b.fragment.kind) ||
-    collator.compare(refOf(a), refOf(b))
+    compareNames(a.note.title, b.note.title) ||
+    compareNames(a.fragment.kind, b.fragment.kind) ||
+    compareNames(refOf(a), refOf(b))
   );
 }
