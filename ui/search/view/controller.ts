@@ -620,7 +620,10 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       hints: analyzeSearchQuery(parsedQuery).subscriptionHints,
       originToken: this.originToken,
       contextNoteId: noteId ?? null,
-      getVisibleProps: () => visiblePropsForSearchView(this.active),
+      getVisibleProps: () => {
+        const layout = loadedLayout(layoutEntry(this.active.type));
+        return visiblePropsForSearchView(this.active, undefined, layout?.visibleProps?.(this.active));
+      },
       getDerivedDependencies: () => derivedDependenciesOf(this.active, this.rows),
       getLocalDateSensitivity: () => this.dependsOnToday(),
       getPageOptions: () => {

@@ -141,6 +141,8 @@ it("watches what its layout shows, and what that is worked out from", () => {
     view({ type: "list", options: { listDensity: "compact" }, group: { key: "due" } }),
   );
   expect([...list].sort()).toEqual(["due", "status", "title", "type"]);
+  const own = visiblePropsForSearchView(view({ type: "timeline" }), undefined, ["custom:Twice"]);
+  expect([own.has("Twice"), own.has("Price")]).toEqual([true, true]);
 });
 
 it("draws a cell again exactly when it looks different", () => {

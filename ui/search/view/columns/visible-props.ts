@@ -26,13 +26,17 @@ const MANAGED_EVENT_KEYS = [
   "updated",
 ];
 
-/** The keys of all that a view displays: rows are brought up to date when one of them changes. */
+/**
+ * The keys of all that a view displays: rows are brought up to date when one of them changes. `others` are those that
+ * only its layout knows.
+ */
 export function visiblePropsForSearchView(
   definition: SearchViewDefinition,
   defs: PropertyDefinitions = currentPropertyDefinitions(),
+  others: Iterable<string> = [],
 ): ReadonlySet<string> {
   const watched = new Set<string>();
-  for (const key of displayedKeys(definition)) addWatchedKey(watched, key, defs);
+  for (const key of [...displayedKeys(definition), ...others]) addWatchedKey(watched, key, defs);
   return watched;
 }
 
