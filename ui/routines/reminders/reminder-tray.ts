@@ -250,15 +250,9 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
   async function complete(id: string): Promise<void> {
     const row = cards.get(id)?.row;
     if (!row) return;
-    const before = String(row.custom?.[remindAtKey] ?? "");
     await change(id, "", async () => {
+      await options.completeTask(row);
       await options.writeRemindAt(id, "");
-      try {
-        await options.completeTask(row);
-      } catch (error) {
-        await options.writeRemindAt(id, before).catch(() => {});
-        throw error;
-      }
     });
   }
 

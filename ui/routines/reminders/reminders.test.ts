@@ -65,7 +65,7 @@ it("keeps the reminder of a task that can't be completed", async () => {
   done?.click();
   done?.click();
   await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith({ message: "The disk is full." }));
-  expect(written).toEqual(["", "2026-03-03T08:00"]);
+  expect(written).toEqual([]);
   expect(document.querySelector(".reminder-card")?.textContent).toContain("Task a");
 });
 

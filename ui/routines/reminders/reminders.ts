@@ -1,7 +1,8 @@
 import type { NoteMeta } from "../../vault/index/records";
+import { remindAtKey, reminderTime } from "../records/task-reminder";
 
-/** When a task reminds of itself: a date with a time. */
-export const remindAtKey = "remindAt";
+export { remindAtKey, reminderTime };
+
 export const reminderAlarmKey = "reminderAlarm";
 
 export type TaskRow = Pick<NoteMeta, "id" | "title" | "status" | "due" | "custom">;
@@ -31,16 +32,6 @@ export function splitReminders(rows: readonly TaskRow[], now: number): SplitRemi
 }
 
 const isOpen = ({ status }: TaskRow) => status !== "done" && status !== "cancelled";
-
-/** A day without a time means its morning. */
-const MORNING = "T09:00";
-
-export function reminderTime(value: unknown): number | null {
-  if (typeof value !== "string" || value.trim() === "") return null;
-  const text = value.trim().replace(" ", "T");
-  const time = Date.parse(/^\d{4}-\d{2}-\d{2}$/.test(text) ? text + MORNING : text);
-  return Number.isNaN(time) ? null : time;
-}
 
 // Postponing
 

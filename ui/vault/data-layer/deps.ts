@@ -5,6 +5,7 @@ import type { LiveDocHandle } from "../live/ports";
 import type { DerivePasswordKey } from "../locked/records/password-derivation";
 import type { SourceLocalWriter } from "../startup/source-write-runtime";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
+import type { DoneTaskOccurrence } from "./operations/tasks";
 
 /** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
 export interface DataLayerDeps {
@@ -40,6 +41,8 @@ export interface DataLayerDeps {
   /** Hears every note that was written, for the search index. Private notes too: the receiver leaves them out. */
   onNoteChanged?(noteId: string, title: string, body: string): void;
   onNoteDeleted?(noteId: string): void;
+  /** Hears that a repeating task was done for this time, and gets the way back. */
+  onTaskOccurrenceDone?(done: DoneTaskOccurrence): void;
   /** Hears of a file whose links could not follow a change, because another program keeps writing it. */
   onLinksLeftBehind?(path: string): void;
   /** Hears of files whose links could not follow a change yet, as on a full disk. They are tried again. */

@@ -21,6 +21,7 @@ export type DataLayerExtras = Pick<
   | "getSubdirForType"
   | "onNoteChanged"
   | "onNoteDeleted"
+  | "onTaskOccurrenceDone"
   | "onLinksLeftBehind"
   | "onLinksDelayed"
   | "onInkWorkUnfinished"

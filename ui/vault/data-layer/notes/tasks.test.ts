@@ -1,4 +1,5 @@
 import { afterEach, expect, it } from "vitest";
+import type { DoneTaskOccurrence } from "../operations/tasks";
 import { openTestVault, type TestVault } from "../test-vault";
 
 let vault: TestVault;
@@ -47,6 +48,30 @@ it("has an occurrence to do again once its completion is undone", async () => {
   expect(await data.listTaskOccurrences("a")).toEqual([]);
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
   expect(await data.listTaskOccurrences("a")).toMatchObject([{ completedByDevice: "task-complete-occurrence" }]);
+});
+
+it("takes a completion back with all that it changed, unless the task has moved on", async () => {
+  const done: DoneTaskOccurrence[] = [];
+  const header = "status: in-progress\ndue: 2026-05-01\nremindAt: 2026-05-01T08:00";
+  vault = await openTestVault(
+    { "Water.md": note(`${header}\n${repeat}`) },
+    { onTaskOccurrenceDone: (occurrence) => void done.push(occurrence) },
+  );
+  const { data } = vault;
+  await data.completeTaskOccurrence("a");
+  expect(await vault.text("Water.md"), "the next occurrence has no old reminder").not.toContain("remindAt");
+  await data.update("a", { title: "Water" }, "More text\n");
+  await done[0]!.undo();
+  expect(await vault.text("Water.md")).toContain("remindAt: 2026-05-01T08:00");
+  expect(await data.get("a")).toMatchObject({ status: "in-progress", due: "2026-05-01", content: "More text\n" });
+  expect(await data.listTaskOccurrences("a")).toEqual([]);
+
+  await data.completeTaskOccurrence("a");
+  await data.completeTaskOccurrence("a");
+  await expect(done[1]!.undo()).rejects.toThrow("changed since");
+  await done[2]!.undo();
+  expect(await data.get("a")).toMatchObject({ status: "todo", due: "2026-05-02" });
+  expect(await data.listTaskOccurrences("a")).toMatchObject([{ due: "2026-05-01" }]);
 });
 
 it("takes sound rules only, and none to end the series", async () => {

@@ -11,6 +11,7 @@ import {
   readTaskOccurrenceStore,
   removeTaskOccurrence,
 } from "../../../routines/records/task-occurrences";
+import { remindAtKey, reminderTime } from "../../../routines/records/task-reminder";
 import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
 import type { TaskOccurrenceRecord } from "../../../routines/records/types";
 import { notePath } from "../../index/path-rules";
@@ -81,7 +82,11 @@ async function completeOccurrence(
     enabled: !seriesEnded,
     ...foreignMembers(repeat, rule),
   };
-  const fields: NoteFields = nextDue === null ? { status: "done" } : { status: "todo", due: nextDue };
+  const remindAt = note.frontmatter[remindAtKey];
+  const fields: NoteFields =
+    nextDue === null
+      ? { status: "done" }
+      : { status: "todo", due: nextDue, ...(isReminderBefore(remindAt, nextDue) && { [remindAtKey]: undefined }) };
   await writeTask(data, noteId, { ...fields, repeat: storedRule(next) }, source, options, {
     preloadedNote: { meta, path, note },
     // Another date would be another occurrence than the one that was completed.
@@ -91,7 +96,47 @@ async function completeOccurrence(
       }
     },
   });
+  data.deps.onTaskOccurrenceDone?.({
+    nextDue,
+    seriesEnded,
+    title: meta.title,
+    source,
+    undo: () => {
+      const before = { status, due, repeat, ...(remindAt !== undefined && { [remindAtKey]: remindAt }) };
+      return data._lockedWrite(noteId, () => undoCompletion(data, noteId, before, next));
+    },
+  });
   return { nextDue, seriesEnded };
+}
+
+/** The reminder of the occurrence that was done, and not one that was set for the next. */
+function isReminderBefore(remindAt: unknown, nextDue: string): boolean {
+  const time = reminderTime(remindAt);
+  return time !== null && time < Date.parse(`${nextDue}T00:00`);
+}
+
+async function undoCompletion(
+  data: DataLayerInternals,
+  noteId: string,
+  before: NoteFields,
+  completed: { readonly count: number; readonly completedUntil: string },
+): Promise<void> {
+  await writeTask(
+    data,
+    noteId,
+    before,
+    "task-undo-occurrence",
+    {},
+    {
+      precondition(_meta, { repeat }) {
+        const { count, completedUntil } = readStoredMap(repeat) ?? {};
+        if (count !== completed.count || completedUntil !== completed.completedUntil) {
+          throw new Error("It was changed since.");
+        }
+      },
+    },
+  );
+  await forgetUndoneOccurrence(data, noteId, before);
 }
 
 async function recordedOccurrences(

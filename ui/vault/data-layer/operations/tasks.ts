@@ -14,6 +14,14 @@ export interface TaskCompletion {
   readonly seriesEnded: boolean;
 }
 
+export interface DoneTaskOccurrence extends TaskCompletion {
+  readonly title: string;
+  /** Who completed it, as History names it. */
+  readonly source: string;
+  /** Makes the occurrence due again. Fails when the task was moved on since. */
+  undo(): Promise<void>;
+}
+
 export interface TaskOperations {
   /** Sets how a task comes back; null or undefined lets it end with the present occurrence. */
   updateTaskRepeat(noteId: string, rule: unknown, options?: TaskChangeOptions): Promise<void>;
