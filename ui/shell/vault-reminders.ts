@@ -14,6 +14,11 @@ import { shellActions } from "./workspace-renderer/records/shell-actions";
 /** Reminds of a vault's tasks when their time has come. The answer ends that. */
 export function showVaultReminders(vault: VaultDataLayer): () => void {
   const data = createPaneData(vault);
+  const writeRemindAt = async (taskId: string, value: string) => {
+    const noteId = await adoptedNoteId(vault, taskId);
+    if (value === "" && data.deleteProperty) await data.deleteProperty(noteId, remindAtKey);
+    else await writeNoteProperty(noteId, remindAtKey, value, { data });
+  };
   const tray = createReminderTray({
     openNote: (id) =>
       void adoptedNoteId(vault, id).then(
@@ -21,18 +26,26 @@ export function showVaultReminders(vault: VaultDataLayer): () => void {
         (error: unknown) => showToast({ message: `The task could not be opened: ${messageOf(error)}` }),
       ),
     subscribeTasks: (listener) => watchTasks(vault, listener),
-    writeRemindAt: async (taskId, value) => {
-      const noteId = await adoptedNoteId(vault, taskId);
-      if (value === "" && data.deleteProperty) await data.deleteProperty(noteId, remindAtKey);
-      else await writeNoteProperty(noteId, remindAtKey, value, { data });
-    },
+    writeRemindAt,
     async completeTask(task) {
       const id = await adoptedNoteId(vault, task.id);
       // The index knows too little of a rule to tell whether the task comes back.
       const note = await vault.get(id);
       if (!note) throw new Error("The task is no longer there.");
       const values = { ...note.customProperties, ...note.frontmatter, type: "task" };
-      return writeNoteProperty(id, "status", "done", { data, note: values });
+      const written = await writeNoteProperty(id, "status", "done", { data, note: values });
+      // Of an occurrence that is done, the vault tells itself.
+      if (written.status !== "written" || written.occurrence) return;
+      const name = `“${task.title || "Untitled task"}”`;
+      const undo = async () => {
+        try {
+          await writeNoteProperty(id, "status", note.frontmatter["status"] ?? "todo", { data });
+          await writeRemindAt(id, String(task.custom?.[remindAtKey] ?? ""));
+        } catch (error) {
+          showToast({ message: `${name} could not be reopened: ${messageOf(error)}` });
+        }
+      };
+      showToast({ message: `${name} is done.`, action: { label: "Undo", onClick: () => void undo() } });
     },
     readDefaultPostpone: () => getSettings().general.reminderPostpone,
     showToast,
