@@ -1,9 +1,10 @@
 import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } from "@codemirror/state";
 import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
-import { type Text as SharedText, UndoManager } from "yjs";
+import type { Text as SharedText } from "yjs";
 import { followBroughtBackText } from "../../shell/note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
+import { JoinedUndoManager } from "./joined-undo";
 
 /** What is typed within this time is one step of undo. */
 const UNDO_STEP_MS = 500;
@@ -13,11 +14,12 @@ const UNDO_STEP_LENGTH = 40;
 
 /** Edits a shared text directly. Undo takes back what was done here and leaves other people's text alone. */
 export function editSharedText(text: SharedText): Extension {
-  const undoManager = new UndoManager(text, { captureTimeout: UNDO_STEP_MS });
+  const undoManager = new JoinedUndoManager(text, { captureTimeout: UNDO_STEP_MS });
   return [
     // Offsets are those of the shared text, so a carriage return in it stays a character.
     EditorView.clipboardInputFilter.of((pasted) => pasted.replace(/\r\n?/g, "\n")),
     separateUndoSteps(undoManager),
+    undoManagers.of(undoManager),
     Prec.high(
       EditorView.domEventHandlers({
         beforeinput: (event, view) =>
@@ -45,11 +47,19 @@ export function shareUndoSteps(findOwner: () => EditorView | null): Extension {
   );
 }
 
+const undoManagers = Facet.define<JoinedUndoManager>();
+
+/** Lets one undo in either note take back what was just done in both. */
+export function joinLastUndoSteps(one: EditorView, other: EditorView): void {
+  const [first, second] = [one, other].map((view) => view.state.facet(undoManagers)[0]);
+  if (first && second && first !== second) first.join(second);
+}
+
 /** Hears of a change before it is written, and ends the step if the change begins another. */
 const undoSteps = Facet.define<(update: ViewUpdate) => void>();
 
 /** Typing joins one step, deleting another; each command is a step of its own. */
-function separateUndoSteps(undoManager: UndoManager): Extension {
+function separateUndoSteps(undoManager: JoinedUndoManager): Extension {
   let lastKind: string | null = null;
   let length = 0;
   const update = ({ changes, docChanged, state, transactions }: ViewUpdate) => {
@@ -71,9 +81,14 @@ function separateUndoSteps(undoManager: UndoManager): Extension {
   const stopFollowing = followBroughtBackText(undoManager);
   const destroy = () => {
     stopFollowing();
+    undoManager.canFollow = () => false;
     undoManager.destroy();
   };
-  return [undoSteps.of(update), ViewPlugin.define(() => ({ update, destroy }))];
+  const plugin = ViewPlugin.define((view) => {
+    undoManager.canFollow = () => !view.state.readOnly;
+    return { update, destroy };
+  });
+  return [undoSteps.of(update), plugin];
 }
 
 function beginsWord(changes: ChangeSet, doc: Text): boolean {

@@ -12,6 +12,7 @@ import type { TextRange } from "../../kit/contracts/view-modes";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
 import { headingFoldRange } from "../../kit/structure/heading-fold-range";
 import { listItemFoldRange } from "../../kit/structure/list-lines";
+import { joinLastUndoSteps } from "../shared-text";
 
 /** A block while it is dragged, as it was when somebody took it. */
 export interface DraggedBlock {
@@ -70,7 +71,7 @@ export function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): boolean 
     showToast({ message: MOVE_FAILED });
     return false;
   }
-  removeDraggedSource(dragged);
+  if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target);
   showMoved(target, movedTextStart, folds);
   return true;
 }

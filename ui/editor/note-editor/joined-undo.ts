@@ -1,0 +1,75 @@
+import { type UndoManager as Manager, UndoManager } from "yjs";
+import { showToast } from "../../shell/kit/toast";
+
+type Step = Manager["undoStack"][number];
+type Direction = "undo" | "redo";
+
+interface Counterpart {
+  readonly manager: JoinedUndoManager;
+  readonly step: Step;
+}
+
+const CANNOT_FOLLOW = "The block stays where it is, because the other note can't follow.";
+
+/**
+ * Takes back what changed in two texts at once, as when a block moves from one note into another: undone in one of them
+ * alone, its words would be in both notes or in none.
+ */
+export class JoinedUndoManager extends UndoManager {
+  private readonly counterparts = new WeakMap<Step, Counterpart>();
+  /** Whether the text may be changed from outside its editor. */
+  canFollow: () => boolean = () => false;
+
+  /** Makes one step of the last one here and the last one of another text. */
+  join(other: JoinedUndoManager): void {
+    this.link("undo", other);
+  }
+
+  override undo(): Step | null {
+    return this.move("undo");
+  }
+
+  override redo(): Step | null {
+    return this.move("redo");
+  }
+
+  private move(direction: Direction): Step | null {
+    const steps = this.steps(direction);
+    const step = steps.at(-1);
+    const counterpart = step && this.counterparts.get(step);
+    if (!counterpart) return super[direction]();
+    const { manager } = counterpart;
+    if (!manager.canFollow() || !manager.steps(direction).includes(counterpart.step)) {
+      steps.pop();
+      showToast({ message: CANNOT_FOLLOW });
+      return null;
+    }
+    manager.bringForward(direction, counterpart.step);
+    manager.moveAlone(direction);
+    const moved = super[direction]();
+    this.link(direction === "undo" ? "redo" : "undo", manager);
+    return moved;
+  }
+
+  private moveAlone(direction: Direction): void {
+    super[direction]();
+  }
+
+  /** Whatever was written after the step stays. */
+  private bringForward(direction: Direction, step: Step): void {
+    const steps = this.steps(direction);
+    steps.splice(steps.indexOf(step), 1);
+    steps.push(step);
+  }
+
+  private link(direction: Direction, other: JoinedUndoManager): void {
+    const [own, theirs] = [this.steps(direction).at(-1), other.steps(direction).at(-1)];
+    if (!own || !theirs) return;
+    this.counterparts.set(own, { manager: other, step: theirs });
+    other.counterparts.set(theirs, { manager: this, step: own });
+  }
+
+  private steps(direction: Direction): Step[] {
+    return direction === "undo" ? this.undoStack : this.redoStack;
+  }
+}
