@@ -4,7 +4,7 @@ import { showImageNameDialog } from "./image-name-dialog";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 
 /** Where the vault keeps files that are given without a folder. */
-const ATTACHMENTS_FOLDER = "assets";
+export const ATTACHMENTS_FOLDER = "assets";
 
 /** Stores a picture with the vault's attachments and shows it at the caret. Nothing happens when the name is cancelled. */
 export async function saveImageAndEmbed(
@@ -26,7 +26,7 @@ export async function saveImageAndEmbed(
   insertImageEmbed(view, name);
 }
 
-/** Stores a picture with the vault's attachments, and gives the name by which notes show it. */
+/** Stores a picture or another file with the vault's attachments, and gives the name by which notes show it. */
 export async function uploadImageAsset(file: File): Promise<string> {
   const data = openEditorData();
   if (!data?.saveAsset) throw new Error("The vault can't store images.");

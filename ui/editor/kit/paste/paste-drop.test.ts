@@ -56,6 +56,19 @@ it("stores every picture under a name that is free", async () => {
   expect(readMarked(view)).toContain("end\n![[x.png]]|");
 });
 
+it("keeps a dropped document as a file, and not its bytes as words", async () => {
+  const saveAsset = vi.fn(async () => {});
+  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
+  const view = openMarkedEditor("|", editorPasteDropHandlers());
+  view.posAtCoords = () => 0;
+  const bill = new File(["%PDF"], "bill.pdf", { type: "application/pdf" });
+  const event = new Event("drop", { bubbles: true, cancelable: true });
+  Object.assign(event, { dataTransfer: transferOf({}, [bill]) });
+  view.contentDOM.dispatchEvent(event);
+  await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/bill.pdf]]|"));
+  expect(saveAsset).toHaveBeenCalledWith("bill.pdf", bill);
+});
+
 it("reads what a transfer holds", () => {
   const both = transferOf({}, [picture("a"), picture("a"), new File([""], "a.txt", { type: "text/plain" })]);
   expect(imageFilesFromTransfer(both)).toHaveLength(1);

@@ -17,7 +17,7 @@ import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
-import { insertImageEmbed, insertImageFiles } from "./insert-images";
+import { ATTACHMENTS_FOLDER, insertImageEmbed, insertImageFiles, uploadImageAsset } from "./insert-images";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
 
@@ -50,10 +50,13 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
         insertFile(view, path, position);
         return true;
       }
-      if (imageFilesFromTransfer(dataTransfer).length === 0) return false;
+      const documents = documentsFromTransfer(dataTransfer);
+      const hasImages = imageFilesFromTransfer(dataTransfer).length > 0;
+      if (!hasImages && documents.length === 0) return false;
       event.stopPropagation();
       view.dispatch({ selection: { anchor: position } });
-      void storeImages(view, anchor, dataTransfer);
+      if (documents.length > 0) void storeDocuments(view, documents, position);
+      if (hasImages) void storeImages(view, anchor, dataTransfer);
       return true;
     },
   });
@@ -86,6 +89,25 @@ async function storeImages(
   } catch (error) {
     showToast({ message: `The image could not be saved. ${messageOf(error)}` });
   }
+}
+
+/** What is neither a picture nor a text. Its bytes, read as words, would stand in the note. */
+function documentsFromTransfer({ files }: DataTransfer): File[] {
+  return Array.from(files ?? []).filter(({ type }) => type !== "" && !/^(image|text)\//.test(type));
+}
+
+/** Keeps the files with the vault's attachments, and links to them where they were dropped. */
+async function storeDocuments(view: EditorView, files: readonly File[], position: number): Promise<void> {
+  const place = trackRange(view, { from: position, to: position });
+  const links: string[] = [];
+  try {
+    for (const file of files) links.push(fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`));
+  } catch (error) {
+    showToast({ message: `The file could not be saved. ${messageOf(error)}` });
+  }
+  const at = place.read()?.from ?? view.state.doc.length;
+  place.release();
+  if (links.length > 0) insertText(view, links.join("\n"), at);
 }
 
 /** Pictures show, and all else becomes links. */
