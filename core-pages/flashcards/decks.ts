@@ -30,7 +30,7 @@ export interface FlashcardDeck extends DueCounts {
 }
 
 export function listedCard({ id, title, subdir, due, custom, bareRef }: NoteListRow): ListedCard {
-  const schedule = readFlashcardSchedule({ ...custom, due });
+  const schedule = readFlashcardSchedule({ custom, due });
   return { id, title, subdir, schedule, ...(bareRef && { bareRef }) };
 }
 

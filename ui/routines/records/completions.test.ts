@@ -4,7 +4,14 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { completionTimestamp, normalizeHabitOccurrenceEdit, normalizeHabitOccurrenceRange } from "./completion-inputs";
 import { TASK_OCCURRENCES_PATH } from "./constants";
 import { flashcardCardFromFields, scheduleFlashcardReview } from "./flashcard-review";
-import { appendFlashcardReview, isFlashcardDue, nextFlashcardDueAt, readFlashcardSchedule } from "./flashcard-schedule";
+import {
+  appendFlashcardReview,
+  flashcardDueTime,
+  isFlashcardDue,
+  nextFlashcardDueAt,
+  readFlashcardDueTime,
+  readFlashcardSchedule,
+} from "./flashcard-schedule";
 import { appendTaskOccurrence, normalizeTaskOccurrences, readTaskOccurrenceStore } from "./task-occurrences";
 
 describe("done occurrences of tasks", () => {
@@ -170,6 +177,16 @@ describe("flashcards", () => {
     expect([later, earlier, {}].map((card) => isFlashcardDue(card, now))).toEqual([false, true, true]);
     expect(nextFlashcardDueAt([later, earlier, {}], now)).toBe(new Date(2026, 4, 5).getTime());
     expect(nextFlashcardDueAt([earlier], now)).toBeNull();
+  });
+
+  it.each([
+    { custom: { due: "2026-05-05" } },
+    { due: "2026-09-01", custom: { dueAt: "2026-05-01T00:00:00Z", due: "2026-05-05" } },
+    { due: "2026-09-01", custom: { dueAt: "soon" } },
+    { due: undefined, custom: { due: "2026-05-05" } },
+    { due: "never" },
+  ])("say when they are due without being read as a whole: %j", (card) => {
+    expect(readFlashcardDueTime(card)).toBe(flashcardDueTime(readFlashcardSchedule(card)));
   });
 
   it.each([

@@ -1,4 +1,4 @@
-import { asPlainObject } from "../../../shared/json/values";
+import { asPlainObject, hasOwn } from "../../../shared/json/values";
 import { scanFencesAndHeadings } from "../../note/text/headings";
 import { FLASHCARD_STATES } from "../../note/types/builtins";
 import { dateOfDayKey } from "../../search/records/day-keys";
@@ -12,34 +12,46 @@ export type StoredFlashcardSchedule = Partial<FlashcardSchedule>;
 
 /** Reads the schedule in a flashcard's header, or in its record of the index. */
 export function readFlashcardSchedule(card: unknown): StoredFlashcardSchedule {
-  const record = asPlainObject(card);
-  const fields = { ...asPlainObject(record["custom"]), ...record };
+  const fieldOf = fieldsOf(card);
   const timeOf = (field: string) => {
-    const time = readTime(fields[field]);
+    const time = readTime(fieldOf(field));
     return time === null ? null : isoTime(time);
   };
   const countOf = (field: string) => {
-    const count = readFiniteNumber(fields[field]);
+    const count = readFiniteNumber(fieldOf(field));
     return count !== null && count >= 0 ? Math.trunc(count) : null;
   };
   const positive = (field: string) => {
-    const number = readFiniteNumber(fields[field]);
+    const number = readFiniteNumber(fieldOf(field));
     return number !== null && number > 0 ? number : null;
   };
   const read: { readonly [Field in keyof FlashcardSchedule]-?: FlashcardSchedule[Field] | null } = {
-    due: validDateKey(fields["due"]),
+    due: validDateKey(fieldOf("due")),
     dueAt: timeOf("dueAt"),
-    state: readWord(fields["state"], FLASHCARD_STATES),
+    state: readWord(fieldOf("state"), FLASHCARD_STATES),
     stability: positive("stability"),
     difficulty: positive("difficulty"),
     scheduledDays: countOf("scheduledDays"),
     learningSteps: countOf("learningSteps"),
     reps: countOf("reps"),
     lapses: countOf("lapses"),
-    lastReview: validDateKey(fields["lastReview"]),
+    lastReview: validDateKey(fieldOf("lastReview")),
     lastReviewAt: timeOf("lastReviewAt"),
   };
   return Object.fromEntries(Object.entries(read).filter(([, value]) => value !== null));
+}
+
+/** The `flashcardDueTime` of a card's schedule, of which nothing else is read: ten thousand cards are counted at once. */
+export function readFlashcardDueTime(card: unknown): number | null {
+  const fieldOf = fieldsOf(card);
+  const time = readTime(fieldOf("dueAt"));
+  return time ?? flashcardDueTime({ due: validDateKey(fieldOf("due")) ?? undefined });
+}
+
+function fieldsOf(card: unknown): (field: string) => unknown {
+  const record = asPlainObject(card);
+  const custom = asPlainObject(record["custom"]);
+  return (field) => (hasOwn(record, field) ? record[field] : hasOwn(custom, field) ? custom[field] : undefined);
 }
 
 /** When a card is asked next, in milliseconds. Null for one that was never asked. */

@@ -1,6 +1,6 @@
 import { HabitViewModel, isHabitOpenToday } from "../../routines/habits/view-model";
 import { localDateKey } from "../../routines/records/completion-inputs";
-import { isFlashcardDue, readFlashcardSchedule } from "../../routines/records/flashcard-schedule";
+import { readFlashcardDueTime } from "../../routines/records/flashcard-schedule";
 import type { NoteMeta } from "../../vault/index/records";
 import type { NavBadge } from "./nav-badge";
 
@@ -23,7 +23,7 @@ export function deriveHabitBadge(habits: readonly NoteMeta[], now: number): NavB
 
 /** The cards that are to be asked now. Locked ones can't be. */
 export function deriveFlashcardBadge(cards: readonly NoteMeta[], now: number): NavBadge | null {
-  const count = cards.filter((card) => !card.locked && isFlashcardDue(readFlashcardSchedule(card), now)).length;
+  const count = cards.filter((card) => !card.locked && (readFlashcardDueTime(card) ?? now) <= now).length;
   return count === 0 ? null : { count, tone: "neutral", label: `${count} due now` };
 }
 
