@@ -161,6 +161,17 @@ it("shows a moved note in its new folder at once, and puts it back when the move
   expect(document.body.textContent).toContain("Could not complete drop: The disk is full");
 });
 
+it("takes what was moved by mistake back to where each thing was", async () => {
+  const moved = vi.spyOn(vault.port, "moveFiles");
+  const done = moveInto(tree, vault.port, [item("meta:Plan"), item("meta:a/b/Deep"), item("a")], "b");
+  await vi.advanceTimersByTimeAsync(0);
+  await done;
+  expect(document.body.textContent).toContain("Moved 2 items to “b”.");
+  [...document.querySelectorAll("button")].findLast(({ textContent }) => textContent === "Undo")!.click();
+  await settle();
+  expect(moved.mock.calls.slice(1)).toEqual([[["Plan", "folder:b/a"], "", undefined]]);
+});
+
 it("moves nothing when a taken name calls the move off", async () => {
   const clash = { item: "a/Plan", filename: "Plan.md", occupantId: "b/Plan", withinSelection: false };
   vault.port.findMoveConflicts = async () => [clash];

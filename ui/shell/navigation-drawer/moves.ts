@@ -14,23 +14,58 @@ export function movableInto(tree: FileTree, items: readonly PanelItem[], folder:
   if (folders.some(({ path }) => isInFolder(folder, path))) return [];
   return items.filter((item) => {
     if (folders.some((other) => other !== item && isInFolder(item.path, other.path))) return false;
-    const home = item.kind === "folder" ? splitPath(item.path).subdir : tree.tree?.folderOf(item.key)?.path;
-    return home !== folder;
+    return homeOf(tree, item) !== folder;
   });
 }
 
-/** Moves files and folders into a folder. The tree shows them there at once; a failure puts them back and says so. */
+function homeOf(tree: FileTree, item: PanelItem): string | undefined {
+  return item.kind === "folder" ? splitPath(item.path).subdir : tree.tree?.folderOf(item.key)?.path;
+}
+
+/**
+ * Moves files and folders into a folder. The tree shows them there at once; a failure puts them back and says so. What
+ * was dropped on a closed folder is out of sight, so a message tells where it went and leads back.
+ */
 export async function moveInto(
   tree: FileTree,
   vault: PanelVault,
   items: readonly PanelItem[],
   folder: string,
 ): Promise<void> {
+  const homes = new Map(items.map((item) => [item, homeOf(tree, item)]));
+  const moved = await move(tree, vault, items, folder);
+  const [first] = moved;
+  if (!first) return;
+  const undo = async () => {
+    for (const home of new Set(moved.map((item) => homes.get(item)))) {
+      const those = moved.filter((item) => homes.get(item) === home).map((item) => itemIn(folder, item));
+      if (home !== undefined) await move(tree, vault, those, home);
+    }
+  };
+  const what = moved.length === 1 ? `“${first.name}”` : `${moved.length} items`;
+  const where = folder === "" ? "the vault root" : `“${splitPath(folder).filename}”`;
+  showToast({ message: `Moved ${what} to ${where}.`, action: { label: "Undo", onClick: () => void undo() } });
+}
+
+/** The same thing once it lies in another folder. */
+function itemIn(folder: string, item: PanelItem): PanelItem {
+  const path = joinPath(folder, splitPath(item.path).filename);
+  if (item.kind === "note") return { ...item, path };
+  return { ...item, path, key: item.key.slice(0, item.key.indexOf(":") + 1) + path };
+}
+
+/** Gives what was moved under its own name. */
+async function move(
+  tree: FileTree,
+  vault: PanelVault,
+  items: readonly PanelItem[],
+  folder: string,
+): Promise<readonly PanelItem[]> {
   const moved = movableInto(tree, items, folder);
-  if (moved.length === 0) return;
+  if (moved.length === 0) return [];
   const keys = moved.map((item) => moveKeyOf(refOf(item)));
   const onConflict = await confirmNameClashes(vault, keys, folder);
-  if (onConflict === null) return;
+  if (onConflict === null) return [];
 
   const files = new Map(moved.flatMap((item) => (item.kind === "folder" ? [] : [[item.key, folder] as const])));
   const folders = new Map(
@@ -48,10 +83,12 @@ export async function moveInto(
     }
     tree.render();
     if (failures.length > 0) showToast({ message: failureMessage(failures) });
+    return onConflict ? [] : moved.filter((_, index) => !failed.has(keys[index]!));
   } catch (error) {
     for (const [from, to] of folders) followFolder(tree.view, to, from);
     tree.render();
     showToast({ message: `Could not complete drop: ${messageOf(error)}` });
+    return [];
   }
 }
 
