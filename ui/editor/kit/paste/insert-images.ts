@@ -14,16 +14,27 @@ export async function saveImageAndEmbed(
   suffix = "",
   asksForName = true,
 ): Promise<void> {
+  const name = await saveImage(anchor, file, suffix, asksForName);
+  if (name !== null) insertImageEmbed(view, name);
+}
+
+/** Null when the person cancels the name. */
+async function saveImage(
+  anchor: HTMLElement | null,
+  file: File,
+  suffix: string,
+  asksForName: boolean,
+): Promise<string | null> {
   const data = openEditorData();
   if (!data?.saveAsset) throw new Error("The vault can't store images.");
   const extension = getExtensionFromMime(file.type);
   const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
   const baseName = `image-${time}${suffix && `-${suffix}`}`;
   const wanted = asksForName ? await showImageNameDialog(anchor, baseName, extension) : `${baseName}.${extension}`;
-  if (wanted === null) return;
+  if (wanted === null) return null;
   const name = await findFreeName(wanted);
   await data.saveAsset(name, file);
-  insertImageEmbed(view, name);
+  return name;
 }
 
 /** Stores a picture or another file with the vault's attachments, and gives the name by which notes show it. */
@@ -55,20 +66,32 @@ export async function insertImageFiles(
 ): Promise<void> {
   // A transfer is empty once its event is over, so its files are read before anything else.
   const files = Array.isArray(source.files) ? (source.files as File[]) : imageFilesFromTransfer(source as DataTransfer);
-  const isOne = files.length === 1;
-  for (const [index, file] of files.entries()) {
-    await saveImageAndEmbed(view, anchor, file, isOne ? "" : String(index + 1), isOne);
+  const [only] = files;
+  if (only && files.length === 1) return saveImageAndEmbed(view, anchor, only);
+  const names: string[] = [];
+  try {
+    for (const [index, file] of files.entries()) {
+      const name = await saveImage(anchor, file, String(index + 1), false);
+      if (name !== null) names.push(name);
+    }
+  } finally {
+    // All at once, so that one undo takes them back.
+    if (names.length > 0) insertEmbeds(view, names);
   }
 }
 
 /** Shows a picture of the vault on a line of its own. */
-export function insertImageEmbed(view: EditorView, name: string, position = view.state.selection.main.head): void {
+export function insertImageEmbed(view: EditorView, name: string, position?: number): void {
+  insertEmbeds(view, [name], position);
+}
+
+function insertEmbeds(view: EditorView, names: readonly string[], position = view.state.selection.main.head): void {
   const { doc } = view.state;
   const at = Math.max(0, Math.min(position, doc.length));
   const line = doc.lineAt(at);
   const isBlank = line.text.trim() === "";
   const from = isBlank ? at : line.to;
-  const insert = view.state.toText(`${isBlank ? "" : "\n"}![[${name}]]`);
+  const insert = view.state.toText((isBlank ? "" : "\n") + names.map((name) => `![[${name}]]`).join("\n"));
   view.dispatch({
     changes: { from, insert },
     selection: { anchor: from + insert.length },
