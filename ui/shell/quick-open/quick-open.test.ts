@@ -268,6 +268,30 @@ describe("Quick Open", () => {
     expect(run.mock.calls.map(([{ title }]) => title)).toEqual(opened);
   });
 
+  it("keeps an Enter that comes before the vault does, and drops the search that found nothing", async () => {
+    const answers: ((entries: QuickOpenEntry[]) => void)[] = [];
+    const searchVault = () => new Promise<QuickOpenEntry[]>((resolve) => answers.push(resolve));
+    let entries: VaultEntries | null = null;
+    const { run, quickOpen } = start({ searchVault, vaultEntries: () => entries });
+    type("plan");
+    await vi.advanceTimersByTimeAsync(200);
+    answers[0]!([]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(shown()).toEqual(["No results"]);
+    press("Enter");
+    quickOpen.refresh();
+    await vi.advanceTimersByTimeAsync(200);
+    entries = openVault([note("1", "Plan")]).entries;
+    quickOpen.refresh();
+    expect(run).toHaveBeenCalledWith(expect.objectContaining({ title: "Plan" }));
+
+    quickOpen.open();
+    type("plan");
+    answers[1]!([]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(shown()[0]).toBe("Plan");
+  });
+
   it("shows marked excerpts as text", async () => {
     const excerpt = "a <mark>hit</mark> and <img src=x>";
     start({ searchVault: async () => [{ title: "A", type: "note", excerpt, target: { kind: "note", noteId: "1" } }] });

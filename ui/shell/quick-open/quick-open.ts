@@ -93,6 +93,8 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   /** Enter came before the rows did, and means the best match. */
   let isConfirmed = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Counts the searches. The answer to an earlier one is dropped. */
+  let searches = 0;
   let leave = () => {};
 
   function open(): void {
@@ -163,6 +165,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
 
   async function search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {
     showSearching();
+    const count = ++searches;
     let found: QuickOpenRows;
     let excerpts = false;
     let failure: string | null = null;
@@ -176,7 +179,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
       failure = messageOf(error);
     }
     // What was typed meanwhile has a search of its own.
-    if (overlay.hidden || input.value !== query) return;
+    if (overlay.hidden || input.value !== query || count !== searches) return;
     show(found, { excerpts });
     if (failure !== null && found.length === 0) list.showMessage(`The search failed: ${failure}`);
   }
@@ -196,7 +199,9 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   }
 
   function confirm(): void {
-    isConfirmed = isOutdated;
+    // Right after a start, what is meant may still be on its way.
+    const isArriving = !list.active && (ports.vaultEntries()?.isArriving ?? true);
+    isConfirmed = isOutdated || isArriving;
     if (!isOutdated && list.active) choose(list.active);
   }
 
@@ -263,8 +268,13 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   function refresh(): void {
     if (overlay.hidden || isSearchQuery(input.value) || waitsForVault(refresh)) return;
     const entries = localEntries(input.value);
-    // Without a name that fits, the list holds what was found in the texts.
-    if (entries.length > 0 || !ports.searchVault) show(entries);
+    if (entries.length > 0 || !ports.searchVault) {
+      clearTimeout(timer);
+      searches += 1;
+      show(entries);
+    }
+    // Without a name that fits, the list holds what was found in the texts. There may be more of them now.
+    else if (!isOutdated && !list.active) fill();
   }
 
   return { open, close, refresh };

@@ -60,6 +60,7 @@ export class VaultEntries {
   private rest: Promise<void> | null = null;
   private readonly endings: (() => void)[];
   private disposed = false;
+  private readonly awaited = new Set(["folder:", "asset:"]);
 
   constructor(
     private readonly vault: QuickOpenVault,
@@ -99,6 +100,11 @@ export class VaultEntries {
       this.rest = null;
     });
     return this.rest;
+  }
+
+  /** The vault has just opened, and not all of it has been read from the disk. */
+  get isArriving(): boolean {
+    return this.awaited.size > 0;
   }
 
   dispose(): void {
@@ -200,7 +206,7 @@ export class VaultEntries {
     // Much else begins in the turn in which a vault opens.
     await nextTurn();
     const tree = await this.vault.listFolderTree?.().catch(() => null);
-    if (tree && !this.disposed) this.arrived("folder:", folderEntries(tree));
+    if (!this.disposed) this.arrived("folder:", tree && folderEntries(tree));
   }
 
   private async loadFiles(): Promise<void> {
@@ -208,8 +214,9 @@ export class VaultEntries {
     if (!this.disposed) this.arrived("asset:", assets.flatMap(assetEntry));
   }
 
-  private arrived(prefix: string, entries: readonly QuickOpenEntry[]): void {
-    this.replace(prefix, entries);
+  private arrived(prefix: string, entries: readonly QuickOpenEntry[] | null | undefined): void {
+    this.awaited.delete(prefix);
+    if (entries) this.replace(prefix, entries);
     this.onArrival();
   }
 
