@@ -109,9 +109,15 @@ export function mountDrawingCanvas(
   );
   const themes = new MutationObserver(() => canvas?.api.updateScene({ appState: { theme: currentTheme() } }));
   themes.observe(document.documentElement, { attributeFilter: ["data-theme"] });
+  // The component gives its menu button no name, and makes another one when its room changes.
+  const menuButtons = new MutationObserver(() => {
+    host.querySelector(".main-menu-trigger:not([aria-label])")?.setAttribute("aria-label", "Drawing menu");
+  });
+  menuButtons.observe(host, { childList: true, subtree: true });
   return {
     destroy() {
       themes.disconnect();
+      menuButtons.disconnect();
       root.unmount();
     },
   };

@@ -165,7 +165,6 @@ export class DrawingEditor {
         onReady: (canvas) => {
           this.canvas = canvas;
           this.session.attach(canvas.surface);
-          this.canvasHost.querySelector(".main-menu-trigger")?.setAttribute("aria-label", "Canvas menu");
           if (this.mayFocus()) requestAnimationFrame(() => this.focus());
         },
         onChange: () => this.session.changed(),
