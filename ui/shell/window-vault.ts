@@ -1,12 +1,11 @@
-import { messageOf } from "../../shared/error-message";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
-import type { DoneTaskOccurrence } from "../vault/data-layer/operations/tasks";
 import { settingsReader } from "../vault/settings/settings";
 import { createSourceWriteRuntime } from "../vault/source-writes/source-write-runtime";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
+import { tellOfDoneOccurrence } from "./done-occurrences";
 import { showToast } from "./kit/toast";
 import { showLastNoteAhead } from "./last-note/show-ahead";
 import { startupProgress } from "./startup/startup-progress";
@@ -30,24 +29,6 @@ export const windowVault: VaultData = createVaultData({
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
   }),
 });
-
-const dayFormat = new Intl.DateTimeFormat(undefined, { weekday: "long", day: "numeric", month: "long" });
-
-/** A repeating task is open again at once, on another day: without the way back, a wrong tick would stay. */
-function tellOfDoneOccurrence({ title, nextDue, source, undo }: DoneTaskOccurrence): void {
-  // What the assistant did is undone where it tells of it.
-  if (/^ai(-|$)/.test(source)) return;
-  const name = `“${title || "Untitled task"}”`;
-  const undoOrTell = () =>
-    undo().catch((error: unknown) => showToast({ message: `${name} could not be reopened: ${messageOf(error)}` }));
-  showToast({
-    message: nextDue
-      ? `${name} is done. It comes back on ${dayFormat.format(new Date(`${nextDue}T12:00`))}.`
-      : `${name} is done for the last time.`,
-    action: { label: "Undo", onClick: () => void undoOrTell() },
-    duration: 10_000,
-  });
-}
 
 /** The files that a notice is about at the moment: wikilinks and paths fail one after the other. */
 const toldOf = new Set<string>();

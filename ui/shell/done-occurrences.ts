@@ -1,0 +1,48 @@
+import { messageOf } from "../../shared/error-message";
+import type { DoneTaskOccurrence } from "../vault/data-layer/operations/tasks";
+import { showToast } from "./kit/toast";
+
+/** Nobody ticks two tasks by hand within this time: they were done by one act, and are taken back by one. */
+const ONE_ACT_MS = 300;
+
+const dayFormat = new Intl.DateTimeFormat(undefined, { weekday: "long", day: "numeric", month: "long" });
+
+let together: readonly DoneTaskOccurrence[] = [];
+let lastAt = Number.NEGATIVE_INFINITY;
+let dismiss = () => {};
+
+/** A repeating task is open again at once, on another day: without the way back, a wrong tick would stay. */
+export function tellOfDoneOccurrence(done: DoneTaskOccurrence): void {
+  // What the assistant did is undone where it tells of it.
+  if (/^ai(-|$)/.test(done.source)) return;
+  const now = performance.now();
+  const isSameAct = now - lastAt < ONE_ACT_MS;
+  lastAt = now;
+  together = isSameAct ? [...together, done] : [done];
+  if (isSameAct) dismiss();
+  const all = together;
+  dismiss = showToast({
+    message: messageFor(all),
+    action: { label: "Undo", onClick: () => void undo(all) },
+    duration: 10_000,
+  });
+}
+
+function messageFor(all: readonly DoneTaskOccurrence[]): string {
+  const [{ nextDue } = { nextDue: null }] = all;
+  if (all.length > 1) return `${all.length} repeating tasks are done for this time.`;
+  if (nextDue === null) return `${nameOf(all[0])} is done for the last time.`;
+  return `${nameOf(all[0])} is done. It comes back on ${dayFormat.format(new Date(`${nextDue}T12:00`))}.`;
+}
+
+async function undo(all: readonly DoneTaskOccurrence[]): Promise<void> {
+  for (const done of all) {
+    try {
+      await done.undo();
+    } catch (error) {
+      showToast({ message: `${nameOf(done)} could not be reopened: ${messageOf(error)}` });
+    }
+  }
+}
+
+const nameOf = (done: DoneTaskOccurrence | undefined) => `“${done?.title || "Untitled task"}”`;
