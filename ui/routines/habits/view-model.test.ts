@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildNoteMeta } from "../../vault/index/build-records";
-import { addDaysToDateKey, type DateKey, dateKeysInRange } from "../records/date-keys";
+import { addDaysToDateKey, type DateKey, dateKeysInRange, weekFrom } from "../records/date-keys";
 import { dateInTimeZone } from "../records/time-zones";
 import { HabitViewModel } from "./view-model";
 
@@ -21,6 +21,7 @@ function habit(schedule: object, days: readonly DateKey[]): HabitViewModel {
   return new HabitViewModel(buildNoteMeta(data, "Run.md", "", 5, log), { now: Date.now() });
 }
 
+const monday = weekFrom(today, "MO").from;
 const before = (days: number) => addDaysToDateKey(today, -days);
 
 it.each([
@@ -36,6 +37,20 @@ it.each([
     { kind: "interval", everyDays: 5, anchorDate: before(500) },
     Array.from({ length: 101 }, (_, at) => before(at * 5)),
     101,
+  ],
+  [
+    "is one of weeks, and goes on beyond those that are shown",
+    { kind: "timesPerWeek", count: 3, weekStart: "MO" },
+    dateKeysInRange(addDaysToDateKey(monday, -7 * 60), addDaysToDateKey(monday, -1)),
+    60,
+  ],
+  [
+    "ends at the week that fell short long ago",
+    { kind: "timesPerWeek", count: 3, weekStart: "MO" },
+    dateKeysInRange(addDaysToDateKey(monday, -7 * 60), addDaysToDateKey(monday, -1)).filter(
+      (date) => date < addDaysToDateKey(monday, -7 * 30) || date > addDaysToDateKey(monday, -7 * 30 + 4),
+    ),
+    29,
   ],
 ])("counts a streak that %s", (_, schedule, days, current) => {
   expect(habit(schedule, days).streak.current).toBe(current);

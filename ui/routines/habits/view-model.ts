@@ -230,7 +230,10 @@ function presentStreak(model: ModelDays): number {
   return days + (earlierStreak?.days ?? 0);
 }
 
-/** Weeks in a row that reached their count. The present one can only add to it. */
+/**
+ * Weeks in a row that reached their count. The present one can only add to it. As with days, the present streak is
+ * counted to its first week.
+ */
 export function computeHabitPeriodStreak(model: HabitViewModel): HabitStreak {
   let [run, best] = [0, 0];
   for (const { unknown, required, isComplete, period } of periodsOf(model)) {
@@ -239,7 +242,24 @@ export function computeHabitPeriodStreak(model: HabitViewModel): HabitStreak {
     else if (isComplete) best = Math.max(best, ++run);
     else if (period.to < model.today) run = 0;
   }
-  return { current: run, best };
+  const current = Math.max(run, presentPeriodStreak(model));
+  return { current, best: Math.max(best, current) };
+}
+
+function presentPeriodStreak(model: ModelDays): number {
+  const { projection, today, lifecycle } = model;
+  if (!projection || lifecycle !== "active") return 0;
+  const { from, earlierStreak } = projection;
+  let weeks = 0;
+  for (let date = today; date >= (earlierStreak?.before ?? from); ) {
+    const progress = periodOf(model, date);
+    if (!progress) return weeks;
+    const { unknown, required, isComplete, period } = progress;
+    if (required > 0 && isComplete && !unknown) weeks += 1;
+    else if (required > 0 && (unknown || period.to < today)) return weeks;
+    date = addDaysToDateKey(period.from, -1);
+  }
+  return weeks + (earlierStreak?.days ?? 0);
 }
 
 /** The periods of the shown weeks, the oldest first. */

@@ -3,15 +3,20 @@ import { ownValue } from "../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { noteTypeOf } from "../../note/types/type-names";
 import { HABIT_GRID_WEEKS, habitOccurrenceVersion } from "../../routines/records/constants";
-import { addDaysToDateKey, type DateKey, weekOfDateKey } from "../../routines/records/date-keys";
-import { habitDayStatus, habitPeriod } from "../../routines/records/habit-days";
+import { addDaysToDateKey, type DateKey, dateKeysInRange, weekOfDateKey } from "../../routines/records/date-keys";
+import { habitDayStatus, habitPeriod, habitPeriodProgress } from "../../routines/records/habit-days";
 import { latestOfEachDay, readHabitLogItems } from "../../routines/records/habit-log";
 import type { HabitLogItem } from "../../routines/records/habit-log-items";
 import { normalizeHabitLogRecords } from "../../routines/records/habit-occurrence";
 import { habitTargetFromFields } from "../../routines/records/habit-target";
 import { resolveHabitSchedule } from "../../routines/records/legacy-habit";
 import { dateInTimeZone, isValidTimeZone, validHabitDate } from "../../routines/records/time-zones";
-import type { HabitLifecycle, HabitOccurrence, HabitSchedule } from "../../routines/records/types";
+import type {
+  HabitLifecycle,
+  HabitOccurrence,
+  HabitOccurrencesByDate,
+  HabitSchedule,
+} from "../../routines/records/types";
 import type { HabitFields, HabitRecent, NoteMeta } from "./records";
 
 const RECENT_VERSION = 1;
@@ -94,11 +99,11 @@ export function buildHabitRecent(
 
 /** Only as much of the log is read as the streak is long. */
 function streakBefore(first: DateKey, schedule: HabitSchedule, items: readonly HabitLogItem[]): number {
-  if (schedule.kind === "timesPerWeek") return 0;
   const byDate = new Map<DateKey, HabitLogItem[]>();
   for (const item of items) {
     if (item.date !== null && item.date < first) byDate.set(item.date, [...(byDate.get(item.date) ?? []), item]);
   }
+  if (schedule.kind === "timesPerWeek") return weeksBefore(first, schedule, byDate);
   let days = 0;
   for (let date = addDaysToDateKey(first, -1), left = byDate.size; left > 0; date = addDaysToDateKey(date, -1)) {
     const written = byDate.get(date) ?? [];
@@ -107,14 +112,46 @@ function streakBefore(first: DateKey, schedule: HabitSchedule, items: readonly H
       days += 1;
       continue;
     }
-    const occurrences = new Map(
-      latestOfEachDay(written.flatMap(({ record }) => record ?? [])).map((record) => [record.date, record]),
-    );
-    const state = habitDayStatus(schedule, date, { today: first, occurrences });
+    const state = habitDayStatus(schedule, date, { today: first, occurrences: occurrencesOf(written) });
     if (state === "completed") days += 1;
     else if (state !== "notDue" && state !== "paused") break;
   }
   return days;
+}
+
+/** The weeks in a row that reached their count, up to the one before a week's first day. */
+function weeksBefore(
+  first: DateKey,
+  schedule: Extract<HabitSchedule, { kind: "timesPerWeek" }>,
+  byDate: ReadonlyMap<DateKey, readonly HabitLogItem[]>,
+): number {
+  let weeks = 0;
+  let left = byDate.size;
+  for (let to = addDaysToDateKey(first, -1); left > 0; to = addDaysToDateKey(to, -7)) {
+    const from = addDaysToDateKey(to, -6);
+    const written = dateKeysInRange(from, to).flatMap((date) => {
+      const items = byDate.get(date);
+      return items ? [items] : [];
+    });
+    left -= written.length;
+    let plain = 0;
+    for (const items of written) {
+      if (plain < schedule.count && items.length === 1 && isPlainlyDone(items[0]!)) plain += 1;
+    }
+    if (from >= schedule.start && plain >= schedule.count) {
+      weeks += 1;
+      continue;
+    }
+    const progress = habitPeriodProgress(schedule, to, { today: first, occurrences: occurrencesOf(written.flat()) });
+    if (progress?.isComplete) weeks += 1;
+    else if (progress?.required !== 0) break;
+  }
+  return weeks;
+}
+
+function occurrencesOf(items: readonly HabitLogItem[]): HabitOccurrencesByDate {
+  const records = latestOfEachDay(items.flatMap(({ record }) => record ?? []));
+  return new Map(records.map((record) => [record.date, record]));
 }
 
 /** Ten years of check-ins nearly all read like this, and to take each of them apart takes a tenth of a second. */

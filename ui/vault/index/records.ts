@@ -79,7 +79,10 @@ export interface HabitRecent {
   /** The version of the records. */
   readonly sourceVersion: number;
   readonly records: readonly HabitOccurrence[];
-  /** How many days were done in a row up to the one before a day, which is the first that was covered then. */
+  /**
+   * How many days were done in a row up to the one before a day, which is the first that was covered then. Weeks, for a
+   * habit that asks for a number of check-ins a week.
+   */
   readonly earlierStreak?: { readonly before: string; readonly days: number };
   readonly omittedBefore: boolean;
   readonly omittedAfter: boolean;
