@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue } from "../../note/text/records";
+import { keepTyping } from "../../shell/kit/keep-typing";
 import type { PropertyDialogRequest } from "../properties/contracts";
 import { showRecurrenceDialog } from "../properties/repeat-dialog";
 import type { EditorPaneOptions } from "./contracts";
@@ -24,10 +25,11 @@ export interface PropertyActionPorts {
   readonly onTypeChanged: (type: string) => void;
 }
 
-const openUsualPanel: OpenPropertyConfigPanel = async (existingKeys, options) => {
-  const { openPropertyConfigPanel } = await import("../properties/config/property-config-panel");
-  return openPropertyConfigPanel(existingKeys, options);
-};
+const loadUsualPanel = async (): Promise<OpenPropertyConfigPanel> =>
+  (await import("../properties/config/property-config-panel")).openPropertyConfigPanel;
+
+const openUsualPanel: OpenPropertyConfigPanel = async (existingKeys, options) =>
+  (await loadUsualPanel())(existingKeys, options);
 
 /** What a person does to a note's properties beyond changing a value: add, remove, repeat, another type. */
 export class PropertyActions {
@@ -48,8 +50,10 @@ export class PropertyActions {
       );
       return;
     }
-    await this.ports.focusProperties();
     const { noteId, data, addPropertyAction } = options;
+    // Whoever knows the way types the property's name at once.
+    const handOverTyping = addPropertyAction ? null : keepTyping();
+    await this.ports.focusProperties();
     const properties = getProperties();
     const { values, custom } = properties;
     const refresh = () => properties.refresh();
@@ -59,12 +63,19 @@ export class PropertyActions {
         return;
       }
       const setNoteType = (type: string) => this.changeType(type);
-      const { openPropertyConfigPanel = openUsualPanel } = options;
+      const openPropertyConfigPanel: OpenPropertyConfigPanel = async (taken, given) => {
+        const open = options.openPropertyConfigPanel ?? (await loadUsualPanel());
+        const answer = open(taken, given);
+        handOverTyping?.(true);
+        return answer;
+      };
       const isLocked = data.getMeta(noteId)?.locked === true;
       const ports = { data, openPropertyConfigPanel, setNoteType, isLocked };
       const key = await addPropertyToNote(ports, noteId, values, custom, refresh);
       if (key) (await properties.rendered)?.focusRow(key);
     });
+    // Nothing, unless the panel didn't open.
+    handOverTyping?.(false);
   }
 
   async remove(key: string): Promise<void> {
