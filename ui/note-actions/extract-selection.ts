@@ -10,6 +10,8 @@ import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extra
 import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { adoptedNoteId } from "../vault/data-layer/notes/adopted-id";
+import { listNotesAndFiles } from "../vault/index/file-records";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
 import type { NoteTemplates } from "./templates";
@@ -61,9 +63,10 @@ export async function chooseExtractionDestination(
     return created && { kind: "new", targetTitle: created.title, replaceWithLink: true, createOptions: created };
   }
   return showExtractDialog({
-    getAllItems: () => [...data.listAllMeta()],
+    getAllItems: () => listNotesAndFiles(data),
     excludeItemId: request.sourceNoteId,
-    getHeadings: async (noteId) => parseExtractionHeadings((await data.get(noteId))?.content ?? ""),
+    getHeadings: async (noteId) =>
+      parseExtractionHeadings((await data.get(noteId))?.content ?? (await data.readNoteBody(noteId)) ?? ""),
   });
 }
 
@@ -163,7 +166,7 @@ export async function performExtraction(
 
   async function openDestination(): Promise<{ readonly targetId: string; insertInto(body: string): string }> {
     if (destination.kind === "existing") {
-      const note = await data.get(destination.targetId);
+      const note = await data.get(await adoptedNoteId(data, destination.targetId));
       if (!note) throw new Error(`Could not find destination file "${destination.targetTitle}".`);
       const { heading, placement } = destination;
       return {

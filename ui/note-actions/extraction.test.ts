@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { bareFileId } from "../vault/index/path-rules";
 import {
   type ExtractionDestination,
   type ExtractionPorts,
@@ -81,6 +82,14 @@ describe("moving text to another note", () => {
     expect(bodies).toEqual({ source: "[[Target]]\nrest", target: `there\n\n${fenced}` });
     expect(blocks["source"]).toEqual({ version: 1, blocks: {} });
     expect(blocks["target"]).toMatchObject({ blocks: { s1: { id: "s1" } } });
+  });
+
+  it("reaches a file that has no id yet", async () => {
+    const { bodies, data, ports, request } = setUp();
+    data.adoptAndOpen = async ({ filename }) => (filename === "Theirs.md" ? "target" : "");
+    const destination = { ...request.destination, targetId: bareFileId("Theirs.md") };
+    expect(await performExtraction(ports, { ...request, destination })).toMatchObject({ targetId: "target" });
+    expect(bodies["target"]).toBe(`there\n\n${fenced}`);
   });
 
   it("finds the chosen heading again in a text that has changed since, or leaves everything as it is", async () => {
