@@ -73,6 +73,13 @@ it("writes cells into their files, also while another program writes there", asy
   await page.keyboard.press("Control+Home");
   await page.keyboard.press("Shift+ArrowDown");
   await page.getByText("2 files selected").waitFor();
+  await page.getByRole("button", { name: "Bulk edit" }).click();
+  await page.getByRole("dialog").getByLabel("Priority", { exact: true }).selectOption({ label: "High" });
+  await page.getByRole("dialog").getByRole("button", { name: "Apply" }).click();
+  for (const name of ["Plan.md", "Foreign.md"]) await file(name).toContain("priority: high");
+  await page.getByRole("button", { name: "Undo" }).click();
+  for (const name of ["Plan.md", "Foreign.md"]) await file(name).not.toContain("priority");
+  await cell("Plan", "title").focus();
   await page.keyboard.press("Escape");
 
   // A file without an id gets one, and stays as it was written.
