@@ -83,6 +83,14 @@ it("keeps a stroke of the pen when the application is killed before it is in its
   // The third number of each sample is how hard the pen was pressed.
   expect(points.filter((_, index) => index % 4 === 2)).toContain(Math.round(0.7 * 1024));
 
+  // Whoever turns back from reading before the page was left goes on writing.
+  const reading = application.page.getByRole("button", { name: "Reading mode" });
+  await reading.evaluate((button: HTMLElement) => {
+    button.click();
+    button.click();
+  });
+  await editor(application.page).waitFor();
+
   // A split moves the panes that were there, which go on showing their page.
   for (const count of [2, 3]) {
     await application.page.keyboard.press("Control+\\");

@@ -175,7 +175,9 @@ class Surface implements InkSurface {
   /** Begins editing. False when it can't. */
   private enter(): Promise<boolean> {
     if (this.entering) return this.entering.done;
-    if (this.isDestroyed || !this.options.editable || this.editing || this.leaving) {
+    // Whoever changes their mind waits until what they wrote is safe.
+    if (this.leaving) return this.leaving.then(() => this.enter());
+    if (this.isDestroyed || !this.options.editable || this.editing) {
       this.early?.drop();
       this.early = null;
       return Promise.resolve(false);
@@ -449,7 +451,10 @@ class Surface implements InkSurface {
   private async followReading(): Promise<void> {
     const { reading } = this.options;
     this.refresh();
-    if (!reading?.get()) await this.enter();
+    if (!reading?.get()) {
+      await this.leaving;
+      if (!reading?.get()) await this.enter();
+    }
     // Somebody who can't leave yet goes on writing.
     else if (!(await this.leave()) && !this.isDestroyed && reading.get()) reading.set(false);
   }
