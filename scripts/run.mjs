@@ -120,7 +120,9 @@ const commands = {
   "long-day": async () => {
     const env = { QUIMBEL_BROWSER: ensureBrowser(), QUIMBEL_SAMPLE_NOTES: args[0] ?? "20000" };
     await build();
-    const { code } = await runTests("e2e", ["test/e2e/long-day.test.ts", "test/e2e/long-week.test.ts"], env);
+    // One after the other: two windows at once take each other's time.
+    const options = ["--no-file-parallelism", "test/e2e/long-day.test.ts", "test/e2e/long-week.test.ts"];
+    const { code } = await runTests("e2e", options, env);
     return code;
   },
   kills: async () => {
