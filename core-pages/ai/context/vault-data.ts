@@ -3,6 +3,7 @@ import type { AssistantData, AssistantNote } from "../../../ui/ai/assistant/cont
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
+import { listNotesAndFiles } from "../../../ui/vault/index/file-records";
 import { bareFileId } from "../../../ui/vault/index/path-rules";
 import type { BareFileMeta } from "../../../ui/vault/index/records";
 
@@ -102,13 +103,11 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     saveAiAction: (action) => vault.saveAiAction(action),
     meals: {
       getRecipes() {
-        const notes = vault.listAllMeta().filter(({ id, type }) => type === "recipe" && readable(id));
-        const files = vault
-          .listBare()
-          .filter((file) => file.type === "recipe" && !file.private)
-          .map((file) => ({ ...file, id: bareFileId(joinPath(file.subdir, file.filename)) }))
-          .filter(({ id }) => !vault.getSearchedFile(id)?.locked);
-        return new Map([...notes, ...files].map((recipe) => [recipe.id, recipe]));
+        const recipes = listNotesAndFiles(vault).filter(({ id, type }) => {
+          const file = type === "recipe" ? vault.getSearchedFile(id) : null;
+          return file && !file.private && !file.locked;
+        });
+        return new Map(recipes.map((recipe) => [recipe.id, recipe]));
       },
       listMeals: (range) =>
         vault
