@@ -1,6 +1,6 @@
 import { dateKeyOfNumber, isDateKey, numberOfDateKey } from "../../routines/records/date-keys";
 import { isValidTimeZone } from "../../routines/records/time-zones";
-import { dayKeyInZone } from "../../search/records/day-keys";
+import { dayKeyInZone, usualDayStart } from "../../search/records/day-keys";
 
 export { isDateKey as isCalendarDate };
 
@@ -78,8 +78,11 @@ export function hasCalendarEventEnded(
 /** The first moment of a day in a time zone. Null for a day that the zone skipped. */
 export function calendarDayStartMs(date: string, timeZone: string): number | null {
   if (!isDateKey(date) || !isValidTimeZone(timeZone)) return null;
+  const day = numberOfDateKey(date);
+  const usual = usualDayStart(day, timeZone.trim());
+  if (usual !== null) return usual;
   const dateAt = (instant: number) => calendarDateInZone(instant, timeZone) ?? "";
-  const midnight = numberOfDateKey(date) * DAY_MS;
+  const midnight = day * DAY_MS;
   // No clock is further from UTC than a day.
   let before = midnight - DAY_MS;
   let after = midnight + DAY_MS;

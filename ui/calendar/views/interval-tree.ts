@@ -34,24 +34,40 @@ export function radixSortIndexEntries<Row>(
   if (entries.length < 2) return entries;
   let from = entries;
   for (let pass = 0; pass < RADIX_PASSES; pass += 1) {
-    const places = new Uint32Array(DIGITS);
-    for (const { indexStart } of from) places[digitOf(indexStart, pass)]! += 1;
-    let before = 0;
-    for (let digit = 0; digit < DIGITS; digit += 1) {
-      const count = places[digit]!;
-      places[digit] = before;
-      before += count;
+    let [lowest, highest] = [DIGITS, 0];
+    for (const { indexStart } of from) {
+      const digit = digitOf(indexStart, pass);
+      if (digit < lowest) lowest = digit;
+      if (digit > highest) highest = digit;
     }
-    const to = new Array<IndexEntry<Row>>(from.length);
-    for (const entry of from) {
-      const digit = digitOf(entry.indexStart, pass);
-      to[places[digit]!] = entry;
-      places[digit]! += 1;
-    }
-    from = to;
+    // Dates of one life share most of their digits, and what is equal keeps its order.
+    if (lowest < highest) from = sortByDigit(from, pass, lowest, highest);
     passed(pass, from.length);
   }
   return from;
+}
+
+function sortByDigit<Row>(
+  entries: readonly IndexEntry<Row>[],
+  pass: number,
+  lowest: number,
+  highest: number,
+): readonly IndexEntry<Row>[] {
+  const places = new Uint32Array(highest - lowest + 1);
+  for (const { indexStart } of entries) places[digitOf(indexStart, pass) - lowest]! += 1;
+  let before = 0;
+  for (let digit = 0; digit < places.length; digit += 1) {
+    const count = places[digit]!;
+    places[digit] = before;
+    before += count;
+  }
+  const sorted = new Array<IndexEntry<Row>>(entries.length);
+  for (const entry of entries) {
+    const digit = digitOf(entry.indexStart, pass) - lowest;
+    sorted[places[digit]!] = entry;
+    places[digit]! += 1;
+  }
+  return sorted;
 }
 
 /** Builds a balanced tree over sorted entries. */

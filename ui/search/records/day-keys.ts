@@ -106,6 +106,16 @@ export function dayKeyInZone(instant: Date, timeZone: string): string {
   return `${year?.padStart(4, "0")}-${month}-${day}`;
 }
 
+/** The instant at which a day begins in a time zone, or null where clocks change around it and it has to be looked for. */
+export function usualDayStart(dayNumber: number, timeZone: string): number | null {
+  const start = dayNumber * DAY_MS;
+  if (start <= 0 || start >= LAST_TIME) return null;
+  const clock = clockOf(timeZone);
+  const offset = offsetAt(clock, dayNumber);
+  const isUsual = offset === offsetAt(clock, dayNumber - 1) && offset === offsetAt(clock, dayNumber + 1);
+  return isUsual ? start - offset : null;
+}
+
 /** The day that a stored value falls on: the one it names, or that of its instant in the time zone. */
 export function dayKeyOfValue(value: unknown, timeZone: string): string | null {
   if (typeof value === "string") {

@@ -5,13 +5,12 @@ import { dayKeyInZone } from "../../../search/records/day-keys";
 import { buildElement } from "../../../shell/kit/build-element";
 import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { keepFocusByKey } from "../calendar-entries";
-import { type CalendarEventIndex, createCalendarEventIndex } from "../calendar-event-index";
 import type { CalendarRow } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";
 import { ItemPreview } from "../item-preview";
 import { type CalendarWeekStart, firstOfMonth } from "../labels";
 import type { CalendarImportStatus, CalendarPlanner, CalendarPlannerOptions, PlannerView } from "./contracts";
-import { toPlannerRow } from "./dated-notes";
+import { DatedRows } from "./dated-rows";
 import { DayPopovers } from "./day-popovers";
 import { countOverdue, type DueTaskDay, dueTasksByDay } from "./due-tasks";
 import { buildPlannerHeader, unavailableText } from "./header";
@@ -44,12 +43,8 @@ class Planner implements CalendarPlanner, PlannerInternals {
   statuses: readonly CalendarImportStatus[] = [];
   latestUpdate: string | null = null;
   private readonly timeZone: string;
-  private readonly index: CalendarEventIndex;
+  private readonly dated: DatedRows;
   private readonly popovers: DayPopovers;
-  private records: readonly unknown[] = [];
-  private rows: CalendarRow[] = [];
-  /** What each day has, until something changes. */
-  private readonly days = new Map<DateKey, readonly CalendarDayRow[]>();
   private tasks: ReadonlyMap<DateKey, DueTaskDay> = new Map();
   private colors: ReadonlyMap<string, string> = new Map();
   private drawn: (() => void)[] = [];
@@ -63,14 +58,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
     this.today = this.findToday();
     this.state = readPlannerState(localStorage, stateKey ?? DEFAULT_STATE_KEY, views, this.today);
     this.element = buildElement("section", { class: "tasks-events-region", "aria-label": ariaLabel });
-    this.index = createCalendarEventIndex({
-      timeZone,
-      normalizeRow: (record) => {
-        const row = toPlannerRow(record, timeZone, (provider, id) => this.colors.get(`${provider}\0${id}`));
-        if (row) this.rows.push(row);
-        return row;
-      },
-    });
+    this.dated = new DatedRows(timeZone, (provider, id) => this.colors.get(`${provider}\0${id}`));
     this.preview = new ItemPreview({
       name: "tasks-events-preview",
       loadDetails: options.loadEventDetails,
@@ -83,8 +71,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
   // What it is given
 
   replaceEvents(records: readonly unknown[]): void {
-    this.records = records;
-    this.rebuild();
+    this.dated.replace(records);
     let latest = 0;
     for (const record of records) {
       const { type, updated } = asPlainObject(record);
@@ -99,8 +86,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
 
   replaceCalendarColors(colors: ReadonlyMap<string, string>): void {
     this.colors = colors;
-    // Rows have their colour from the moment they are made.
-    this.rebuild();
+    this.dated.recolor();
   }
 
   replaceCalendarImportStatuses(statuses: readonly CalendarImportStatus[]): void {
@@ -112,16 +98,10 @@ class Planner implements CalendarPlanner, PlannerInternals {
     this.refresh();
   }
 
-  private rebuild(): void {
-    this.rows = [];
-    this.days.clear();
-    this.index.rebuild(this.records);
-  }
-
   // What its parts ask
 
   get hasEvents(): boolean {
-    return this.rows.length > 0;
+    return this.dated.hasAny;
   }
 
   get hasImport(): boolean {
@@ -129,12 +109,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
   }
 
   rowsForDay(date: DateKey): readonly CalendarDayRow[] {
-    let rows = this.days.get(date);
-    if (!rows) {
-      rows = this.index.rowsForDay(date);
-      this.days.set(date, rows);
-    }
-    return rows;
+    return this.dated.onDay(date);
   }
 
   tasksOn(date: DateKey): DueTaskDay {
@@ -204,7 +179,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
     const isCollapsed = collapsed && this.options.collapsible !== false;
     const status = this.options.getCalendarStatus?.() ?? null;
     const isUnavailable = status?.available === false;
-    const isEmpty = !this.rows.some((row) => !this.isOver(row));
+    const isEmpty = !this.dated.someSince(today, (row) => !this.isOver(row));
     const { dataset } = this.element;
     dataset["view"] = view;
     dataset["collapsed"] = String(isCollapsed);

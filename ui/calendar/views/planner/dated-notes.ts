@@ -10,6 +10,12 @@ export function isDatedNote({ type, start, date }: NoteMeta): boolean {
   return type === "event" || (type === "note" && (start !== undefined || date !== undefined));
 }
 
+/** The fields in which a record has its dates, as they are. */
+export function datesOf(record: Readonly<Record<string, unknown>>): { readonly start: unknown; readonly end: unknown } {
+  const { start = record["date"], end } = record;
+  return { start, end };
+}
+
 /** The row of an event that was imported, or of a note that somebody gave a date. */
 export function toPlannerRow(
   record: unknown,

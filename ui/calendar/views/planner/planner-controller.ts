@@ -127,9 +127,12 @@ class Controller implements CalendarPlannerController {
 
   /** Hands over what has changed. A note that is the same has the same record. */
   private feed(): boolean {
-    const all = listNotesAndFiles(this.data);
-    const events = all.filter(isDatedNote);
-    const tasks = all.filter(({ type }) => type === "task");
+    const events: NoteMeta[] = [];
+    const tasks: NoteMeta[] = [];
+    for (const note of listNotesAndFiles(this.data)) {
+      if (note.type === "task") tasks.push(note);
+      else if (isDatedNote(note)) events.push(note);
+    }
     const [hasEvents, hasTasks] = [!isSameList(events, this.events), !isSameList(tasks, this.tasks)];
     if (hasEvents) this.planner?.replaceEvents(events);
     if (hasTasks) this.planner?.replaceTasks(tasks);

@@ -1,0 +1,24 @@
+import { expect, it } from "vitest";
+import { DatedRows } from "./dated-rows";
+
+it("finds what lies on a day, wherever its dates were written", () => {
+  const rows = new DatedRows("Pacific/Kiritimati", () => null);
+  const note = (title: string, dates: object) => ({ id: title, type: "note", title, ...dates });
+  rows.replace([
+    note("far west", { start: "2026-04-29T23:30:00-12:00" }),
+    note("long", { start: "2020-01-01", end: "2030-01-01" }),
+    note("day", { date: " 2026-05-01" }),
+    note("month's end", { start: "2026-05-31 23:59" }),
+    note("no end", { date: "2026-05-31", end: "2026-05-01" }),
+    note("nonsense", { date: "soon" }),
+  ]);
+  const titles = (date: string) => rows.onDay(date).map(({ title }) => title);
+  expect(titles("2026-05-01")).toEqual(["day", "long", "far west"]);
+  expect(titles("2026-05-31")).toEqual(["long", "no end", "month's end"]);
+  expect(titles("2026-06-01")).toEqual(["long"]);
+  expect(titles("2031-01-01")).toEqual([]);
+  expect(rows.hasAny).toBe(true);
+  expect(rows.someSince("2026-06-10", ({ title }) => title !== "long")).toBe(false);
+  rows.replace([note("nonsense", { date: "soon" })]);
+  expect([rows.hasAny, titles("2026-05-01")]).toEqual([false, []]);
+});

@@ -1,0 +1,96 @@
+import { asPlainObject } from "../../../../shared/json/values";
+import type { DateKey } from "../../../routines/records/date-keys";
+import { addCalendarDays } from "../../records/dates";
+import { type CalendarEventIndex, createCalendarEventIndex } from "../calendar-event-index";
+import type { CalendarRow, ResolveCalendarColor } from "../calendar-rows";
+import type { CalendarDayRow } from "../day-rows";
+import { firstOfMonth } from "../labels";
+import { datesOf, toPlannerRow } from "./dated-notes";
+
+/** A record with its dates as it has them. */
+interface DatedRecord {
+  readonly record: unknown;
+  readonly start: string;
+  readonly end: string;
+}
+
+/** Between the day that a record names and the one on which it is shown lie at most two, whatever the time zones. */
+const ZONE_DAYS = 3;
+const LONGEST_MONTH = 31;
+
+/** What a planner shows by its date. Years of notes have one: their rows are made for the months that are looked at. */
+export class DatedRows {
+  private dated: readonly DatedRecord[] = [];
+  private readonly months = new Map<DateKey, CalendarEventIndex>();
+  /** What each day has, until something changes. */
+  private readonly days = new Map<DateKey, readonly CalendarDayRow[]>();
+  private isEmpty: boolean | null = null;
+
+  constructor(
+    private readonly timeZone: string,
+    private readonly resolveCalendarColor: ResolveCalendarColor,
+  ) {}
+
+  replace(records: readonly unknown[]): void {
+    this.dated = records.map((record) => {
+      const { start, end } = datesOf(asPlainObject(record));
+      return { record, start: String(start).trim(), end: String(end ?? "").trim() };
+    });
+    this.isEmpty = null;
+    this.recolor();
+  }
+
+  /** Rows have their colour from the moment they are made. */
+  recolor(): void {
+    this.months.clear();
+    this.days.clear();
+  }
+
+  get hasAny(): boolean {
+    this.isEmpty ??= !this.someSince("", () => true);
+    return !this.isEmpty;
+  }
+
+  /** Whether any row that ends on a day or later is as asked for. */
+  someSince(date: DateKey, isWanted: (row: CalendarRow) => boolean): boolean {
+    const since = addCalendarDays(date, -ZONE_DAYS) ?? "";
+    return this.dated.some((dated) => {
+      const row = mayLast(dated, since) ? this.rowOf(dated.record) : null;
+      return row !== null && isWanted(row);
+    });
+  }
+
+  onDay(date: DateKey): readonly CalendarDayRow[] {
+    let rows = this.days.get(date);
+    if (!rows) {
+      rows = this.indexOf(firstOfMonth(date)).rowsForDay(date);
+      this.days.set(date, rows);
+    }
+    return rows;
+  }
+
+  private indexOf(month: DateKey): CalendarEventIndex {
+    let index = this.months.get(month);
+    if (!index) {
+      const from = addCalendarDays(month, -ZONE_DAYS) ?? "";
+      const to = addCalendarDays(month, LONGEST_MONTH + ZONE_DAYS) ?? "~";
+      index = createCalendarEventIndex({
+        timeZone: this.timeZone,
+        normalizeRow: (record) => this.rowOf(record),
+      });
+      const near = this.dated.filter((dated) => dated.start <= to && mayLast(dated, from));
+      index.rebuild(near.map(({ record }) => record));
+      this.months.set(month, index);
+    }
+    return index;
+  }
+
+  private rowOf(record: unknown): CalendarRow | null {
+    return toPlannerRow(record, this.timeZone, this.resolveCalendarColor);
+  }
+}
+
+/** Whether a record may lie on a day or after it. An end that is none says nothing. */
+function mayLast({ start, end }: DatedRecord, date: string): boolean {
+  return start >= date || end >= date;
+}
