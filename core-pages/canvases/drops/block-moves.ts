@@ -1,6 +1,7 @@
 import { ensureSyntaxTree } from "@codemirror/language";
 import { EditorState } from "@codemirror/state";
 import { clamp } from "../../../shared/clamp";
+import { messageOf } from "../../../shared/error-message";
 import {
   type BlockMoveIntent,
   type BlockMoveRefusal,
@@ -10,6 +11,8 @@ import {
 } from "../../../ui/editor/kit/commands/block-move";
 import { noteMarkdown } from "../../../ui/editor/kit/markdown/language";
 import { structureIndexField } from "../../../ui/editor/kit/structure/structure-index";
+import { showToast } from "../../../ui/shell/kit/toast";
+import { mergeBodies } from "../../../ui/shell/note-session/merge-bodies";
 import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
 import type { NoteOperations } from "../../../ui/vault/data-layer/operations/notes";
 import { diffTextToEdits } from "../../../ui/vault/live/text-edits";
@@ -44,6 +47,11 @@ interface BlockDestination {
 export interface BlockMove extends BlockDestination {
   readonly sourceNoteId: string;
   readonly sourceRange: { readonly from: number; readonly to: number };
+  /**
+   * Takes the block out of the note in its editor, where undo brings it back and calls `takeBack`. False when it has to
+   * be taken out of the stored text.
+   */
+  readonly removeSource?: ((takeBack: () => void) => boolean) | undefined;
 }
 
 /** The longest that the parser may take for the text before a target. */
@@ -61,8 +69,8 @@ export async function moveCanvasBlockBetweenNotes(move: BlockMove): Promise<Bloc
   if (to <= from) return refuse("invalid-source");
   const text = source.slice(from, to);
 
-  const inserted = await insertBlock(move, dataApi, target, text, "canvas-block-move");
-  if (!inserted.changed) return inserted;
+  const { outcome, takeBack } = await insertBlock(move, dataApi, target, text, "canvas-block-move");
+  if (!outcome.changed || move.removeSource?.(takeBack)) return outcome;
   try {
     await dataApi.applyStructuralBody(sourceNoteId, (body) => withoutBlock(body, source, from, text), {
       source: "canvas-block-move",
@@ -82,7 +90,7 @@ export async function dropTextIntoCanvasNote(
   if (!targetNoteId || typeof sourceText !== "string" || sourceText === "") return refuse("invalid-input");
   const target = await readText(dataApi, targetNoteId);
   if (target === null) return refuse("missing-note");
-  return insertBlock(drop, dataApi, target, sourceText, "canvas-block-drop");
+  return (await insertBlock(drop, dataApi, target, sourceText, "canvas-block-drop")).outcome;
 }
 
 async function insertBlock(
@@ -91,7 +99,7 @@ async function insertBlock(
   shown: string,
   text: string,
   source: string,
-): Promise<BlockMoveOutcome> {
+): Promise<{ readonly outcome: BlockMoveOutcome; readonly takeBack: () => void }> {
   const shownDoc = EditorState.create({ doc: shown }).doc;
   const lineNumber =
     typeof targetLine === "number" && Number.isFinite(targetLine)
@@ -99,10 +107,10 @@ async function insertBlock(
       : shownDoc.lines;
   const lineFrom = shownDoc.line(lineNumber).from;
   let refusal: BlockMoveReason = "no-change";
-  let isInserted = false;
+  let inserted: { readonly before: string; readonly after: string } | null = null;
   // The note may have changed since it was read, also between two attempts to write it.
   const insert = (body: string) => {
-    isInserted = false;
+    inserted = null;
     const current = withLineFeeds(body);
     const offset = followOffset(shown, current, lineFrom);
     const targetState = createMarkdownEditorState(current, offset);
@@ -119,11 +127,20 @@ async function insertBlock(
       refusal = plan.invalidReason ?? "no-change";
       return body;
     }
-    isInserted = true;
-    return changes.apply(targetState.doc).toString();
+    inserted = { before: current, after: changes.apply(targetState.doc).toString() };
+    return inserted.after;
   };
   await dataApi.applyStructuralBody(targetNoteId, insert, { source });
-  return isInserted ? { changed: true } : refuse(refusal);
+  const takeBack = () => {
+    if (!inserted) return;
+    const { before, after } = inserted;
+    // What was written there since stays.
+    const withoutText = (body: string) => mergeBodies(after, before, withLineFeeds(body));
+    dataApi.applyStructuralBody(targetNoteId, withoutText, { source }).catch((error: unknown) => {
+      showToast({ message: `The block also stays in the note that it was moved to: ${messageOf(error)}` });
+    });
+  };
+  return { outcome: inserted ? { changed: true } : refuse(refusal), takeBack };
 }
 
 /** The body without the block that was read at `from`. Throws when somebody has changed the block since. */

@@ -27,7 +27,7 @@ import { sidecarKindOf } from "../../../ui/vault/fs/classification";
 import type { CanvasEditorInternals, DropOperations } from "../contracts/editor";
 import { withProps } from "../editor/node-operations";
 import { resolveCanvasBlockDropTarget } from "./block-drop-target";
-import { dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes } from "./block-moves";
+import { type BlockMove, dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes } from "./block-moves";
 import { createCardSettingsOpener } from "./card-settings";
 import { cleanMarkdownLine } from "./clean-markdown-line";
 import { addImageCards, addText, dropPosition } from "./dropped-cards";
@@ -220,6 +220,7 @@ interface DraggedBlock {
   readonly mode: "paragraph" | "section";
   readonly sourceText: string;
   readonly sourceRange: { readonly from: number; readonly to: number } | null;
+  readonly removeSource: BlockMove["removeSource"];
   /** Absent while it is still being dragged. */
   readonly block: MarkdownBlock | null;
   readonly clientX: number;
@@ -269,7 +270,7 @@ class BlockDrops {
   }
 
   private async moveIntoNote(
-    { noteId }: DraggedBlock,
+    { noteId, removeSource }: DraggedBlock,
     target: NonNullable<ReturnType<typeof resolveCanvasBlockDropTarget>>,
     sourceRange: { readonly from: number; readonly to: number },
   ): Promise<void> {
@@ -277,6 +278,7 @@ class BlockDrops {
       dataApi: this.editor.data,
       sourceNoteId: noteId,
       sourceRange,
+      removeSource,
       targetNoteId: target.noteId,
       targetLine: target.blockLine,
       intent: target.intent,
@@ -311,6 +313,7 @@ class BlockDrops {
       mode: isSection ? "section" : "paragraph",
       sourceText: typeof detail["sourceText"] === "string" ? detail["sourceText"] : (block?.text ?? ""),
       sourceRange: (sourceRange as DraggedBlock["sourceRange"]) ?? null,
+      removeSource: detail["removeSource"] as DraggedBlock["removeSource"],
       block,
       clientX: Number.isFinite(clientX) ? (clientX as number) : window.innerWidth / 2,
       clientY: Number.isFinite(clientY) ? (clientY as number) : window.innerHeight / 2,

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { Doc } from "yjs";
 import { JoinedUndoManager } from "./joined-undo";
 
@@ -31,4 +31,19 @@ it("takes a block back from another text in one step, and moves it again", () =>
   source.manager.canFollow = () => false;
   target.manager.undo();
   expect(read()).toEqual(["New One ", "a Two"]);
+});
+
+it("tells when a step is undone whose other half no editor holds, and can't redo it alone", () => {
+  const { text, manager } = openText("One Two");
+  const takeBack = vi.fn();
+  text.delete(4, 3);
+  manager.whenLastUndone(takeBack);
+  text.insert(0, "New ");
+  manager.undo();
+  expect(takeBack).not.toHaveBeenCalled();
+  manager.undo();
+  expect([text.toString(), takeBack.mock.calls.length]).toEqual(["One Two", 1]);
+  manager.redo();
+  manager.redo();
+  expect(text.toString()).toContain("Two");
 });

@@ -17,6 +17,7 @@ const CANNOT_FOLLOW = "The block stays where it is, because the other note can't
  */
 export class JoinedUndoManager extends UndoManager {
   private readonly counterparts = new WeakMap<Step, Counterpart>();
+  private readonly followers = new WeakMap<Step, () => void>();
   /** Whether the text may be changed from outside its editor. */
   canFollow: () => boolean = () => false;
 
@@ -25,8 +26,23 @@ export class JoinedUndoManager extends UndoManager {
     this.link("undo", other);
   }
 
+  /**
+   * Calls `follow` when the last step here is undone, for what changed with it where nobody has an editor. The step
+   * can't be redone then: nothing would tell whether the other place could follow again.
+   */
+  whenLastUndone(follow: () => void): void {
+    const step = this.undoStack.at(-1);
+    if (step) this.followers.set(step, follow);
+  }
+
   override undo(): Step | null {
-    return this.move("undo");
+    const undone = this.move("undo");
+    const follow = undone && this.followers.get(undone);
+    if (follow) {
+      this.redoStack.pop();
+      follow();
+    }
+    return undone;
   }
 
   override redo(): Step | null {

@@ -38,21 +38,35 @@ export function editSharedText(text: SharedText): Extension {
  * one's own do.
  */
 export function shareUndoSteps(findOwner: () => EditorView | null): Extension {
-  // Stands before the listener that writes the change.
-  return Prec.highest(
-    EditorView.updateListener.of((update) => {
-      if (update.transactions.some((transaction) => transaction.annotation(programmaticChange))) return;
-      if (update.docChanged) findOwner()?.state.facet(undoSteps)[0]?.(update);
-    }),
-  );
+  return [
+    undoOwners.of(findOwner),
+    // Stands before the listener that writes the change.
+    Prec.highest(
+      EditorView.updateListener.of((update) => {
+        if (update.transactions.some((transaction) => transaction.annotation(programmaticChange))) return;
+        if (update.docChanged) findOwner()?.state.facet(undoSteps)[0]?.(update);
+      }),
+    ),
+  ];
 }
 
 const undoManagers = Facet.define<JoinedUndoManager>();
+const undoOwners = Facet.define<() => EditorView | null>();
+
+function undoManagerOf({ state }: EditorView): JoinedUndoManager | undefined {
+  const [findOwner] = state.facet(undoOwners);
+  return (findOwner ? findOwner()?.state : state)?.facet(undoManagers)[0];
+}
 
 /** Lets one undo in either note take back what was just done in both. */
 export function joinLastUndoSteps(one: EditorView, other: EditorView): void {
-  const [first, second] = [one, other].map((view) => view.state.facet(undoManagers)[0]);
+  const [first, second] = [one, other].map(undoManagerOf);
   if (first && second && first !== second) first.join(second);
+}
+
+/** Calls `follow` when what was just done in a note is undone there. */
+export function whenLastStepUndone(view: EditorView, follow: () => void): void {
+  undoManagerOf(view)?.whenLastUndone(follow);
 }
 
 /** Hears of a change before it is written, and ends the step if the change begins another. */

@@ -2,9 +2,10 @@
 import { codeFolding, foldEffect } from "@codemirror/language";
 import { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { type BlockMoveIntent, planBlockMove } from "../../kit/commands/block-move";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
+import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
 import { openMarkedEditor } from "../../kit/test-editor";
 import { CanvasDrop } from "./canvas-drop";
 import { insertMarkdownDrop, readMarkdownDragText } from "./markdown-drop";
@@ -94,4 +95,22 @@ it.each([
 it("tells a canvas nothing of blocks that have no cards", () => {
   const dragged = take(openMarkedEditor("- item"), "- item");
   expect(new CanvasDrop(dragged).move({ x: 0, y: 0 })).toBe(false);
+});
+
+it("tells a canvas where a block of a column stands in the whole note", () => {
+  const note = "Intro\n\nLeft\n\nRight";
+  const part = { text: () => note, from: () => note.indexOf("Left") };
+  const column = openMarkedEditor("Left\n\nRight|", [editorSourceNoteId.of("a"), editorNotePart.of(part)]);
+  const surface = document.body.appendChild(document.createElement("div"));
+  surface.className = "canvas-flow";
+  const found = vi.spyOn(document, "elementFromPoint").mockReturnValue(surface);
+  const heard = vi.fn();
+  surface.addEventListener("quimbel:canvas-block-drop", (event) => heard((event as CustomEvent).detail));
+  const canvas = new CanvasDrop(take(column, "Right"));
+  canvas.move({ x: 0, y: 0 });
+  canvas.drop({ x: 0, y: 0 });
+  const [{ sourceRange, block }] = heard.mock.calls[0]!;
+  expect([note.slice(sourceRange.from, sourceRange.to), block.lineStart]).toEqual(["Right", 4]);
+  found.mockRestore();
+  surface.remove();
 });

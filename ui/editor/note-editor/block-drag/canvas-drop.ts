@@ -1,8 +1,7 @@
 import { scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
-import { editorSourceNoteId } from "../../kit/state-values";
-import { documentText } from "../../kit/structure/document-text";
+import { editorNotePart, editorSourceNoteId, noteAround } from "../../kit/state-values";
 import type { Point } from "./drop-plan";
-import type { DraggedBlock } from "./move-blocks";
+import { type DraggedBlock, removeSourceUntilUndone } from "./move-blocks";
 
 /** A board that takes blocks hears these two events on its element. Without a `noteId` the drag has left it. */
 const DRAG_EVENT = "quimbel:canvas-block-drag";
@@ -14,10 +13,14 @@ export class CanvasDrop {
   private readonly detail: object | null;
 
   constructor(dragged: DraggedBlock) {
-    const { view, range, text } = dragged;
-    const noteId = view.state.facet(editorSourceNoteId);
-    const line = view.state.doc.lineAt(range.from).number - 1;
-    const blocks = noteId ? scanMarkdownBlocks(documentText(view.state.doc)) : [];
+    const { range, text } = dragged;
+    const { state } = dragged.view;
+    const noteId = state.facet(editorSourceNoteId);
+    // The canvas counts in the whole note, of which a column shows a part.
+    const note = noteAround(state);
+    const start = state.facet(editorNotePart)?.from() ?? 0;
+    const line = note.linesBefore + state.doc.lineAt(range.from).number - 1;
+    const blocks = noteId ? scanMarkdownBlocks(note.text) : [];
     const block = blocks.find(({ lineStart, lineEnd }) => lineStart <= line && line <= lineEnd);
     const isCard = block?.kind === "heading" || block?.kind === "paragraph";
     this.detail = isCard
@@ -25,8 +28,9 @@ export class CanvasDrop {
           noteId,
           block,
           mode: block.kind === "heading" ? "section" : "paragraph",
-          sourceRange: { ...range },
+          sourceRange: { from: start + range.from, to: start + range.to },
           sourceText: text,
+          removeSource: (takeBack: () => void) => removeSourceUntilUndone(dragged, takeBack),
         }
       : null;
   }

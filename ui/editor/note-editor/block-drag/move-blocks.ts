@@ -12,7 +12,7 @@ import type { TextRange } from "../../kit/contracts/view-modes";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
 import { headingFoldRange } from "../../kit/structure/heading-fold-range";
 import { listItemFoldRange } from "../../kit/structure/list-lines";
-import { joinLastUndoSteps } from "../shared-text";
+import { joinLastUndoSteps, whenLastStepUndone } from "../shared-text";
 
 /** A block while it is dragged, as it was when somebody took it. */
 export interface DraggedBlock {
@@ -77,12 +77,24 @@ export function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): boolean 
 }
 
 /** Takes a block out of its note once it stands elsewhere. False, and said, when it has to stay. */
-export function removeDraggedSource({ view, range, doc }: DraggedBlock): boolean {
-  const isCurrent = view.state.doc === doc && !view.state.readOnly;
-  const removal = isCurrent ? removeMovedBlock(view.state, range).changes : null;
-  const isRemoved = removal !== null && changeExactly(view, removal, null);
+export function removeDraggedSource(dragged: DraggedBlock): boolean {
+  const isRemoved = takeOut(dragged);
   if (!isRemoved) showToast({ message: SOURCE_KEPT });
   return isRemoved;
+}
+
+/** The same for a block that went where no editor is. Undo in its note brings it back, and calls `takeBack`. */
+export function removeSourceUntilUndone(dragged: DraggedBlock, takeBack: () => void): boolean {
+  if (!takeOut(dragged)) return false;
+  whenLastStepUndone(dragged.view, takeBack);
+  dragged.view.focus();
+  return true;
+}
+
+function takeOut({ view, range, doc }: DraggedBlock): boolean {
+  const isCurrent = view.state.doc === doc && !view.state.readOnly;
+  const removal = isCurrent ? removeMovedBlock(view.state, range).changes : null;
+  return removal !== null && changeExactly(view, removal, null);
 }
 
 /** False when a filter of the editor refused the change or made another one of it. */
