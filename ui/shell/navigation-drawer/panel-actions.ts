@@ -9,6 +9,7 @@ import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/fi
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
+import { bareFileId } from "../../vault/index/path-rules";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
@@ -262,9 +263,12 @@ export class PanelActions {
     const data = openVaultData();
     if (!data) return;
     const { showBulkTagDialog } = await import("./bulk-tags/bulk-tag-dialog");
-    const notes = files.flatMap((file) => (file.kind === "note" ? [file.meta] : []));
+    const notes = files.filter((file) => file.kind !== "asset");
     showBulkTagDialog({
-      files: notes.map(({ id, tags = [] }) => ({ id, tags: tags.map(String) })),
+      files: notes.map(({ kind, path, meta }) => ({
+        id: kind === "note" ? meta.id : bareFileId(path),
+        tags: (meta.tags ?? []).map(String),
+      })),
       skipped: files.length - notes.length,
       data,
     });

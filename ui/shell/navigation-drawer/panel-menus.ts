@@ -149,7 +149,7 @@ export class PanelMenus {
     const count = files.length;
     const atTop = files.every(({ key }) => placements.isAtTop(key));
     const bare = files.filter(({ kind }) => kind === "bare");
-    const notes = files.filter(({ kind }) => kind === "note");
+    const notes = files.filter(({ kind }) => kind !== "asset");
     this.open(anchor, `${count} files`, [
       [
         bare.length > 0 && {

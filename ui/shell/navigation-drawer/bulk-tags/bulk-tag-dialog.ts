@@ -12,9 +12,9 @@ import { showToast } from "../../kit/toast";
 import {
   applyBulkTagChanges,
   type BulkTagChange,
+  type BulkTagData,
   reversed,
   type TagChange,
-  type TagData,
   withChanges,
 } from "./tag-changes";
 import "./bulk-tag-dialog.css";
@@ -24,7 +24,7 @@ export interface BulkTagOptions {
   readonly files: readonly { readonly id: string; readonly tags: readonly string[] }[];
   /** Other selected files, which have no tags. */
   readonly skipped: number;
-  readonly data: TagData;
+  readonly data: BulkTagData;
 }
 
 const CLASS = "quimbel-bulk-tags";

@@ -1,9 +1,11 @@
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { setNoteTags, type TagChange, type TagData } from "../../../editor/pane/note-tags";
+import { adoptedNoteId } from "../../../vault/data-layer/notes/adopted-id";
 
-export type { TagChange, TagData };
+export type { TagChange };
+export type BulkTagData = TagData & Parameters<typeof adoptedNoteId>[0];
 
-/** What was really done, by the ids of the notes. */
+/** What was really done, by the ids of the notes. A Markdown file without an id of its own goes by its `bareFileId`. */
 export type BulkTagChange = ReadonlyMap<string, TagChange>;
 
 export interface BulkTagResult {
@@ -20,7 +22,7 @@ const SOURCE = "bulk-tags";
 export async function applyBulkTagChanges(
   current: ReadonlyMap<string, ReadonlySet<string>>,
   plan: ReadonlyMap<string, TagChange>,
-  data: TagData,
+  data: BulkTagData,
 ): Promise<BulkTagResult> {
   const entries = [...plan].flatMap(([id, { added, removed }]) => {
     const tags = current.get(id);
@@ -28,8 +30,8 @@ export async function applyBulkTagChanges(
     const change = { added: added.filter((tag) => !tags.has(tag)), removed: removed.filter((tag) => tags.has(tag)) };
     return change.added.length + change.removed.length > 0 ? [{ id, change }] : [];
   });
-  const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, ({ id, change }) =>
-    setNoteTags(data, id, change, SOURCE),
+  const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, async ({ id, change }) =>
+    setNoteTags(data, await adoptedNoteId(data, id), change, SOURCE),
   );
   const isDone = (index: number) => outcomes[index]?.status === "fulfilled";
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
