@@ -87,6 +87,16 @@ it("writes cells into their files, also while another program writes there", asy
   await page.keyboard.type("4");
   await page.keyboard.press("Enter");
   await file("Foreign.md").toMatch(/tags: x, y[\s\S]*Hours: 4[\s\S]*Written elsewhere/);
+
+  // Notes of different tags keep them when they get one together.
+  await cell("Plan", "title").focus();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.press("Shift+ArrowDown");
+  await page.getByRole("button", { name: "Bulk edit" }).click();
+  await page.getByRole("dialog").getByPlaceholder("Add tags...").fill("spring");
+  await page.getByRole("dialog").getByRole("button", { name: "Apply" }).click();
+  await file("Plan.md").toMatch(/theirs[\s\S]*spring/);
+  await file("Foreign.md").toMatch(/x[\s\S]*y[\s\S]*spring/);
 });
 
 it("builds a filter from the keyboard, and keeps it with the Saved View", async () => {

@@ -79,7 +79,22 @@ describe("values of several items", () => {
     clear?.click();
     button("Apply").click();
     expect(await answer).toBe(true);
-    expect(onApply).toHaveBeenCalledExactlyOnceWith({ tags: ["x"], "custom:rating": "" });
+    expect(onApply).toHaveBeenCalledExactlyOnceWith({ tags: ["x"], "custom:rating": "" }, new Set());
+  });
+
+  it.each([
+    ["adds to different tags", false, ["tags"]],
+    ["replaces them once they were cleared", true, []],
+  ])("%s", async (_, isCleared, added) => {
+    const onApply = vi.fn();
+    const different = [{ tags: ["x"] }, { tags: ["y"] }];
+    void showBulkPropertyDialog({ rows: different, properties, heading: "Edit 2 files", onApply });
+    if (isCleared) document.querySelector<HTMLElement>('[aria-label="Clear Tags"]')?.click();
+    const input = document.querySelector<HTMLInputElement>('[data-property-key="tags"] input:not([type="checkbox"])')!;
+    input.value = "new ";
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+    button("Apply").click();
+    await vi.waitFor(() => expect(onApply).toHaveBeenCalledExactlyOnceWith({ tags: ["new"] }, new Set(added)));
   });
 
   it("stays open with what went wrong", async () => {

@@ -19,8 +19,11 @@ export interface BulkPropertyOptions {
   readonly rows: readonly BulkItem[];
   readonly properties: readonly BulkPropertyDescriptor[];
   readonly heading: string;
-  /** Gets the new value of each property that was ticked. What it fails with is told to the person. */
-  readonly onApply: (values: Readonly<Record<string, unknown>>) => unknown;
+  /**
+   * Gets the new value of each property that was ticked. Those in `added` come to what each item has there. What it
+   * fails with is told to the person.
+   */
+  readonly onApply: (values: Readonly<Record<string, unknown>>, added: ReadonlySet<string>) => unknown;
 }
 
 /** Gives selected items the same values. Resolves when the dialog closes: true once the values were applied. */
@@ -34,6 +37,8 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
       onBeforeEscape: () => isApplying,
     });
     let isApplying = false;
+    /** A tag that was begun counts once the field is left, which a press on "Apply" does. */
+    let isTyping = false;
     const rows = options.properties.map((property) => createBulkPropertyRow(property, options.rows, host, showState));
     const search = buildElement("input", {
       type: "search",
@@ -67,6 +72,10 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
     shell.titleEl.textContent = options.heading;
     shell.body.append(search, ...groups.map(({ element }) => element), problem);
     shell.footer.append(cancel, apply);
+    shell.body.addEventListener("input", ({ target }) => {
+      isTyping = target instanceof HTMLInputElement && target.type === "text" && target.value.trim() !== "";
+      showState();
+    });
     showState();
     search.focus();
 
@@ -79,19 +88,21 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
     }
 
     function showState(): void {
-      apply.disabled = isApplying || !rows.some((row) => row.enabled());
+      apply.disabled = isApplying || !(isTyping || rows.some((row) => row.enabled()));
     }
 
     async function submit(): Promise<void> {
       host.flush();
-      const values = Object.fromEntries(rows.filter((row) => row.enabled()).map((row) => [row.key, row.value()]));
+      const chosen = rows.filter((row) => row.enabled());
+      const values = Object.fromEntries(chosen.map((row) => [row.key, row.value()]));
+      const added = new Set(chosen.filter((row) => row.isAddition()).map(({ key }) => key));
       if (isApplying || Object.keys(values).length === 0) return;
       isApplying = true;
       problem.hidden = true;
       cancel.disabled = true;
       showState();
       try {
-        await options.onApply(values);
+        await options.onApply(values, added);
         shell.close();
         finish(true);
       } catch (error) {

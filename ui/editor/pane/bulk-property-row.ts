@@ -57,6 +57,8 @@ export interface BulkPropertyRow {
   /** The person wants this value on all rows. */
   enabled(): boolean;
   value(): unknown;
+  /** The value comes to what each item has, and takes the place of nothing. */
+  isAddition(): boolean;
   destroy(): void;
 }
 
@@ -72,6 +74,8 @@ export function createBulkPropertyRow(
   const label = field.label || key;
   const common = commonValue(descriptor, items);
   let isTouched = !common.isMixed;
+  // Where notes have different tags, none of them is in the field, so what is typed there can't stand for them.
+  let isAddition = key === "tags" && common.isMixed;
   let value = common.isMixed ? emptyValueOf(field) : common.value;
 
   const apply = buildElement("input", {
@@ -119,6 +123,7 @@ export function createBulkPropertyRow(
       attributes: { "aria-label": `Clear ${label}` },
       onClick: () => {
         const empty = emptyValueOf(field);
+        isAddition = false;
         control.update(empty);
         take(empty);
       },
@@ -147,6 +152,7 @@ export function createBulkPropertyRow(
     searchText: foldText(`${label} ${key}`),
     enabled: () => apply.checked && isTouched,
     value: () => copyPlain(value),
+    isAddition: () => isAddition,
     destroy: () => control.destroy(),
   };
 }

@@ -19,7 +19,7 @@ import { patchRowValue, withRowValue } from "./patch-row";
 import { installPillRemoval } from "./pills";
 import { UnsavedCell, unsavedCell } from "./unsaved-cells";
 import { markUnsaved } from "./unsaved-mark";
-import { NoteGoneError, writeCellValue } from "./write-cell";
+import { type CellWrite, NoteGoneError, writeCellValue } from "./write-cell";
 
 /** Values that are changed where they are shown. */
 export function createEditingPart(view: SearchView): EditingPart {
@@ -168,7 +168,7 @@ class Editing implements EditingPart {
     id: string,
     key: string,
     value: unknown,
-    options: { readonly throwOnError?: boolean; readonly before?: unknown } = {},
+    options: Parameters<EditingPart["commitCellValue"]>[3] = {},
   ): Promise<void> {
     await this.write(id, key, value, { origin: this.view.originToken, ...options });
   }
@@ -244,6 +244,7 @@ class Editing implements EditingPart {
     options: {
       readonly origin: Parameters<typeof writeCellValue>[1]["origin"];
       readonly before?: unknown;
+      readonly onReplace?: CellWrite["onReplace"];
       readonly throwOnError?: boolean;
       /** The same value, which couldn't be written before. */
       readonly earlier?: UnsavedCell;
@@ -266,7 +267,8 @@ class Editing implements EditingPart {
     try {
       const noteId = row?.bareRef ? await view.data.adoptAndOpen(row.bareRef) : row ? id : (this.adopted.get(id) ?? id);
       if (row?.bareRef) this.adopted.set(id, noteId);
-      await writeCellValue(view.data, { noteId, name, value, origin: options.origin, before: options.before });
+      const { origin, before, onReplace } = options;
+      await writeCellValue(view.data, { noteId, name, value, origin, before, onReplace });
       if (this.lastWrites.get(cell) !== number) return;
       this.lastWrites.delete(cell);
       this.settle(id, noteId, key);

@@ -3,7 +3,7 @@ import { tellUnreadableRepeat } from "../../../editor/kit/unreadable-repeat";
 import { createNoteRename } from "../../../editor/pane/vault-pane-data";
 import type { FrontmatterValue } from "../../../note/text/records";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
-import type { ChangeOrigin } from "../../../vault/data-layer/operations/notes";
+import type { ChangeOrigin, UpdateOptions } from "../../../vault/data-layer/operations/notes";
 import { INLINE_EDIT_SOURCE } from "../constants";
 import type { SearchViewData } from "../contract/options";
 
@@ -15,6 +15,8 @@ export interface CellWrite {
   readonly origin: ChangeOrigin;
   /** What the value was worked out from. Tags that others changed meanwhile are kept. */
   readonly before?: unknown;
+  /** Gets what the file had in the value's place. Not called where more than a value changes. */
+  readonly onReplace?: ((old: FrontmatterValue | undefined) => void) | undefined;
 }
 
 /**
@@ -22,13 +24,14 @@ export interface CellWrite {
  * Fails when the note is gone.
  */
 export async function writeCellValue(data: SearchViewData, write: CellWrite): Promise<void> {
-  const { noteId, name, value, origin } = write;
+  const { noteId, name, value, origin, onReplace } = write;
   if (name === "title") {
     const title = typeof value === "string" ? value.trim() : "";
     if (title !== "") await createNoteRename(data)(noteId, title);
     return;
   }
   const options = { source: INLINE_EDIT_SOURCE, origin };
+  const reading: UpdateOptions = onReplace ? { precondition: (_, frontmatter) => onReplace(frontmatter[name]) } : {};
   if (name === "repeat") {
     await data.updateTaskRepeat(noteId, value || null, options);
     return;
@@ -40,18 +43,19 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
       await data.completeTaskOccurrence(noteId, options);
       return;
     }
-    await data.update(noteId, { status: value }, undefined, INLINE_EDIT_SOURCE, origin);
+    await data.update(noteId, { status: value }, undefined, INLINE_EDIT_SOURCE, origin, reading);
     tellUnreadableRepeat(note, value);
     return;
   }
   if (!data.getDerivedReadableMetaById(noteId)) throw new NoteGoneError();
   if (name === "tags" && Array.isArray(value)) {
     await data.update(noteId, {}, undefined, INLINE_EDIT_SOURCE, origin, {
+      ...reading,
       revise: ({ frontmatter }) => ({ fields: { tags: mergeTags(frontmatter["tags"], write.before, value) } }),
     });
     return;
   }
-  await data.update(noteId, { [name]: value as FrontmatterValue }, undefined, INLINE_EDIT_SOURCE, origin);
+  await data.update(noteId, { [name]: value as FrontmatterValue }, undefined, INLINE_EDIT_SOURCE, origin, reading);
 }
 
 export class NoteGoneError extends Error {

@@ -1,5 +1,6 @@
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import type { TabularExportSnapshot } from "../../../import/tabular-export";
+import type { FrontmatterValue } from "../../../note/text/records";
 import type { FieldComparison, SearchViewDefinition } from "../../records/search-config";
 import type { SearchTotal } from "../../result";
 import type {
@@ -112,6 +113,8 @@ export interface EditingPart extends ViewPart {
       readonly throwOnError?: boolean;
       /** What the value was worked out from. Tags that others change meanwhile are kept. */
       readonly before?: unknown;
+      /** Gets what the file had in the value's place. Not called where more than a value changes. */
+      readonly onReplace?: (old: FrontmatterValue | undefined) => void;
     },
   ): Promise<void>;
   rerenderAfterEdit(key: string): void;
