@@ -9,7 +9,9 @@ import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import type { FrontmatterValue } from "../../ui/note/text/records";
 import type { HabitViewModel } from "../../ui/routines/habits/view-model";
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
+import { mergeTags } from "../../ui/search/view/cells/write-cell";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { NoteFields } from "../../ui/vault/data-layer/operations/notes";
 import { showAddPropertyDialog } from "./add-property-dialog";
 import { headerKeyOf, isArrangeable, listHabitCustomFields } from "./habit-list";
 
@@ -64,17 +66,43 @@ export function habitBulkProperties(
   ];
 }
 
-/** Writes values into habits. Gives those that failed. */
+export interface HabitValuesWritten {
+  /** The habits that failed. */
+  readonly failed: readonly string[];
+  /** Gives the others back what they had. Answers with those that failed. */
+  undo(): Promise<readonly string[]>;
+}
+
+/** Writes values into habits. Tags in `added` come to those that each habit has. */
 export async function writeHabitValues(
   data: Pick<VaultDataLayer, "update">,
   habitIds: readonly string[],
   values: Readonly<Record<string, unknown>>,
-): Promise<readonly string[]> {
+  added: ReadonlySet<string> = new Set(),
+): Promise<HabitValuesWritten> {
   const fields = Object.fromEntries(
     Object.entries(values).map(([key, value]) => [headerKeyOf(key), value as FrontmatterValue]),
   );
-  const failures = await runHabitWrites(habitIds, (id) => data.update(id, fields, undefined, HABITS_SOURCE));
-  return failures.map(({ item }) => item);
+  const replaced = new Map<string, NoteFields>();
+  const failures = await runHabitWrites(habitIds, (id) =>
+    data.update(id, {}, undefined, HABITS_SOURCE, undefined, {
+      revise({ frontmatter }) {
+        replaced.set(id, Object.fromEntries(Object.keys(fields).map((key) => [key, frontmatter[key]])));
+        const { tags } = fields;
+        if (!added.has("tags") || !Array.isArray(tags)) return { fields };
+        return { fields: { ...fields, tags: mergeTags(frontmatter["tags"], [], tags) } };
+      },
+    }),
+  );
+  const failed = failures.map(({ item }) => item);
+  for (const id of failed) replaced.delete(id);
+  return {
+    failed,
+    async undo() {
+      const stuck = await runHabitWrites([...replaced], ([id, old]) => data.update(id, old, undefined, HABITS_SOURCE));
+      return stuck.map(({ item: [id] }) => id);
+    },
+  };
 }
 
 /**

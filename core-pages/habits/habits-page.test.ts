@@ -4,6 +4,7 @@ import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { writeHabitValues } from "./bulk-edits";
 import { HabitsPage } from "./habits-page";
 
 it("edits a check-in as the note tells it, also while the index is behind", async () => {
@@ -20,5 +21,22 @@ it("edits a check-in as the note tells it, also while the index is behind", asyn
   const field = await vi.waitUntil(() => document.querySelector<HTMLTextAreaElement>(".habit-dialog textarea"));
   expect(field.value).toBe("Early, and late");
   page.destroy();
+  await data.shutdown();
+});
+
+it("adds tags to several habits, and gives them back what they had", async () => {
+  const note = (id: string, more: string) => `---\nid: ${id}\ntype: habit\ntitle: ${id}\n${more}---\nWhy.\n`;
+  const { data, text } = await openTestVault({
+    "Read.md": note("Read", "tags: [calm]\npriority: low\n"),
+    "Run.md": note("Run", ""),
+  });
+  const values = { tags: ["spring"], priority: "high" };
+  const { failed, undo } = await writeHabitValues(data, ["Read", "gone", "Run"], values, new Set(["tags"]));
+  expect(failed).toEqual(["gone"]);
+  expect(await text("Read.md")).toMatch(/tags: \[calm, spring\]\npriority: high/);
+  expect(await text("Run.md")).toMatch(/tags: \[spring\]/);
+  expect(await undo()).toEqual([]);
+  expect(await text("Read.md")).toMatch(/tags: \[calm\]\npriority: low/);
+  expect(await text("Run.md")).not.toMatch(/tags|priority/);
   await data.shutdown();
 });

@@ -516,11 +516,19 @@ export class HabitsPage {
       rows: chosen.map(({ row }) => row as unknown as BulkItem),
       properties: habitBulkProperties(chosen, currentPropertyDefinitions()),
       heading: "Bulk edit habit properties",
-      onApply: async (values) => {
+      onApply: async (values, added) => {
         const ids = chosen.map(({ id }) => id);
-        const failed = await this.whileBusy(() => writeHabitValues(this.data, ids, values));
+        const { failed, undo } = await this.whileBusy(() => writeHabitValues(this.data, ids, values, added));
         this.select(new Set(failed), failed.length > 0);
         if (failed.length > 0) throw new Error(failedHabits(failed.length, "updated"));
+        const takeBack = async () => {
+          const stuck = await undo();
+          if (stuck.length > 0) showToast({ message: failedHabits(stuck.length, "changed back") });
+        };
+        showToast({
+          message: `Updated ${ids.length} ${ids.length === 1 ? "habit" : "habits"}`,
+          action: { label: "Undo", onClick: () => void takeBack() },
+        });
       },
     });
   }
