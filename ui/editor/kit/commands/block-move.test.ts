@@ -110,3 +110,14 @@ it("moves the section or item at the caret, with its folds and the caret", () =>
   moveBlockDown(list);
   expect(readMarked(list)).toBe("1. c\n2. a|\n    - b\n\nend");
 });
+
+it.each([
+  ["up", "- a\n    - b\npa|ra", "pa|ra\n- a\n    - b"],
+  ["down", "pa|ra\n- a\n\n    - b\n- c", "- a\n\n    - b\npa|ra\n- c"],
+  ["up", "- a\n    - b\n|x\n\ny|", "|x\n\ny|\n- a\n    - b"],
+  ["up", "- a\n    mo|re\n    - b", "- a\n    mo|re\n    - b"],
+] as const)("moves lines %s without parting an item from those below it: %j", (direction, before, after) => {
+  const view = open(before);
+  expect((direction === "up" ? moveBlockUp : moveBlockDown)(view)).toBe(true);
+  expect(readMarked(view)).toBe(after);
+});

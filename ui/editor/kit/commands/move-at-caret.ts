@@ -1,10 +1,10 @@
 import { foldEffect } from "@codemirror/language";
-import { EditorSelection, type EditorState } from "@codemirror/state";
+import { EditorSelection, type EditorState, type Line } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import type { TextRange } from "../contracts/view-modes";
 import { listFoldedRanges } from "../hidden-ranges";
 import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
-import { listItemFoldRange } from "../structure/list-lines";
+import { indentWidth, listItemFoldRange } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { getFocusBounds } from "../view-modes/focus-mode";
 import { blocksAt, firstTextOffset, nodeRange } from "./block-ranges";
@@ -12,7 +12,10 @@ import { renumberOrderedLists } from "./ordered-lists";
 
 type Direction = "up" | "down";
 
-/** Moves the section or list item at the caret past the one above it. Other lines move as in any text. */
+/**
+ * Moves the section or list item at the caret past the one above it. Other lines move as in any text, but pass a list
+ * item together with what is below it.
+ */
 export const moveBlockUp: Command = (view) => moveBlock(view, "up");
 
 export const moveBlockDown: Command = (view) => moveBlock(view, "down");
@@ -21,8 +24,12 @@ function moveBlock(view: EditorView, direction: Direction): boolean {
   const { state } = view;
   const { from, to } = state.selection.main;
   const line = state.doc.lineAt(from);
-  if (state.selection.ranges.length > 1 || to > line.to) return false;
-  const blocks = sectionAndNeighbour(state, line.number, direction) ?? itemAndNeighbour(state, line.from, direction);
+  if (state.selection.ranges.length > 1) return false;
+  const isOneLine = to <= line.to;
+  const blocks =
+    (isOneLine ? sectionAndNeighbour(state, line.number, direction) : null) ??
+    (isOneLine ? itemAndNeighbour(state, line.from, direction) : null) ??
+    linesAndItem(state, direction);
   if (!blocks) return false;
   const { block, neighbour } = blocks;
   const focus = getFocusBounds(state);
@@ -63,6 +70,32 @@ function itemAndNeighbour(state: EditorState, lineFrom: number, direction: Direc
     block: nodeRange(state, item),
     neighbour: sibling?.name === "ListItem" ? nodeRange(state, sibling) : null,
   };
+}
+
+/** Null where the selected lines don't meet an item with others below it. Between them, they would part the two. */
+function linesAndItem(state: EditorState, direction: Direction): Neighbours | null {
+  const { doc, selection } = state;
+  const { from, to, empty } = selection.main;
+  const first = doc.lineAt(from);
+  const end = doc.lineAt(to);
+  const last = !empty && to === end.from ? doc.line(end.number - 1) : end;
+  const block = { from: first.from, to: last.to };
+  const width = indentWidth(first.text);
+  let number = direction === "up" ? first.number - 1 : last.number + 1;
+  if (first.text.trim() === "" || number < 1 || number > doc.lines || doc.line(number).text.trim() === "") return null;
+  if (direction === "up") {
+    const isDeeper = ({ text }: Line) => text.trim() === "" || indentWidth(text) > width;
+    while (number > 1 && isDeeper(doc.line(number))) number -= 1;
+  }
+  const head = doc.line(number);
+  const { item } = blocksAt(state, firstTextOffset(head));
+  if (!item || doc.lineAt(item.from).from !== head.from) return null;
+  const headWidth = indentWidth(head.text);
+  // The first lines of an item stay below it.
+  if (direction === "up" && headWidth < width) return { block, neighbour: null };
+  const below = headWidth > width ? null : listItemFoldRange(state, head.from);
+  if (!below) return null;
+  return { block, neighbour: { from: head.from, to: direction === "up" ? doc.line(first.number - 1).to : below.to } };
 }
 
 /** Moves the neighbour, so that the caret and the folds of the block stay with it. */
