@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { listNotesAndFiles } from "../vault/index/file-records";
+import { listNotesAndFilesOfType } from "../vault/index/file-records";
 import type { NoteMeta } from "../vault/index/records";
 
 const REST_MS = 50;
@@ -16,7 +16,7 @@ export function watchNotes(data: Watched, wanted: string, listener: Listener): (
   let known = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const read = () => {
-    const notes = listNotesAndFiles(data).filter(({ type }) => type === wanted);
+    const notes = listNotesAndFilesOfType(data, wanted);
     known = new Set(notes.map(({ id }) => id));
     listener(notes);
   };

@@ -407,33 +407,37 @@ function remindOfTasks(data: VaultDataLayer): () => void {
   const load = async () => {
     // Much else begins in the turn in which a vault opens.
     await nextTurn();
-    return Promise.all([
-      import("./vault-reminders"),
-      import("./navigation-drawer/navigation-status"),
-      import("../routines/watch-notes"),
-      import("../routines/habits/refresh-controller"),
-    ]);
-  };
-  load().then(
-    ([{ showVaultReminders }, { showNavigationStatus }, { watchNotes }, { HabitRefreshController }]) => {
-      if (isOver) return;
-      // The sidebar counts what is still to do today, also on the first day of a week that the index doesn't know yet.
-      const habitDays = new HabitRefreshController({
-        onChange: () => {},
-        refresh: () => data.refreshHabitProjections(),
-      });
-      endings.push(
-        showVaultReminders(data),
+    const [{ showVaultReminders }, { showNavigationStatus }, { watchNotes }, { HabitRefreshController }] =
+      await Promise.all([
+        import("./vault-reminders"),
+        import("./navigation-drawer/navigation-status"),
+        import("../routines/watch-notes"),
+        import("../routines/habits/refresh-controller"),
+      ]);
+    const beginnings = [
+      () => showVaultReminders(data),
+      () =>
         showNavigationStatus({
           setBadge: (pageId, badge) => sidebar?.setBadge(pageId, badge),
           watchNotes: (type, listener) => watchNotes(data, type, listener),
         }),
-        watchNotes(data, "habit", (habits) => habitDays.update(habits)),
-        () => habitDays.destroy(),
-      );
-    },
-    (error: unknown) => console.warn("[shell] reminders unavailable:", error),
-  );
+      // The sidebar counts what is still to do today, also on the first day of a week that the index doesn't know yet.
+      () => {
+        const habitDays = new HabitRefreshController({
+          onChange: () => {},
+          refresh: () => data.refreshHabitProjections(),
+        });
+        endings.push(() => habitDays.destroy());
+        return watchNotes(data, "habit", (habits) => habitDays.update(habits));
+      },
+    ];
+    for (const begin of beginnings) {
+      await nextTurn();
+      if (isOver) return;
+      endings.push(begin());
+    }
+  };
+  load().catch((error: unknown) => console.warn("[shell] reminders unavailable:", error));
   return () => {
     isOver = true;
     for (const end of endings) end();

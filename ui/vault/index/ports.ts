@@ -59,7 +59,7 @@ export interface IndexLookups {
   getBareFile(path: string): BareFileMeta | null;
   /** The note that stood at a path until another program deleted it, or wrote the file without its id. */
   getFormerNoteId(path: string): string | null;
-  listBareFiles(): BareFileMeta[];
+  listBareFiles(): readonly BareFileMeta[];
 
   getAssetMeta(path: string): AssetMeta | null;
   listAssetMeta(): AssetMeta[];

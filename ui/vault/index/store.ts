@@ -46,6 +46,7 @@ export class IndexStore implements StoreOperations {
   private readonly ink = new InkPairs();
   private ignores: IgnorePredicate = isHiddenVaultPath;
   private allNotes: readonly NoteMeta[] | null = null;
+  private allBareFiles: readonly BareFileMeta[] | null = null;
   private readonly notesByType = new Map<string, readonly NoteMeta[]>();
 
   // Notes
@@ -209,8 +210,9 @@ export class IndexStore implements StoreOperations {
     this.formerNoteIds.set(notePath(note), note.id);
   }
 
-  listBareFiles(): BareFileMeta[] {
-    return [...this.bareFiles.values()];
+  listBareFiles(): readonly BareFileMeta[] {
+    this.allBareFiles ??= [...this.bareFiles.values()];
+    return this.allBareFiles;
   }
 
   putBareFile(given: BareFileMeta): void {
@@ -218,6 +220,7 @@ export class IndexStore implements StoreOperations {
     const file = { ...given, ...splitPath(path) };
     this.names.replace(bareFileKey(path), this.bareFiles.get(path) ?? null, file);
     this.bareFiles.set(path, file);
+    this.allBareFiles = null;
     this.dirty = true;
   }
 
@@ -276,6 +279,7 @@ export class IndexStore implements StoreOperations {
     if (!file) return false;
     this.names.replace(bareFileKey(path), file, null);
     this.bareFiles.delete(path);
+    this.allBareFiles = null;
     this.dirty = true;
     return true;
   }
@@ -431,6 +435,7 @@ export class IndexStore implements StoreOperations {
     }
     this.assets.complete = false;
     this.allNotes = null;
+    this.allBareFiles = null;
     this.dirty = false;
   }
 

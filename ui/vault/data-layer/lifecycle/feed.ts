@@ -33,7 +33,7 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
       return data.workspace.isPersonal ? notes : notes.filter(({ id }) => data.getDerivedReadableMetaById(id));
     },
     applySyncedPathChanges: (changes) => applySyncedPathChanges(data, changes),
-    listBare: () => data.index.listBareFiles().filter((file) => isReadableBareFile(data, file)),
+    listBare: readableBareFiles(data),
     listHiddenCopies: () =>
       data.index
         .listDuplicateNoteIds()
@@ -85,6 +85,20 @@ function visiblePart(data: DataLayerInternals, event: VaultIndexChangeEvent): Va
 
 export function isReadableBareFile(data: DataLayerInternals, file: BareFileMeta): boolean {
   return (data.workspace.isPersonal || !file.private) && canRead(data.workspace.policy, notePath(file));
+}
+
+/** Many ask after each change of the vault, so the answer is kept until the files or the workspace are others. */
+function readableBareFiles(data: DataLayerInternals): () => readonly BareFileMeta[] {
+  let known: { readonly files: unknown; readonly policy: unknown; readonly readable: readonly BareFileMeta[] } | null =
+    null;
+  return () => {
+    const files = data.index.listBareFiles();
+    const { policy } = data.workspace;
+    if (known?.files !== files || known.policy !== policy) {
+      known = { files, policy, readable: files.filter((file) => isReadableBareFile(data, file)) };
+    }
+    return known.readable;
+  };
 }
 
 async function adopt(data: DataLayerInternals, path: string): Promise<string> {

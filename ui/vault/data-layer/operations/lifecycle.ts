@@ -90,7 +90,7 @@ export interface FeedOperations {
   listAllMeta(): readonly NoteMeta[];
   /** Takes in files that sync has changed. Sync hands them over again should it fail. */
   applySyncedPathChanges(changes: readonly SyncedPathChange[]): Promise<void>;
-  listBare(): BareFileMeta[];
+  listBare(): readonly BareFileMeta[];
   /** The notes that no list shows, because another file has their id: mostly copies made in a file manager. */
   listHiddenCopies(): readonly DuplicateNoteIdCandidate[];
   /** Gives a Markdown file of another program, or a hidden copy, an id of its own, so that it opens as a note. */
