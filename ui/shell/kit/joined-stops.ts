@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { canTakeFocus } from "./focus";
 import { arrowDirection, isInRow, neighbourOf } from "./neighbour";
 
@@ -12,6 +13,8 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
   let current: HTMLElement | null = null;
   /** Where the last one stood, should it be drawn anew while the focus is elsewhere. */
   let place = 0;
+  /** The one may have gone or be hidden by now. */
+  let isInDoubt = false;
 
   const controls = () => [...root.querySelectorAll<HTMLElement>(selector)];
   const controlOf = (target: EventTarget | null) => {
@@ -27,6 +30,11 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
     current = all.slice(place).find(canTakeFocus) ?? all.find(canTakeFocus) ?? all.find(isEnabled) ?? null;
     if (current) setStop(current, true);
   };
+  const settle = () => {
+    if (!isInDoubt) return;
+    isInDoubt = false;
+    keepOne();
+  };
   /** Lists that scroll draw with every frame, and have many rows: only what is new is looked at. */
   const takeIn = (added: Element) => {
     const holder = controlOf(added);
@@ -38,12 +46,17 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
       for (const node of addedNodes) if (node instanceof Element && root.contains(node)) takeIn(node);
     }
     const isGone = !root.contains(current);
-    if (isGone || records.some(({ type, target }) => type === "attributes" && target.contains(current))) keepOne();
+    if (!isGone && !records.some(({ type, target }) => type === "attributes" && target.contains(current))) return;
+    isInDoubt = true;
+    // To see what is visible the window must lay out anew, which whoever draws a page does in a later task anyway.
+    void nextTurn().then(() => signal.aborted || settle());
   });
   drawn.observe(root, { childList: true, subtree: true, attributeFilter: ["disabled", "hidden"] });
   for (const control of controls()) setStop(control, false);
   keepOne();
 
+  // Tab may be pressed sooner.
+  root.ownerDocument.addEventListener("keydown", settle, { capture: true, signal });
   root.addEventListener(
     "focusin",
     ({ target }) => {
