@@ -24,6 +24,8 @@ export class FencedCodeTracker {
   /** Whether the next line is fenced code or one of its fences. */
   isCode(written: string): boolean {
     const { containers, fence } = this;
+    // Nearly all lines of a long log.
+    if (fence && containers.length === 0 && !written.includes(fence.char)) return true;
     if (containers.length === 0 && !/^[\s>*+\-_\d#<`~]/.test(written)) {
       this.inParagraph = !fence && written !== "";
       return fence !== null;

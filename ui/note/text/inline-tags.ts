@@ -53,6 +53,7 @@ export function isInlineTagName(name: string): boolean {
 
 /** The lines that can hold tags: no code, no formula, no markup. */
 function* linesWithTags(body: string): Generator<{ readonly text: string; readonly from: number }> {
+  if (!body.includes("#") && !body.includes("@")) return;
   const fences = new FencedCodeTracker();
   let inMath = false;
   let next = 0;
