@@ -36,3 +36,16 @@ it("has a tab stop also where it was drawn before it is shown", () => {
   expect([...document.querySelectorAll("button")].map(({ tabIndex }) => tabIndex)).toEqual([-1, 0]);
   stop();
 });
+
+it("goes to the ends of what is listed, not of the controls beside it", () => {
+  const row = (name: string) => `<li><button class="entry">${name}</button><button>More</button></li>`;
+  document.body.innerHTML = `<ul><button>Group</button>${row("First")}${row("Last")}</ul>`;
+  const stop = joinTabStops(document.querySelector("ul")!, "button", ".entry");
+  const press = (key: string) => {
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+    return document.activeElement!.textContent;
+  };
+  document.querySelector("button")!.focus();
+  expect([press("End"), press("End"), press("Home")]).toEqual(["Last", "Last", "First"]);
+  stop();
+});

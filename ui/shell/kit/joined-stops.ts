@@ -4,10 +4,11 @@ import { arrowDirection, isInRow, neighbourOf } from "./neighbour";
 
 /**
  * Makes one tab stop of many controls, so that a list of hundred rows is passed with one press of Tab. Arrows go to the
- * neighbour on that side, Home and End to the ends of the line and from there of the whole. What is drawn later
- * belongs to it as well. The answer ends it.
+ * neighbour on that side, Home and End to the ends of the line and from there of the whole. Where the lines are
+ * `entries`, each with controls beside it, they go to the first and the last entry. What is drawn later belongs to it as
+ * well. The answer ends it.
  */
-export function joinTabStops(root: HTMLElement, selector: string): () => void {
+export function joinTabStops(root: HTMLElement, selector: string, entries?: string): () => void {
   const listening = new AbortController();
   const { signal } = listening;
   let current: HTMLElement | null = null;
@@ -81,8 +82,14 @@ export function joinTabStops(root: HTMLElement, selector: string): () => void {
       if (target.matches("select") && direction !== "left" && direction !== "right") return;
       // What the controls stand on may have a use for arrows as well, such as a card that they move.
       event.stopPropagation();
-      const others = controls().filter((control) => control !== target && canTakeFocus(control));
-      const next = direction ? neighbourOf(target, others, direction) : endOf(target, others, key === "Home");
+      const all = controls().filter(canTakeFocus);
+      const others = all.filter((control) => control !== target);
+      const listed = entries ? all.filter((control) => control.matches(entries)) : [];
+      const next = direction
+        ? neighbourOf(target, others, direction)
+        : listed.length > 0
+          ? listed.at(key === "Home" ? 0 : -1)
+          : endOf(target, others, key === "Home");
       if (!next) return;
       event.preventDefault();
       next.focus();

@@ -1,7 +1,7 @@
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
-import { focusableElements } from "../kit/focus";
+import { canTakeFocus, focusableElements } from "../kit/focus";
 import { joinTabStops } from "../kit/joined-stops";
 import "./side-panel.css";
 
@@ -17,6 +17,8 @@ export interface SidePanelOptions {
   readonly pinLabel: string;
   readonly unpinLabel: string;
   readonly buttons?: readonly HTMLElement[];
+  /** Finds what is listed, among the list's buttons. */
+  readonly entries?: string;
   /** Before the panel comes into view. */
   readonly onOpen?: () => void;
   /** Tells that it was opened, closed or pinned. */
@@ -62,7 +64,7 @@ export class SidePanel {
       if (target instanceof Element && (this.element.contains(target) || target.closest(KEEPS_OPEN))) return;
       this.closeTemporary();
     });
-    joinTabStops(this.list, "button");
+    joinTabStops(this.list, "button", options.entries);
     this.isWide.addEventListener("change", () => this.apply());
     if (this.isPinned) options.onOpen?.();
     this.apply();
@@ -85,7 +87,12 @@ export class SidePanel {
       this.isOver = true;
       this.apply();
       // The list is drawn a moment later.
-      queueMicrotask(() => (focusableElements(this.list)[0] ?? this.pinButton).focus());
+      queueMicrotask(() => {
+        const { entries = "button" } = this.options;
+        const [stop] = focusableElements(this.list);
+        const entry = stop?.matches(entries) ? stop : [...this.list.querySelectorAll(entries)].find(canTakeFocus);
+        ((entry as HTMLElement | undefined) ?? stop ?? this.pinButton).focus();
+      });
     }
   }
 

@@ -46,6 +46,7 @@ export class FavouritesPanel {
       pinLabel: "Pin favourites panel",
       unpinLabel: "Unpin favourites panel",
       buttons: [addGroup],
+      entries: ".fav-open",
       onOpen: () => {
         this.fileBrowser = shellActions.captureFileBrowserSessionState?.();
         // The list is there before the panel is.
