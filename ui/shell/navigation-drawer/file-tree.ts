@@ -351,6 +351,24 @@ export class FileTree {
     return this.rows.indexOf(key) >= 0;
   }
 
+  /** Opens a Collection with all that it lies in, and scrolls to it: also to one that was only just made. */
+  async revealCollection(id: string): Promise<void> {
+    await this.placements?.refresh();
+    // A change that was heard of meanwhile is read in its place.
+    if (!this.placed?.collection(id)) await this.placements?.refresh();
+    const { state, placed } = this;
+    let inner = placed?.collection(id)?.collection;
+    for (const seen = new Set<string>(); inner && !seen.has(inner.id); ) {
+      seen.add(inner.id);
+      state.expandedCollections.add(inner.id);
+      const { parent } = inner;
+      if (parent.kind === "folder") expandPath(state, parent.path);
+      inner = parent.kind === "collection" ? placed?.collection(parent.id)?.collection : undefined;
+    }
+    this.render();
+    this.focusRow(`collection:${id}`);
+  }
+
   // Selection
 
   /** The selected files in the order in which they stand. */

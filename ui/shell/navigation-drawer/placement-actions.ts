@@ -67,10 +67,7 @@ export class PlacementActions {
     if (!name?.trim()) return;
     await this.attempt("create Collection", async (vault) => {
       const { id } = await vault.createFileCollection(name.trim(), parent);
-      const { tree } = this.ports;
-      tree.view.expandedCollections.add(id);
-      // The tree may have shown it already, as closed.
-      tree.render();
+      await this.ports.tree.revealCollection(id);
     });
   }
 
