@@ -172,7 +172,11 @@ it("finds what lies on a canvas, from the canvas and in the file tree, and puts 
   await page.keyboard.press("/");
   await page.getByRole("textbox", { name: "Search query" }).fill("road");
   const found = page.locator(".canvas-picker-result");
-  await found.filter({ hasText: "A <img src=x> road" }).getByTitle("Add Loose to canvas").click();
+  const loose = found.filter({ hasText: "A <img src=x> road" }).getByTitle("Add Loose to canvas");
+  await loose.waitFor();
+  await page.keyboard.press("Enter");
+  await found.first().locator(".canvas-picker-result-main:focus").waitFor();
+  await loose.click();
   await expect.poll(async () => (await stored()).length).toBe(3);
   await expect.poll(() => found.filter({ hasText: "Loose" }).getByLabel("1 instance on canvas").count()).toBe(1);
   await page.keyboard.press("Escape");

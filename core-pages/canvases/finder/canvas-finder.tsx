@@ -158,12 +158,15 @@ function focusQuery(panel: HTMLElement | null): void {
   panel?.querySelector<HTMLElement>('[contenteditable="true"]')?.focus();
 }
 
-/** Arrows go from the field through the results. */
+/** Arrows go from the field through the results, and Enter from the field to the first, where it acts. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const by = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
+  const { key, target, nativeEvent } = event;
+  const isInField = target instanceof Element && target.closest('[contenteditable="true"]') !== null;
+  const isDone = key === "Enter" && isInField && !nativeEvent.isComposing;
+  const by = key === "ArrowDown" || isDone ? 1 : key === "ArrowUp" ? -1 : 0;
   if (by === 0) return;
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(".canvas-picker-result-main")];
-  const row = event.target instanceof Element ? event.target.closest(".canvas-picker-result") : null;
+  const row = target instanceof Element ? target.closest(".canvas-picker-result") : null;
   const at = rows.findIndex((button) => row?.contains(button));
   const next = rows[at + by];
   if (next) next.focus();
