@@ -3,17 +3,35 @@ import { nextTurn } from "./fs/next-turn";
 /** Well under the 50 ms after which people notice that a window doesn't answer. */
 const SLICE_MS = 12;
 
-/** Parts long work so that everything else in the window goes on: `if (slices.due()) await slices.rest()`. */
+/** When the work in the present turn of the event loop is due to rest, and whether that is known of this turn. */
+const turn = { end: 0, isKnown: false };
+
+function beginTurn(): void {
+  turn.end = performance.now() + SLICE_MS;
+  if (turn.isKnown) return;
+  turn.isKnown = true;
+  void nextTurn().then(() => {
+    turn.isKnown = false;
+  });
+}
+
+/**
+ * Parts long work so that everything else in the window goes on: `if (slices.due()) await slices.rest()`. Works that
+ * follow each other in one turn share its time, or together they would hold up the window all the same.
+ */
 export class Slices {
-  private end = performance.now() + SLICE_MS;
+  constructor() {
+    if (!turn.isKnown) beginTurn();
+  }
 
   due(): boolean {
-    return performance.now() >= this.end;
+    if (!turn.isKnown) beginTurn();
+    return performance.now() >= turn.end;
   }
 
   async rest(): Promise<void> {
     await nextTurn();
-    this.end = performance.now() + SLICE_MS;
+    beginTurn();
   }
 }
 

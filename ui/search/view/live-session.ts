@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../dates/context";
 import { getSearchSourceGeneration } from "../engine/search-vault";
 import { analyzeSearchQuery } from "../language/analyze";
@@ -138,7 +139,10 @@ class LiveSession implements ViewRowSource {
     try {
       const { pageSize, ...options } = this.options.getPageOptions();
       const request = { ...options, signal, matchLines: false };
-      return await (pageSize ? searchPage(query, { ...request, pageSize }) : runPagedSearch(query, request));
+      const result = await (pageSize ? searchPage(query, { ...request, pageSize }) : runPagedSearch(query, request));
+      // To draw the rows is work enough for one turn.
+      await nextTurn();
+      return result;
     } catch (error) {
       throw error instanceof Error && error.name !== "AbortError"
         ? Object.assign(new Error(error.message, { cause: error }), { code: "execution-error" })
