@@ -15,8 +15,10 @@ const body = [
   "",
 ].join("\r\n");
 
-it("changes in a file what was typed, and takes it back step by step", async () => {
-  const application = await Application.start({ files: { "Plan.md": `---\nid: plan\ntitle: Plan\n---\n${body}` } });
+it("changes in a file what was typed, and takes it back step by step, also after a look at another note", async () => {
+  const application = await Application.start({
+    files: { "Plan.md": `---\nid: plan\ntitle: Plan\n---\n${body}`, "Road.md": "Elsewhere" },
+  });
   const { page } = application;
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
@@ -31,7 +33,12 @@ it("changes in a file what was typed, and takes it back step by step", async () 
   await page.keyboard.insertText("and more");
   await expect.poll(savedBody).toBe(body.replace("to. <!--^=abcdefgh-->", "to. More\r\nand more <!--^=abcdefgh-->"));
 
-  for (let step = 0; step < 3; step += 1) await page.keyboard.press("Control+z");
+  await page.keyboard.press("Control+z");
+  await page.getByRole("treeitem", { name: "Road" }).click();
+  await page.getByText("Elsewhere").waitFor();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByText("Last line").click();
+  for (let step = 0; step < 2; step += 1) await page.keyboard.press("Control+z");
   await expect.poll(savedBody).toBe(body);
 });
 

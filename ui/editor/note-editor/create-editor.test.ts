@@ -172,6 +172,27 @@ it("undoes a long text that was typed without a pause a few words at a time", ()
   expect(text.toString()).toBe("the quick brown fox jumps over the lazy dog ");
 });
 
+it("undoes and redoes what was typed before the note was left", () => {
+  const text = new Doc().getText();
+  const press = (key: string) => {
+    const event = new KeyboardEvent("keydown", { key, code: `Key${key.toUpperCase()}`, ctrlKey: true });
+    runScopeHandlers(editor.getView(), event, "editor");
+    return text.toString();
+  };
+  open({ ytext: text });
+  type("word");
+  for (let round = 0; round < 2; round += 1) {
+    editor.destroy();
+    open({ ytext: text });
+    editor.setSelectionPositions({ anchor: 0, head: 0 });
+    type("New ");
+    expect([press("z"), press("z"), press("z")]).toEqual(["word", "", ""]);
+    editor.destroy();
+    open({ ytext: text });
+    expect(press("y")).toBe("word");
+  }
+});
+
 it("pastes lines of another system as the note's own, with the block ids that other programs write", () => {
   const text = new Doc().getText();
   open({ ytext: text });

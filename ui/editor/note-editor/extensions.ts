@@ -44,7 +44,7 @@ import { edgeBlock } from "./edge-blocks";
 import { findInEditor } from "./find";
 import { lineFlash } from "./line-flash";
 import { propertiesOf } from "./property-schema";
-import { editSharedText } from "./shared-text";
+import { editSharedText, type SharedTextOptions } from "./shared-text";
 import "../kit/text.css";
 
 const ENTRIES: NoteEditorEntries = {
@@ -72,7 +72,7 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
       },
       ytext ? ["history"] : [],
     ),
-    ytext ? sharedText(ytext) : [],
+    ytext ? sharedText(ytext, { continuesUndo: !options.presentationMode }) : [],
     noteText,
     editorSourceNoteId.of(options.noteId ?? null),
     editorNotePart.of(options.notePart ?? null),
@@ -134,8 +134,8 @@ function inlineExtensions(given: InlineEditorOptions): Extension {
 
 setInlineEditorExtensionsFactory(inlineExtensions);
 
-function sharedText(ytext: SharedText): Extension {
-  return [EditorState.lineSeparator.of("\n"), editSharedText(ytext)];
+function sharedText(ytext: SharedText, options: SharedTextOptions = {}): Extension {
+  return [EditorState.lineSeparator.of("\n"), editSharedText(ytext, options)];
 }
 
 /** Two lines stay between the caret and the window's edge, so that one sees where one is going. */

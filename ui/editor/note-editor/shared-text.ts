@@ -1,6 +1,6 @@
 import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } from "@codemirror/state";
 import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
-import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
+import { YRange, yCollab, ySyncAnnotation, ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
 import type { Text as SharedText } from "yjs";
 import { followBroughtBackText } from "../../shell/note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
@@ -12,13 +12,34 @@ const UNDO_STEP_MS = 500;
 /** Who types without a pause still wants back a few words at a time, not the whole paragraph. */
 const UNDO_STEP_LENGTH = 40;
 
+export interface SharedTextOptions {
+  /** Undo goes on where the last editor of this text with this option stopped. */
+  readonly continuesUndo?: boolean;
+}
+
+/** What the last editor of a text could take back, while no other does. */
+const leftUndo = new WeakMap<SharedText, JoinedUndoManager>();
+
 /** Edits a shared text directly. Undo takes back what was done here and leaves other people's text alone. */
-export function editSharedText(text: SharedText): Extension {
-  const undoManager = new JoinedUndoManager(text, { captureTimeout: UNDO_STEP_MS });
+export function editSharedText(text: SharedText, { continuesUndo = false }: SharedTextOptions = {}): Extension {
+  const left = continuesUndo ? leftUndo.get(text) : undefined;
+  if (left) leftUndo.delete(text);
+  const undoManager = left ?? new JoinedUndoManager(text, { captureTimeout: UNDO_STEP_MS });
+  undoManager.stopCapturing();
+  const leave = () => {
+    const isEmpty = undoManager.undoStack.length + undoManager.redoStack.length === 0;
+    if (!continuesUndo || isEmpty) undoManager.destroy();
+    else {
+      keepCarets(undoManager);
+      leftUndo.get(text)?.destroy();
+      leftUndo.set(text, undoManager);
+    }
+  };
   return [
     // Offsets are those of the shared text, so a carriage return in it stays a character.
     EditorView.clipboardInputFilter.of((pasted) => pasted.replace(/\r\n?/g, "\n")),
-    separateUndoSteps(undoManager),
+    separateUndoSteps(undoManager, leave),
+    left ? showKeptCarets(undoManager) : [],
     undoManagers.of(undoManager),
     Prec.high(
       EditorView.domEventHandlers({
@@ -72,8 +93,32 @@ export function whenLastStepUndone(view: EditorView, follow: () => void): void {
 /** Hears of a change before it is written, and ends the step if the change begins another. */
 const undoSteps = Facet.define<(update: ViewUpdate) => void>();
 
+const CARET = "caret";
+
+/** Each step knows the caret by the view that it was made in, which would stay in memory with it. */
+function keepCarets({ undoStack, redoStack }: JoinedUndoManager): void {
+  for (const { meta } of [...undoStack, ...redoStack]) {
+    const caret = [...meta.values()].find((value) => value instanceof YRange);
+    meta.clear();
+    if (caret) meta.set(CARET, caret);
+  }
+}
+
+/** Undo of what another view did shows where that was, as it does for what was done here. */
+function showKeptCarets(undoManager: JoinedUndoManager): Extension {
+  return ViewPlugin.define((view) => {
+    const show = ({ stackItem }: { readonly stackItem: JoinedUndoManager["undoStack"][number] }) => {
+      const caret = stackItem.meta.get(CARET);
+      if (!(caret instanceof YRange)) return;
+      view.dispatch({ selection: view.state.facet(ySyncFacet).fromYRange(caret), scrollIntoView: true });
+    };
+    undoManager.on("stack-item-popped", show);
+    return { destroy: () => undoManager.off("stack-item-popped", show) };
+  });
+}
+
 /** Typing joins one step, deleting another; each command is a step of its own. */
-function separateUndoSteps(undoManager: JoinedUndoManager): Extension {
+function separateUndoSteps(undoManager: JoinedUndoManager, leave: () => void): Extension {
   let lastKind: string | null = null;
   let length = 0;
   const update = ({ changes, docChanged, state, transactions }: ViewUpdate) => {
@@ -96,7 +141,7 @@ function separateUndoSteps(undoManager: JoinedUndoManager): Extension {
   const destroy = () => {
     stopFollowing();
     undoManager.canFollow = () => false;
-    undoManager.destroy();
+    leave();
   };
   const plugin = ViewPlugin.define((view) => {
     undoManager.canFollow = () => !view.state.readOnly;

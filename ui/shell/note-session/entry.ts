@@ -10,6 +10,7 @@ import { asAcquisitionError, isRunnerNotReady } from "./classify-error";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
 import { FileBacking } from "./file-backing";
 import type { LeaseRecord } from "./lease-record";
+import type { LeftTexts } from "./left-texts";
 import { Listeners } from "./listeners";
 import type { FileBackedNote, NoteReferenceBodySource, NoteSessionPorts } from "./ports";
 import type {
@@ -68,6 +69,7 @@ export class NoteSessionEntry {
     readonly key: string,
     readonly identity: NoteSessionIdentity,
     private readonly ports: NoteSessionPorts,
+    private readonly leftTexts: LeftTexts,
     inputPaused: boolean,
     /** All that was due is saved, or can't be. */
     private readonly onRest: (entry: NoteSessionEntry) => void,
@@ -183,10 +185,18 @@ export class NoteSessionEntry {
     this.assertWanted();
 
     const text = liveBodyText(note.content);
-    const ydoc = new Y.Doc();
+    const left = this.leftTexts.take(this.key, text);
+    const ydoc = left ?? new Y.Doc();
     const ytext = ydoc.getText("body");
-    if (text !== "") ytext.insert(0, text);
-    this.cleanups.push(() => ydoc.destroy());
+    if (!left && text !== "") ytext.insert(0, text);
+    const isLocked = ports.isNoteLocked(noteId, identity);
+    this.cleanups.push(() => {
+      const isEdited = left !== null || body.revision > 0;
+      // The words of a locked note, or of a vault that is closed, have no business here any more.
+      const isOpen = !this.inputPaused && !isLocked && !ports.isNoteLocked(noteId, identity);
+      if (isEdited && isOpen) this.leftTexts.keep(this.key, { ydoc, identity });
+      else ydoc.destroy();
+    });
     const body = new SessionBody(ydoc, ytext, (origin) => {
       if (!isWrittenOrigin(origin)) file?.scheduleSave();
     });

@@ -14,6 +14,9 @@ export const MAX_SHARED_REVISION_VALUES = 64;
 
 export const MAX_DIAGNOSTIC_ENTRIES = 50;
 
+/** Notes that were edited and left, to which undo still reaches back. */
+export const MAX_LEFT_TEXTS = 10;
+
 /** Steps of undo that one view keeps. */
 export const MAX_HISTORY_ENTRIES = 500;
 

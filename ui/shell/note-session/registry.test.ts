@@ -147,6 +147,36 @@ describe("an acquisition", () => {
   });
 });
 
+describe("the text of a note that was left", () => {
+  async function leaveAndReturn(meanwhile: (world: TestWorld) => unknown): Promise<boolean> {
+    const world = new TestWorld("a");
+    const first = await world.open();
+    first.replaceBody("typed");
+    await first.release();
+    await meanwhile(world);
+    const { ytext } = await world.open();
+    expect(ytext!.toString()).toBe(world.file);
+    return ytext === first.ytext;
+  }
+
+  it.each<[string, boolean, (world: TestWorld) => unknown]>([
+    ["is the same when somebody comes back, so that undo goes on", true, () => {}],
+    ["is a new one once another program has written the note", false, (world) => world.writeOutside("other")],
+    ["is forgotten before the vault is closed", false, ({ registry }) => registry.pauseInput().resume()],
+    [
+      "is forgotten when the locked notes are closed, if it is one by now",
+      false,
+      async (world) => {
+        world.locked = true;
+        await world.registry.flushLocked();
+        world.locked = false;
+      },
+    ],
+  ])("%s", async (_, expected, meanwhile) => {
+    expect(await leaveAndReturn(meanwhile)).toBe(expected);
+  });
+});
+
 describe("the right to write", () => {
   it("is taken away during a storage switch, and given back as it stands then", async () => {
     const world = new TestWorld("a");

@@ -3,6 +3,7 @@ import { NoteSessionEntry, type NoteSessionState } from "./entry";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
 import type { NoteSessionLease } from "./lease";
 import { LeaseRecord } from "./lease-record";
+import { LeftTexts } from "./left-texts";
 import { MAX_DIAGNOSTIC_ENTRIES, MAX_FLUSHES } from "./limits";
 import type { NoteSessionPorts } from "./ports";
 import type { NotePersistenceView, NoteSessionIdentity, NoteSessionMode } from "./records";
@@ -51,6 +52,7 @@ export function createNoteSessionRegistry(
   workspaceKey: (identity: NoteSessionIdentity) => string = () => "",
 ): NoteSessionRegistry {
   const entries = new Map<string, NoteSessionEntry>();
+  const leftTexts = new LeftTexts(ports.isNoteLocked);
   /** Closed notes whose text couldn't be saved, with what ends the message and the wait for another try. */
   const unsaved = new Map<NoteSessionEntry, () => void>();
   let inputPaused = false;
@@ -98,7 +100,7 @@ export function createNoteSessionRegistry(
   }
 
   function createEntry(key: string, identity: NoteSessionIdentity): NoteSessionEntry {
-    const entry = new NoteSessionEntry(key, identity, ports, inputPaused, settle);
+    const entry = new NoteSessionEntry(key, identity, ports, leftTexts, inputPaused, settle);
     entries.set(key, entry);
     // A start that failed is no reason not to try again; one that ended with no lease left must not stay.
     entry.ready.then(
@@ -199,6 +201,7 @@ export function createNoteSessionRegistry(
     acquire,
     pauseInput() {
       inputPaused = true;
+      leftTexts.clear();
       for (const entry of entries.values()) entry.setInputPaused(true);
       return {
         async flush() {
@@ -214,6 +217,7 @@ export function createNoteSessionRegistry(
       await Promise.allSettled([...entries.values()].map(flushEntry));
     },
     async flushLocked() {
+      leftTexts.forgetLocked();
       const unsaved = () =>
         [...entries.values()].filter(
           ({ identity, opened }) => ports.isNoteLocked(identity.noteId, identity) && opened?.file?.isAtRest === false,
@@ -253,6 +257,7 @@ export function createNoteSessionRegistry(
         remove(entry);
         entry.cancelWait?.();
       }
+      leftTexts.clear();
     },
   } satisfies NoteSessionRegistry);
 }
