@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
+import { READ_TOOLS } from "../tools/read-tools";
 import { createVaultAssistantData } from "./vault-data";
 
 it("offers recipes of notes and files, but none that are private or locked", async () => {
@@ -18,5 +19,23 @@ it("offers recipes of notes and files, but none that are private or locked", asy
     ["soup", "Soup"],
     ["bare:in/Cake.md", "Cake"],
   ]);
+  await data.shutdown();
+});
+
+it("names files of other programs by their titles, but none that are private or locked", async () => {
+  const { data } = await openTestVault({
+    "Plan.md": "Words",
+    "Home/Notes.md": "Words",
+    "Work/Notes.md": "---\nid: notes\ntitle: Notes\n---\nWords",
+    "Hidden.md": "---\nprivate: true\n---\nX",
+    "Locked.md": "---\nid: locked\ntitle: Locked\nlocked: 1\nlockedKey: k\n---\nX",
+  });
+  const resolve = READ_TOOLS.find(({ name }) => name === "resolve_title")!;
+  const context = { data: createVaultAssistantData(data) } as Parameters<typeof resolve.execute>[1];
+  expect(await resolve.execute({ title: "Plan" }, context)).toBe("bare:Plan.md");
+  expect(await resolve.execute({ title: "Notes" }, context)).toMatch(
+    /notes \(in Work\)[\s\S]*bare:Home\/Notes.md \(in Home\)/,
+  );
+  for (const title of ["Hidden", "Locked"]) expect(await resolve.execute({ title }, context)).toMatch(/^No note/);
   await data.shutdown();
 });

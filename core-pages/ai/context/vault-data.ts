@@ -48,7 +48,8 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       return { ...note, content: vault.getOpenBody(noteId) ?? note.content };
     },
     getMetaById: readable,
-    listAllMeta: () => vault.listAllMeta().filter((meta) => !meta.private && !meta.locked),
+    listAllMeta: () =>
+      listNotesAndFiles(vault).filter(({ id, private: isPrivate }) => !isPrivate && !vault.getSearchedFile(id)?.locked),
     resolveTitle(title) {
       const id = vault.resolveTitle(title);
       return id !== null && readable(id) ? id : null;

@@ -104,7 +104,7 @@ const resolveTitle: AssistantTool = {
       const lines = same.map(({ id, subdir }) => `- ${id} (in ${subdir || "the vault root"})`);
       return [`${same.length} notes have this title:`, ...lines].join("\n");
     }
-    return data.resolveTitle(title) ?? `No note has the title "${title}".`;
+    return same[0]?.id ?? data.resolveTitle(title) ?? `No note has the title "${title}".`;
   },
 };
 

@@ -67,6 +67,7 @@ export interface AssistantData {
   readonly workspaceContext: WorkspaceContext;
   get(noteId: string): Promise<AssistantNote | null>;
   getMetaById(noteId: string): NoteMeta | null;
+  /** All notes, also those in files without an id of their own. */
   listAllMeta(): readonly NoteMeta[];
   resolveTitle(title: string): string | null;
   listFolderTree(): Promise<Pick<FolderTreeNode, "children">>;
