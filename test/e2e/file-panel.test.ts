@@ -43,6 +43,12 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await application.read("Orchard/Plan.md")).toContain("The text of garden");
   await plan.dragTo(row("House"));
+  await page.getByRole("button", { name: "Replace" }).click();
+  await expect.poll(() => application.read("House/Plan.md")).toContain("The text of garden");
+  await page.getByRole("button", { name: "Undo" }).click();
+  await expect.poll(() => application.read("House/Plan.md").catch(() => "")).toContain("The text of house");
+  expect(await application.read("Orchard/Plan.md")).toContain("The text of garden");
+  await plan.dragTo(row("House"));
   await page.getByRole("button", { name: "Keep both" }).click();
   await expect.poll(() => application.read("House/Plan-2.md")).toContain("The text of garden");
   expect(await application.read("House/Plan.md")).toContain("The text of house");

@@ -169,7 +169,7 @@ it("takes what was moved by mistake back to where each thing was", async () => {
   expect(document.body.textContent).toContain("Moved 2 items to “b”.");
   [...document.querySelectorAll("button")].findLast(({ textContent }) => textContent === "Undo")!.click();
   await settle();
-  expect(moved.mock.calls.slice(1)).toEqual([[["Plan", "folder:b/a"], "", undefined]]);
+  expect(moved.mock.calls.slice(1)).toEqual([[["Plan", "folder:b/a"], "", expect.anything()]]);
 });
 
 it("moves nothing when a taken name calls the move off", async () => {
@@ -187,7 +187,7 @@ it("moves nothing when a taken name calls the move off", async () => {
   await answer("Cancel");
   expect(moved).not.toHaveBeenCalled();
   await answer("Keep both");
-  expect(moved.mock.calls).toEqual([[["a/Plan"], "b", { onConflict: "keep-both" }]]);
+  expect(moved.mock.calls).toEqual([[["a/Plan"], "b", expect.objectContaining({ onConflict: "keep-both" })]]);
 });
 
 it("gives the focus of a row that went away to its neighbour", async () => {

@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { showToast } from "../kit/toast";
 import type { FileTree } from "./file-tree";
-import { confirmNameClashes } from "./name-clashes";
+import { confirmNameClashes, type FileWay, rememberNames } from "./name-clashes";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { followFolder } from "./view-state";
@@ -33,48 +33,62 @@ export async function moveInto(
   folder: string,
 ): Promise<void> {
   const homes = new Map(items.map((item) => [item, homeOf(tree, item)]));
-  const moved = await move(tree, vault, items, folder);
-  const [first] = moved;
+  const { moved, giveNamesBack } = await move(tree, vault, items, folder);
+  const [first] = moved.keys();
   if (!first) return;
   const undo = async () => {
-    for (const home of new Set(moved.map((item) => homes.get(item)))) {
-      const those = moved.filter((item) => homes.get(item) === home).map((item) => itemIn(folder, item));
-      if (home !== undefined) await move(tree, vault, those, home);
+    const files: FileWay[] = [];
+    for (const home of new Set([...moved.keys()].map((item) => homes.get(item)))) {
+      if (home === undefined) continue;
+      const those = [...moved].filter(([item]) => homes.get(item) === home);
+      const before = new Map(those.map(([item, path]) => [itemAt(path, item), item]));
+      const back = await move(tree, vault, [...before.keys()], home);
+      for (const [item, path] of back.moved) {
+        if (item.kind === "bare" || item.kind === "asset") files.push([before.get(item)!.path, path]);
+      }
     }
+    await giveNamesBack(files).catch((error: unknown) => {
+      showToast({ message: `Not everything has its old name again: ${messageOf(error)}` });
+    });
   };
-  const what = moved.length === 1 ? `“${first.name}”` : `${moved.length} items`;
+  const what = moved.size === 1 ? `“${first.name}”` : `${moved.size} items`;
   const where = folder === "" ? "the vault root" : `“${splitPath(folder).filename}”`;
   showToast({ message: `Moved ${what} to ${where}.`, action: { label: "Undo", onClick: () => void undo() } });
 }
 
-/** The same thing once it lies in another folder. */
-function itemIn(folder: string, item: PanelItem): PanelItem {
-  const path = joinPath(folder, splitPath(item.path).filename);
+/** The same thing once it lies elsewhere. */
+function itemAt(path: string, item: PanelItem): PanelItem {
   if (item.kind === "note") return { ...item, path };
   return { ...item, path, key: item.key.slice(0, item.key.indexOf(":") + 1) + path };
 }
 
-/** Gives what was moved under its own name. */
-async function move(
-  tree: FileTree,
-  vault: PanelVault,
-  items: readonly PanelItem[],
-  folder: string,
-): Promise<readonly PanelItem[]> {
+interface Moves {
+  /** What was moved, and its path now. */
+  readonly moved: ReadonlyMap<PanelItem, string>;
+  /** For an undo, after everything went back: see `rememberNames`. */
+  giveNamesBack(files: readonly FileWay[]): Promise<void>;
+}
+
+const NOTHING: Moves = { moved: new Map(), giveNamesBack: async () => {} };
+
+async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem[], folder: string): Promise<Moves> {
   const moved = movableInto(tree, items, folder);
-  if (moved.length === 0) return [];
+  if (moved.length === 0) return NOTHING;
   const keys = moved.map((item) => moveKeyOf(refOf(item)));
   const onConflict = await confirmNameClashes(vault, keys, folder);
-  if (onConflict === null) return [];
+  if (onConflict === null) return NOTHING;
 
   const files = new Map(moved.flatMap((item) => (item.kind === "folder" ? [] : [[item.key, folder] as const])));
   const folders = new Map(
     moved.flatMap((item) => (item.kind === "folder" ? [[item.path, joinPath(folder, item.name)] as const] : [])),
   );
   for (const [from, to] of folders) followFolder(tree.view, from, to);
+  const paths = new Map<string, string>();
+  const onFileMoved = (key: string, path: string) => paths.set(key, path);
   try {
+    const giveNamesBack = await rememberNames(vault, keys, folder, onConflict);
     const failures = await tree.showAhead({ files, folders }, () =>
-      vault.moveFiles(keys, folder, onConflict && { onConflict }),
+      vault.moveFiles(keys, folder, { onConflict, onFileMoved }),
     );
     const failed = new Set(failures.map(({ item }) => item));
     for (const [from, to] of folders) {
@@ -83,12 +97,17 @@ async function move(
     }
     tree.render();
     if (failures.length > 0) showToast({ message: failureMessage(failures) });
-    return onConflict ? [] : moved.filter((_, index) => !failed.has(keys[index]!));
+    const pathOf = (item: PanelItem, key: string) => paths.get(key) ?? joinPath(folder, splitPath(item.path).filename);
+    const done = moved.flatMap((item, index) => {
+      const key = keys[index]!;
+      return failed.has(key) ? [] : [[item, pathOf(item, key)] as const];
+    });
+    return { moved: new Map(done), giveNamesBack };
   } catch (error) {
     for (const [from, to] of folders) followFolder(tree.view, to, from);
     tree.render();
     showToast({ message: `Could not complete drop: ${messageOf(error)}` });
-    return [];
+    return NOTHING;
   }
 }
 

@@ -1,8 +1,20 @@
+import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { splitPath } from "../../../shared/fs/paths";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { baseNameOf } from "../../vault/index/path-rules";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
+
+export type ClashVault = Pick<
+  VaultDataLayer,
+  | "findMoveConflicts"
+  | "getDerivedReadableMetaById"
+  | "rename"
+  | "reviseNote"
+  | "renameVaultFile"
+  | "listTrash"
+  | "restoreTrashEntry"
+>;
 
 /** How many clashes the question names. */
 const NAMED_CLASHES = 5;
@@ -51,4 +63,45 @@ export async function confirmNameClashes(
   );
   if (answer === false) return null;
   return answer === true ? "replace" : answer;
+}
+
+/** A file that is no note: where it was, and where it is now. */
+export type FileWay = readonly [was: string, now: string];
+
+/**
+ * To be called before a move. The answer undoes what that did beside moving, and is called once everything is back in
+ * its folder: it gets its old name again, and the notes that were replaced come out of the trash.
+ */
+export async function rememberNames(
+  vault: ClashVault,
+  keys: readonly string[],
+  folder: string,
+  onConflict: "replace" | "keep-both" | undefined,
+): Promise<(files: readonly FileWay[]) => Promise<void>> {
+  const clashes = onConflict ? await vault.findMoveConflicts(keys, folder) : [];
+  const titleOf = (id: string) => vault.getDerivedReadableMetaById(id)?.title;
+  const titles = clashes.map(({ item, filename }) => ({ id: item, title: titleOf(item), filename }));
+  const replaced =
+    onConflict === "replace"
+      ? clashes.flatMap(({ occupantId, withinSelection }) => (occupantId && !withinSelection ? [occupantId] : []))
+      : [];
+  return async (files) => {
+    for (const [was, now] of files) {
+      const { filename } = splitPath(was);
+      if (splitPath(now).filename !== filename) await vault.renameVaultFile(now, filename);
+    }
+    for (const { id, title, filename } of titles) {
+      const now = titleOf(id);
+      if (now === undefined || now === title) continue;
+      const isFileName = title !== undefined && noteTitleProblem(title) === null;
+      await vault.rename(id, isFileName ? title : baseNameOf(filename));
+      // Other programs write titles that no file can have.
+      if (title && !isFileName) await vault.reviseNote(id, "undo-move", () => ({ fields: { title } }));
+    }
+    const trash = replaced.length > 0 ? await vault.listTrash() : [];
+    for (const id of replaced) {
+      const entry = trash.find((other) => other.kind === "note-trash" && other.id === id);
+      if (entry) await vault.restoreTrashEntry(entry);
+    }
+  };
 }

@@ -38,6 +38,7 @@ export class TestPanelVault {
     },
     refreshFolderChildren: async () => ({ exists: true, changedPaths: [] }),
     findMoveConflicts: async () => [],
+    getDerivedReadableMetaById: (id: string) => this.notes.find((note) => note.id === id) ?? null,
     onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
       this.listeners.add(listener);
       return () => this.listeners.delete(listener);

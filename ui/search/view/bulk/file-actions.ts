@@ -1,8 +1,11 @@
 import { messageOf } from "../../../../shared/error-message";
+import { splitPath } from "../../../../shared/fs/paths";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
-import { confirmNameClashes } from "../../../shell/navigation-drawer/name-clashes";
+import { showToast } from "../../../shell/kit/toast";
+import { confirmNameClashes, type FileWay, rememberNames } from "../../../shell/navigation-drawer/name-clashes";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
+import type { SearchViewData } from "../contract/options";
 import type { SearchView } from "../contract/view";
 import { countFiles } from "./words";
 
@@ -27,20 +30,65 @@ export async function moveRowsToFolder(view: SearchView, ids: Iterable<string>):
   if (folder !== null) await moveRowsInto(view, rows, folder);
 }
 
-/** Moves files into a folder. Their links follow. True when any was moved. */
+/** Moves files into a folder, and offers the way back. Their links follow. True when any was moved. */
 export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], folder: string): Promise<boolean> {
-  const keys = rows.map((row) => (row._bare || row._asset ? `raw:${row.path}` : row.id));
-  const onConflict = await confirmNameClashes(view.data, keys, folder);
+  const { data } = view;
+  const before = new Map(rows.map((row) => [row._bare || row._asset ? `${RAW}${row.path}` : row.id, row.path]));
+  const keys = [...before.keys()];
+  const onConflict = await confirmNameClashes(data, keys, folder);
   if (onConflict === null) return false;
-  let failed: number;
+  let moved: Moved;
+  let giveNamesBack: Awaited<ReturnType<typeof rememberNames>>;
   try {
-    failed = (await view.data.moveFiles(keys, folder, onConflict && { onConflict })).length;
+    giveNamesBack = await rememberNames(data, keys, folder, onConflict);
+    moved = await moveKeys(data, keys, folder, onConflict);
   } catch (error) {
     view.showToast(`Could not move: ${messageOf(error)}`, TOAST_FAILURE_MS);
     return false;
   }
-  tellOutcome(view, "Moved", rows.length, failed);
-  return failed < rows.length;
+  const undo = async () => {
+    try {
+      const files: FileWay[] = [];
+      let stuck = 0;
+      for (const home of new Set([...before.values()].map((path) => splitPath(path).subdir))) {
+        const those = [...moved].filter(([key]) => splitPath(before.get(key)!).subdir === home);
+        const back = await moveKeys(
+          data,
+          those.map(([, now]) => now),
+          home,
+        );
+        stuck += those.length - back.size;
+        for (const [key, now] of those) {
+          const path = back.get(now);
+          if (path?.startsWith(RAW)) files.push([before.get(key)!, path.slice(RAW.length)]);
+        }
+      }
+      await giveNamesBack(files);
+      if (stuck > 0) showToast({ message: `${countFiles(stuck)} could not be moved back.` });
+    } catch (error) {
+      showToast({ message: `Could not move everything back: ${messageOf(error)}` });
+    }
+  };
+  tellOutcome(view, "Moved", rows.length, rows.length - moved.size, moved.size > 0 ? undo : undefined);
+  return moved.size > 0;
+}
+
+/** How moves name a file that is no note, before its path. */
+const RAW = "raw:";
+
+/** What was moved, as moves named it before and name it now. */
+type Moved = ReadonlyMap<string, string>;
+
+async function moveKeys(
+  data: SearchViewData,
+  keys: readonly string[],
+  folder: string,
+  onConflict?: "replace" | "keep-both",
+): Promise<Moved> {
+  const moved = new Map(keys.map((key) => [key, key]));
+  const onFileMoved = (key: string, path: string) => moved.set(key, RAW + path);
+  for (const { item } of await data.moveFiles(keys, folder, { onConflict, onFileMoved })) moved.delete(item);
+  return moved;
 }
 
 /** Asks, and moves files into the trash. */
@@ -58,10 +106,11 @@ export async function deleteRows(view: SearchView, ids: Iterable<string>): Promi
   tellOutcome(view, "Deleted", rows.length, outcomes.filter(({ status }) => status === "rejected").length);
 }
 
-function tellOutcome(view: SearchView, verb: string, count: number, failed: number): void {
-  if (view.isDestroyed) return;
-  const text =
+function tellOutcome(view: SearchView, verb: string, count: number, failed: number, undo?: () => Promise<void>): void {
+  const message =
     failed === 0 ? `${verb} ${countFiles(count)}` : `${verb} ${count - failed}/${count} files (${failed} failed)`;
-  view.showToast(text, TOAST_FAILURE_MS);
+  if (undo) showToast({ message, action: { label: "Undo", onClick: () => void undo() } });
+  if (view.isDestroyed) return;
+  if (!undo) view.showToast(message, TOAST_FAILURE_MS);
   view.refresh();
 }

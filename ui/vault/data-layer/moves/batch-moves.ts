@@ -10,7 +10,7 @@ import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { knownFolder } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
-import type { MoveConflict, MoveFailure } from "../operations/moves";
+import type { MoveConflict, MoveFailure, MoveFilesOptions } from "../operations/moves";
 import { plannedNoteMoves } from "../references/reference-follower";
 import { folderPathOf } from "./folder-listings";
 import { moveFolderInto } from "./folder-moves";
@@ -24,10 +24,10 @@ export async function moveFiles(
   data: DataLayerInternals,
   given: readonly string[],
   targetFolder: string,
-  options: { readonly onConflict?: "replace" | "keep-both" } = {},
+  options: MoveFilesOptions = {},
 ): Promise<readonly MoveFailure[]> {
   const folder = knownFolder(data, folderPathOf(targetFolder));
-  const { onConflict } = options;
+  const { onConflict, onFileMoved } = options;
   const failures = onConflict ? await resolveMoveConflicts(data, given, folder, onConflict) : [];
   const failed = new Set(failures.map(({ item }) => item));
   const items = withoutContents(
@@ -44,7 +44,7 @@ export async function moveFiles(
       return path ? [{ from: path, to }] : [];
     });
   const changeSet = createIndexChangeBatch();
-  const move = () => moveItems(data, present(), folder, changeSet);
+  const move = () => moveItems(data, present(), folder, changeSet, onFileMoved);
   return [...failures, ...(await data._runReferenceMove(plan, move, { changeSet }))];
 }
 
@@ -87,6 +87,7 @@ async function moveItems(
   items: readonly SelectedItem[],
   folder: string,
   batch: IndexChangeBatch,
+  onFileMoved: MoveFilesOptions["onFileMoved"],
 ): Promise<MoveFailure[]> {
   const failures: MoveFailure[] = [];
   const attempt = async <T>(item: string, work: Promise<T>): Promise<T | null> => {
@@ -100,7 +101,10 @@ async function moveItems(
   const of = (kind: SelectedItem["kind"]) => items.filter((item) => item.kind === kind);
   for (const { item, path } of of("folder")) await attempt(item, moveFolderInto(data, path!, folder, batch));
   const move = ({ path }: SelectedItem) => moveVaultFileCore(data, path!, folder, batch);
-  for await (const { item, result } of prepareAhead(of("raw"), MOVED_AT_ONCE, move)) await attempt(item.item, result);
+  for await (const { item, result } of prepareAhead(of("raw"), MOVED_AT_ONCE, move)) {
+    const path = await attempt(item.item, result);
+    if (path !== null) onFileMoved?.(item.item, path);
+  }
   await moveNotes(data, of("note"), folder, batch, attempt);
   return failures;
 }

@@ -94,7 +94,9 @@ it("moves what is selected and tells what stays", async () => {
     "Target/photo.png": "theirs",
   });
   const items = ["a", "b", "raw:photo.png", "folder:Folder", "c", "gone", "folder:Target"];
-  const failures = await vault.data.moveFiles(items, "Target");
+  const onFileMoved = vi.fn();
+  const failures = await vault.data.moveFiles(items, "Target", { onFileMoved });
+  expect(onFileMoved).toHaveBeenCalledExactlyOnceWith("raw:photo.png", "Target/photo-2.png");
   expect(failures.map(({ item, reason }) => [item, (reason as Error).message])).toEqual([
     ["folder:Target", "Cannot move a folder into itself"],
     ["gone", "Note not found: gone"],

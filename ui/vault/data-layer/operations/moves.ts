@@ -25,6 +25,13 @@ export interface MoveOptions {
   readonly skipRefactor?: boolean;
 }
 
+export interface MoveFilesOptions {
+  /** What becomes of notes whose names are taken. */
+  readonly onConflict?: "replace" | "keep-both" | undefined;
+  /** Tells where a file went that is no note: where its name was taken, it got a number. */
+  readonly onFileMoved?: (item: string, path: string) => void;
+}
+
 /** A note that a move would meet in its new folder. */
 export interface MoveConflict {
   readonly item: string;
@@ -43,11 +50,7 @@ export interface MoveOperations extends FileOperations {
    * Moves notes by their ids, other files as "raw:" and their path, folders as "folder:" and theirs. What can't be
    * moved is in the answer; the rest moves all the same.
    */
-  moveFiles(
-    items: readonly string[],
-    folder: string,
-    options?: { readonly onConflict?: "replace" | "keep-both" },
-  ): Promise<readonly MoveFailure[]>;
+  moveFiles(items: readonly string[], folder: string, options?: MoveFilesOptions): Promise<readonly MoveFailure[]>;
   findMoveConflicts(items: readonly string[], folder: string): Promise<readonly MoveConflict[]>;
   /** Moves a file that is no note, and gives its new path. A taken name gets a number. */
   moveVaultFile(path: string, folder: string): Promise<string>;
