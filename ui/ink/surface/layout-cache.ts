@@ -23,6 +23,11 @@ export class LayoutCache {
     return sheet && this.current?.sheet === sheet ? this.current.layout : null;
   }
 
+  /** The last layout, also when the sheet has changed since. */
+  latest(): InkLayout | null {
+    return this.current?.layout ?? null;
+  }
+
   wrapWidth(): number | null {
     return this.current?.wrap ?? null;
   }

@@ -34,6 +34,7 @@ import {
   OVERSCROLL,
   SCROLL_MS,
 } from "./constants";
+import { type HeldPlace, heightOfPlace, holdPlace } from "./held-place";
 import { LayoutCache } from "./layout-cache";
 import { SurfaceOverlay } from "./overlay";
 import { clippingAncestors, scrollerOf, type VisibleBand, visibleBand } from "./visible-band";
@@ -65,6 +66,8 @@ export interface ViewPorts {
 export interface PlaceOnPage {
   readonly y: number;
   readonly zoom: number;
+  /** The words at that height, which stand elsewhere on a page of another width. */
+  readonly held: HeldPlace | null;
 }
 
 /** Where the page was drawn last. */
@@ -94,6 +97,8 @@ export class SurfaceView {
 
   private transform: InkViewPlacement = { scale: 1, x: 0, y: 0 };
   private setting = { firstRow: 0, zoom: 1 };
+  /** What the last change of the width kept in view, for the next one, as long as nobody moves the page. */
+  private kept: { readonly place: HeldPlace; readonly y: number } | null = null;
   private rows = DEFAULT_PREVIEW_ROWS;
   private editHeight = DEFAULT_EDIT_HEIGHT;
   private clipping: readonly HTMLElement[] | null = null;
@@ -168,19 +173,23 @@ export class SurfaceView {
   }
 
   /** Back to the first row, as when editing begins, or to where the page was left. */
-  reset(place: PlaceOnPage = { y: 0, zoom: this.setting.zoom }): void {
+  reset(place: PlaceOnPage = { y: 0, zoom: this.setting.zoom, held: null }): void {
     const { sheet } = this.ports.content();
     this.setting = { ...this.setting, zoom: place.zoom };
     if (sheet) {
       const start = this.startingView(sheet);
-      this.transform = { ...start, y: start.y - place.y * start.scale };
+      const layout = place.held && this.refreshLayout(sheet);
+      const y = (layout && heightOfPlace(layout, place.held!)) ?? place.y;
+      this.transform = { ...start, y: start.y - y * start.scale };
     }
     this.schedule();
   }
 
   /** What lies at the upper edge while somebody writes. */
   placeOnPage(): PlaceOnPage {
-    return { y: -this.transform.y / this.transform.scale, zoom: this.setting.zoom };
+    const y = -this.transform.y / this.transform.scale;
+    const layout = this.layouts.latest();
+    return { y, zoom: this.setting.zoom, held: layout && holdPlace(layout, y) };
   }
 
   schedule(): void {
@@ -358,7 +367,22 @@ export class SurfaceView {
     const before = this.layouts.wrapWidth();
     if (before !== null && before !== wrap && !isHeld && state?.segmentation?.active) this.ports.settle(before);
     const present = this.ports.content().sheet;
-    return present && this.layouts.refresh(present, wrap, isHeld);
+    const last = this.layouts.latest();
+    const layout = present && this.layouts.refresh(present, wrap, isHeld);
+    if (layout && last && this.layouts.wrapWidth() !== before) this.keepPlace(last, layout);
+    return layout;
+  }
+
+  /** Whoever widens a pane goes on reading and writing where they were. */
+  private keepPlace(last: InkLayout, layout: InkLayout): void {
+    // A preview shows what it was told to show.
+    if (this.ports.content().mode === "preview") return;
+    const { y, scale } = this.transform;
+    const place = this.kept?.y === y ? this.kept.place : holdPlace(last, -y / scale);
+    const height = place && heightOfPlace(layout, place);
+    if (height === null) return;
+    this.transform = { ...this.transform, y: -height * scale };
+    this.kept = { place: place!, y: this.transform.y };
   }
 
   private placeInput({ mode, sheet }: ViewContent, layout: InkLayout): void {
