@@ -80,6 +80,8 @@ export class TreeSource {
     this.pending = NOTHING;
     const { settled } = this;
     const generation = ++this.generation;
+    if (!this.current) await this.rest();
+    if (generation !== this.generation) return;
     const [folders, assets] = await Promise.all([
       reading.folders ? this.readFolders() : null,
       reading.assets ? this.readAssets() : null,
@@ -97,12 +99,17 @@ export class TreeSource {
     this.ahead = this.ahead.filter((change) => !settled.includes(change));
     this.settled = this.settled.filter((change) => !settled.includes(change));
     this.build();
+    await this.rest();
+    if (generation === this.generation) this.show();
   }
 
   /** Shows a change at once and makes it then. It settles when the tree shows what the vault has become. */
   async showAhead<T>(change: AheadOfDisk, work: () => Promise<T>): Promise<T> {
     this.ahead = [...this.ahead, change];
-    if (this.current) this.build();
+    if (this.current) {
+      this.build();
+      this.show();
+    }
     try {
       return await work();
     } finally {
@@ -139,22 +146,27 @@ export class TreeSource {
     const isMany = this.changedFiles >= MANY_NEW_FILES;
     this.changedFiles = 0;
     if (!isMany) return;
-    const notes = this.vault.listAllMeta();
-    // In a large vault, what came before, each of these steps and drawing the tree are enough for a turn each.
-    const rest = notes.length >= MANY_NEW_FILES ? nextTurn : async () => {};
-    await rest();
-    const sources = { folders: [], assets, notes, bare: this.vault.listBare() };
+    await this.rest();
+    const sources = { folders: [], assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
     await inSlices(makeItems(sources));
-    await rest();
+    await this.rest();
     await this.options.prepare(new VaultTree(sources));
-    await rest();
+    await this.rest();
+  }
+
+  /** In a large vault, what came before, each step of reading it and drawing the tree are enough for a turn each. */
+  private async rest(): Promise<void> {
+    if (this.vault.listAllMeta().length >= MANY_NEW_FILES) await nextTurn();
   }
 
   private build(): void {
     const { folders, assets } = this;
     const sources = { folders, assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
     this.current = new VaultTree(sources, this.ahead);
-    this.options.onTree(this.current);
+  }
+
+  private show(): void {
+    if (this.current) this.options.onTree(this.current);
   }
 
   private async readFolders(): Promise<readonly string[] | null> {

@@ -210,6 +210,7 @@ export class VaultEntries {
   }
 
   private async loadFiles(): Promise<void> {
+    await nextTurn();
     const assets = (await this.vault.listAssets?.().catch(() => [])) ?? [];
     if (!this.disposed) this.arrived("asset:", assets.flatMap(assetEntry));
   }

@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { inSlices } from "../../../shared/slices";
 import { createLinkIndex } from "../../note/links/link-index";
@@ -196,9 +197,12 @@ class VaultIndexService extends IndexStore implements VaultIndex {
 
   async readLinks(): Promise<void> {
     if (this.linksRead === null && !this.links.hasStoredLinks()) return;
-    this.linksRead ??= inSlices(this.links.readStoredLinks()).finally(() => {
-      this.linksRead = null;
-    });
+    // It begins while a vault opens, with which whoever shows it has enough to do.
+    this.linksRead ??= nextTurn()
+      .then(() => inSlices(this.links.readStoredLinks()))
+      .finally(() => {
+        this.linksRead = null;
+      });
     await this.linksRead;
   }
 
