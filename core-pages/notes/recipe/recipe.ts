@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import type { NoteExtraFactory } from "../contracts";
 import type { RecipeHeader } from "./recipe-header";
@@ -13,6 +14,8 @@ export const createRecipe: NoteExtraFactory = ({ noteId, data, pane, ctx }) => {
     if (header && isRecipe()) void header.refresh();
     else if (isRecipe()) {
       pane.getTopBlockEl().append(place);
+      // The header stands on many files, and to ask for them takes its time as well.
+      await nextTurn();
       const { createRecipeHeader } = await import("./recipe-header").finally(() => place.remove());
       if (header || !isRecipe()) return;
       header = createRecipeHeader({

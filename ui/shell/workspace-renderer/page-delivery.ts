@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { hasOpenKeyLayer } from "../kit/key-layers";
 import type { WorkspaceInternals } from "./internals";
 import type { PluginViews } from "./ports";
@@ -49,14 +50,22 @@ function focusSoon(w: WorkspaceInternals, leafId: string, before: Element | null
     requestAnimationFrame(() => focusSoon(w, leafId, before, frames - 1));
     return;
   }
-  const now = document.activeElement;
-  if (!isCovered && (now === before || now === document.body)) waitInPage(record);
+  const isFree = () => {
+    const now = document.activeElement;
+    return (now === before || now === document.body) && !record.container.contains(now) && !hasOpenKeyLayer();
+  };
+  if (!isFree()) return;
+  // The focus has all laid out that the page just drew, which is a task of its own.
+  void nextTurn().then(() => {
+    if (w.mounts.get(leafId) !== record || w.layout.activeLeafId !== leafId || !isFree()) return;
+    record.instance?.focus?.();
+    if (isFree()) waitInPage(record);
+  });
 }
 
 /** A page that has nothing to focus yet takes the keys itself, and hands them on with what it draws next. */
 function waitInPage(record: LeafMountRecord): void {
   const { container } = record;
-  if (container.contains(document.activeElement)) return;
   const drawn = new MutationObserver(() => {
     if (document.activeElement === container) record.instance?.focus?.();
   });
