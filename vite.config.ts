@@ -79,6 +79,20 @@ const drawingInSlices: Plugin = {
   },
 };
 
+/** Where a text editor finds out when to measure its letters again. */
+const EDITOR_FONTS = /_a\.ready\)(\s*)document\.fonts\.ready\.then\(/g;
+
+/** To ask the browser for this has it lay out the page at once, and columns are editors within an editor. */
+const editorsMeasureLater: Plugin = {
+  name: "editors-measure-later",
+  transform(code, id) {
+    if (!id.endsWith("/@codemirror/view/dist/index.js")) return null;
+    if (code.match(EDITOR_FONTS)?.length !== 1) this.error("The text editor waits for its fonts in another way now.");
+    const later = "new Promise(requestAnimationFrame).then(() => document.fonts.ready)";
+    return { code: code.replace(EDITOR_FONTS, `_a.status)$1${later}.then(`), map: null };
+  },
+};
+
 const EDITOR_MODULE = /\/(?:@codemirror\/(?:state|view)|ui\/editor\/note-editor)\//;
 
 /**
@@ -192,6 +206,7 @@ export default defineConfig({
     pdfResources,
     drawingFonts,
     drawingInSlices,
+    editorsMeasureLater,
     editorCompiledWhole,
     largeChunksAlone,
     largeChunks,
