@@ -38,6 +38,9 @@ export class SettingsPage implements SettingsPagePorts {
   private isStale = false;
   private select = buildElement("select");
   private search = buildElement("input");
+  private panels = buildElement("div");
+  /** Until its first frame. */
+  private isNew = true;
 
   constructor(
     private readonly container: HTMLElement,
@@ -83,7 +86,10 @@ export class SettingsPage implements SettingsPagePorts {
   }
 
   focus(): void {
+    // The browser lays out the page first. What nobody has seen yet it lays out with the next frame.
+    this.panels.hidden = this.isNew;
     this.search.focus({ preventScroll: true });
+    this.panels.hidden = false;
   }
 
   destroy(): void {
@@ -120,7 +126,7 @@ export class SettingsPage implements SettingsPagePorts {
       "aria-orientation": "vertical",
       onKeydown: (event) => this.moveFocus(event),
     });
-    const panels = buildElement("div", { class: "settings-panels" });
+    this.panels = buildElement("div", { class: "settings-panels" });
     this.select = buildElement("select", {
       class: "settings-tab-select kit-input",
       "aria-label": "Section",
@@ -144,7 +150,7 @@ export class SettingsPage implements SettingsPagePorts {
       const record = this.registerSettingsTab(tab);
       group.tabs.append(record.button);
       group.options.append(buildElement("option", { value: tab.id, text: tab.label }));
-      panels.append(record.panel);
+      this.panels.append(record.panel);
     }
     this.container.replaceChildren(
       buildElement(
@@ -157,7 +163,7 @@ export class SettingsPage implements SettingsPagePorts {
           this.createSearch(),
           this.select,
         ),
-        buildElement("div", { class: "settings-body" }, nav, panels),
+        buildElement("div", { class: "settings-body" }, nav, this.panels),
       ),
     );
     const wanted = params["section"];
@@ -170,6 +176,7 @@ export class SettingsPage implements SettingsPagePorts {
   private async fillSearchedTabs(): Promise<void> {
     const { tabs } = this;
     await afterNextFrame();
+    this.isNew = false;
     for (const record of tabs.values()) {
       if (this.isDestroyed || this.tabs !== tabs) return;
       this.fillIfSearched(record);

@@ -23,6 +23,8 @@ const FALLBACK_ROW_HEIGHT = 36;
 const FALLBACK_HEIGHT = 800;
 /** As many as are drawn, laid out and painted within a frame. */
 const ROWS_IN_FRAME = 12;
+/** As many as a new table has at once, to be focused. The others in view come with the frame that shows it. */
+const FIRST_ROWS = 6;
 /** Behind the last column, also where the columns need all there is. */
 const ADD_BUTTON_WIDTH = 44;
 
@@ -68,7 +70,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     container.append(this.frame);
     this.layOutColumns();
     this.measure();
-    this.draw(false);
+    this.draw(false, FIRST_ROWS);
     void this.drawTheRest();
     // The keyboard comes in here; arrows lead on.
     this.table.querySelector<HTMLElement>(".quimbel-search-data-row > [data-col-key]")?.setAttribute("tabindex", "0");
@@ -413,6 +415,9 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 
   private async drawTheRest(): Promise<void> {
+    await new Promise(requestAnimationFrame);
+    if (this.isDisposed) return;
+    this.draw(false);
     while (this.most < DRAWN_WHOLE) {
       await afterNextFrame();
       if (this.isDisposed) return;
@@ -428,9 +433,10 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.attachments.push(joinTabStops(this.table, ".quimbel-search-row-control-cell :is(input, button)"));
   }
 
-  private draw(refresh: boolean): void {
+  private draw(refresh: boolean, rows = Number.POSITIVE_INFINITY): void {
     const { rowHeight, most } = this;
-    const { top, bottom } = this.seen();
+    const { top, bottom: end } = this.seen();
+    const bottom = Math.min(end, Math.max(0, top) + rows * rowHeight);
     let offset = this.table.tHead?.offsetHeight ?? 0;
     for (const window of this.windows) {
       offset += this.leadingHeight(window);
