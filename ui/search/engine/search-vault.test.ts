@@ -49,6 +49,17 @@ it.each([
   expect(ids(await searchVault(query)).sort()).toEqual([...expected].sort());
 });
 
+it("leaves a file where it stood when it becomes a note", async () => {
+  const chore = "---\ntype: chore\n---\n";
+  const { data } = await openTestVault({ "Tasks/A.md": chore, "Tasks/B.md": chore, "Tasks/C.md": chore });
+  installActiveDataLayer(data);
+  expect(ids(await searchVault("type:chore"))).toEqual(["bare:Tasks/A.md", "bare:Tasks/B.md", "bare:Tasks/C.md"]);
+  const b = await data.adoptAndOpen({ subdir: "Tasks", filename: "B.md" });
+  expect(ids(await searchVault("type:chore"))).toEqual(["bare:Tasks/A.md", b, "bare:Tasks/C.md"]);
+  const a = await data.adoptAndOpen({ subdir: "Tasks", filename: "A.md" });
+  expect(ids(await searchVault("type:chore"))).toEqual([a, b, "bare:Tasks/C.md"]);
+});
+
 it("puts names before texts and shows the words around a match", async () => {
   const { results, total } = await searchVault("sea");
   expect(total).toBe(3);

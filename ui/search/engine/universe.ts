@@ -1,7 +1,8 @@
 import { joinPath } from "../../../shared/fs/paths";
+import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { bareFileId } from "../../vault/index/path-rules";
+import { bareFileId, notePath } from "../../vault/index/path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
 import type { SearchRecord } from "../result";
 
@@ -12,7 +13,10 @@ interface Members {
   readonly textIds: ReadonlySet<string>;
   /** Everything else. */
   readonly fileIds: readonly string[];
-  /** Notes come first, then bare Markdown files, then other files. */
+  /**
+   * Notes come first, then bare Markdown files, then other files. A bare file that becomes a note stays where it stood:
+   * whoever ticks off a task must not find another one under the pointer.
+   */
   readonly orderById: ReadonlyMap<string, number>;
 }
 
@@ -27,6 +31,8 @@ export interface SearchUniverse extends Members {
   readonly noteMetaById: Pick<ReadonlyMap<string, NoteMeta>, "get">;
   /** Notes of which only the title can be searched. No index holds them. */
   readonly lockedIds: readonly string[];
+  /** Notes that stand among the bare files, with the ids that they had there. */
+  readonly adopted: ReadonlyMap<string, string>;
 }
 
 export interface UniverseOptions {
@@ -67,30 +73,53 @@ async function collect(
   const slices = new Slices();
   let count = 0;
   const isDue = () => ++count === COLLECTED_AT_ONCE || (count % 512 === 0 && slices.due());
+  const before = await earlier?.catch(() => null);
   const notes: NoteMeta[] = [];
+  const adopted = new Map<string, string>();
   for (const meta of data.listAllMeta()) {
     if (isDue()) await slices.rest();
-    if ((!meta.private || includePrivate) && data.getDerivedReadableMetaById(meta.id)) notes.push(meta);
+    if ((meta.private && !includePrivate) || !data.getDerivedReadableMetaById(meta.id)) continue;
+    notes.push(meta);
+    const bareId = before && bareIdOf(meta, before);
+    if (bareId) adopted.set(meta.id, bareId);
   }
-  const records: SearchRecord[] = [...notes];
+  const isAdopted = ({ id }: SearchRecord) => adopted.has(id);
+  const records: SearchRecord[] = adopted.size > 0 ? notes.filter((note) => !isAdopted(note)) : [...notes];
+  const bare: SearchRecord[] = adopted.size > 0 ? notes.filter(isAdopted) : [];
   for (const file of includeBare ? data.listBare() : []) {
     if (isDue()) await slices.rest();
-    if (!file.private || includePrivate) records.push(toBareSearchRecord(file));
+    if (!file.private || includePrivate) bare.push(toBareSearchRecord(file));
   }
+  if (before && adopted.size > 0) {
+    const placeOf = ({ id }: SearchRecord) =>
+      before.orderById.get(id) ?? before.orderById.get(adopted.get(id) ?? "") ?? Number.MAX_SAFE_INTEGER;
+    const placed = bare.map((record) => ({ record, place: placeOf(record) }));
+    const sorted = await sortInSlices(placed, (a, b) => a.place - b.place);
+    for (const { record } of sorted) records.push(record);
+  } else for (const record of bare) records.push(record);
   const texts = records.length;
   for (const asset of includeAssets ? await data.listAssets() : []) {
     if (isDue()) await slices.rest();
     records.push(toAssetSearchRecord(asset));
   }
-  const before = await earlier?.catch(() => null);
   const isSame =
     before?.records.length === records.length &&
     before.textIds.size === texts &&
     records.every(({ id }, at) => id === before.records[at]!.id);
   const { ids, textIds, fileIds, orderById } = isSame ? before : await membersOf(records, texts);
   const lockedIds = notes.filter(({ locked }) => locked).map(({ id }) => id);
-  const [recordsById, noteMetaById] = [byId(records, orderById), byId(notes, orderById)];
-  return { ids, textIds, fileIds, orderById, records, recordsById, noteMetaById, lockedIds };
+  const recordsById = byId(records, orderById);
+  // Notes have their own places, unless some stand further down.
+  const metas = adopted.size > 0 ? new Map(notes.map((note) => [note.id, note])) : byId(notes, orderById);
+  return { ids, textIds, fileIds, orderById, records, recordsById, noteMetaById: metas, lockedIds, adopted };
+}
+
+/** What a note was called among the bare files, if somebody has seen it there. */
+function bareIdOf(meta: NoteMeta, before: SearchUniverse): string | null {
+  const known = before.adopted.get(meta.id);
+  if (known !== undefined || before.ids.has(meta.id)) return known ?? null;
+  const id = bareFileId(notePath(meta));
+  return before.ids.has(id) ? id : null;
 }
 
 async function membersOf(records: readonly SearchRecord[], texts: number): Promise<Members> {
