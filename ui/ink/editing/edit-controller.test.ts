@@ -162,6 +162,14 @@ it("a command that can't be carried out says why and changes nothing", () => {
   expect(session.state().canUndo).toBe(false);
 });
 
+it("undo says so when another program's change has overtaken all that could be taken back", () => {
+  controller.run("select-all");
+  controller.run("erase-selection");
+  vi.spyOn(session, "undo").mockImplementation(() => session.state());
+  controller.run("undo");
+  expect(notify).toHaveBeenCalledWith("The page was changed elsewhere meanwhile, so this can't be taken back");
+});
+
 describe("a pen", () => {
   it("has its style in the sheet before it writes, and undo doesn't stop there", () => {
     controller.run("select-all");

@@ -423,7 +423,8 @@ class EditController implements InkEditController {
   private step(direction: "undo" | "redo"): boolean {
     const session = this.options.getSession()!;
     const { loop, undoneLoop } = this;
-    let before = session.state().sheet;
+    const start = session.state();
+    let before = start.sheet;
     const isLoop = loop?.sheet === before;
     const restored = undoneLoop?.sheet === before ? undoneLoop : null;
     try {
@@ -438,6 +439,10 @@ class EditController implements InkEditController {
       return false;
     }
     const { sheet } = session.state();
+    if (sheet === start.sheet && (direction === "undo" ? start.canUndo : start.canRedo)) {
+      const step = direction === "undo" ? "taken back" : "done again";
+      this.options.notify(`The page was changed elsewhere meanwhile, so this can't be ${step}`);
+    }
     this.undoneLoop = direction === "undo" && isLoop ? { ...loop, sheet } : null;
     if (direction === "undo" && isLoop) this.select([]);
     else if (direction === "redo" && restored) this.holdLoop({ ...restored, sheet });
