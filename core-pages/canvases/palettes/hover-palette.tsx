@@ -54,11 +54,23 @@ function keepInView(palette: HTMLElement | null, zoom: number): void {
     palette.style.setProperty("--palette-y", `${y / zoom}px`);
   };
   palette.style.setProperty("--palette-scale", String(1 / zoom));
+  palette.style.visibility = "";
   move(0, 0);
   const box = palette.getBoundingClientRect();
   const fromLeft = Math.max(0, board.left + EDGE_MARGIN - box.left);
   const fromRight = Math.min(0, board.right - EDGE_MARGIN - box.right);
-  move(fromLeft || fromRight, Math.max(0, board.top + EDGE_MARGIN - box.top));
+  const fromTop = Math.max(0, board.top + EDGE_MARGIN - box.top);
+  move(fromLeft || fromRight, fromTop);
+  // Within a frame whose upper edge is out of view, its cards would lie over the toolbar.
+  if (fromTop > 0 && isCovered(palette)) palette.style.visibility = "hidden";
+}
+
+function isCovered(element: HTMLElement): boolean {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return [left + EDGE_MARGIN, (left + right) / 2, right - EDGE_MARGIN].some((x) => {
+    const uppermost = document.elementFromPoint(x, (top + bottom) / 2);
+    return uppermost !== null && !element.contains(uppermost);
+  });
 }
 
 export interface HoverPaletteVisibility {
