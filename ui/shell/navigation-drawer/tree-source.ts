@@ -1,10 +1,9 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { inSlices } from "../../../shared/slices";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { AssetMeta } from "../../vault/index/records";
 import type { PanelVault } from "./panel-vault";
-import { type AheadOfDisk, makeItems, VaultTree } from "./vault-tree";
+import { type AheadOfDisk, VaultTree, type VaultTreeSources } from "./vault-tree";
 
 const CHANGE_DELAY_MS = 150;
 /** So many files that no tree has shown yet would hold up the window, if they were all taken in at once. */
@@ -52,6 +51,7 @@ export class TreeSource {
   /** Since the last reading. Before the first one, and after a new scan, all files are new. */
   private changedFiles = MANY_NEW_FILES;
   private preparing: Promise<void> | null = null;
+  private prepared: { readonly sources: VaultTreeSources; readonly tree: VaultTree } | null = null;
   /** What the running reading reads, or what one that failed to finish has left. */
   private stale = EVERYTHING;
   /** What changed since that reading began. */
@@ -88,7 +88,7 @@ export class TreeSource {
     ]);
     if (generation !== this.generation) return;
     // One that overtakes this reading waits for the same work, so that it ends however long the changes go on.
-    this.preparing ??= this.prepare(assets ?? this.assets).finally(() => {
+    this.preparing ??= this.prepare(folders ?? this.folders, assets ?? this.assets).finally(() => {
       this.preparing = null;
     });
     await this.preparing;
@@ -142,15 +142,16 @@ export class TreeSource {
     this.timer = null;
   }
 
-  private async prepare(assets: readonly AssetMeta[]): Promise<void> {
+  private async prepare(folders: readonly string[], assets: readonly AssetMeta[]): Promise<void> {
     const isMany = this.changedFiles >= MANY_NEW_FILES;
     this.changedFiles = 0;
     if (!isMany) return;
     await this.rest();
-    const sources = { folders: [], assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
-    await inSlices(makeItems(sources));
+    const sources = this.sources(folders, assets);
+    const tree = await VaultTree.inSlices(sources);
     await this.rest();
-    await this.options.prepare(new VaultTree(sources));
+    await this.options.prepare(tree);
+    this.prepared = { sources, tree };
     await this.rest();
   }
 
@@ -160,9 +161,15 @@ export class TreeSource {
   }
 
   private build(): void {
-    const { folders, assets } = this;
-    const sources = { folders, assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
-    this.current = new VaultTree(sources, this.ahead);
+    const sources = this.sources(this.folders, this.assets);
+    const { prepared } = this;
+    this.prepared = null;
+    const isReady = prepared && this.ahead.length === 0 && isSame(prepared.sources, sources);
+    this.current = isReady ? prepared.tree : new VaultTree(sources, this.ahead);
+  }
+
+  private sources(folders: readonly string[], assets: readonly AssetMeta[]): VaultTreeSources {
+    return { folders, assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
   }
 
   private show(): void {
@@ -186,6 +193,12 @@ export class TreeSource {
       return null;
     }
   }
+}
+
+/** The vault gives the same lists until they change. */
+function isSame(one: VaultTreeSources, other: VaultTreeSources): boolean {
+  const { folders, notes, bare, assets } = other;
+  return one.folders === folders && one.notes === notes && one.bare === bare && one.assets === assets;
 }
 
 function foldersOf(root: FolderTreeNode): string[] {

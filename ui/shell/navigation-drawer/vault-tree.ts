@@ -1,4 +1,5 @@
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
+import { atOnce, inSlices } from "../../../shared/slices";
 import { baseNameOf, notePath } from "../../vault/index/path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
 import { type FileItem, type FolderItem, folderKey, type PanelItemRef } from "./panel-items";
@@ -35,6 +36,7 @@ interface FileHome {
 }
 
 const QUESTIONS_WITHOUT_INDEX = 8;
+const FILES_AT_ONCE = 256;
 
 /** The vault's folders with their files, found by path and key. It never changes; another state is another tree. */
 export class VaultTree {
@@ -44,8 +46,19 @@ export class VaultTree {
   private homes: Map<string, FileHome> | null = null;
   private questions = 0;
 
-  constructor(sources: VaultTreeSources, ahead: readonly AheadOfDisk[] = []) {
+  constructor(sources?: VaultTreeSources, ahead: readonly AheadOfDisk[] = []) {
     this.root = this.makeFolder("");
+    if (sources) atOnce(this.fill(sources, ahead));
+  }
+
+  /** The same tree, made without holding up the window. */
+  static async inSlices(sources: VaultTreeSources): Promise<VaultTree> {
+    const tree = new VaultTree();
+    await inSlices(tree.fill(sources, []));
+    return tree;
+  }
+
+  private *fill(sources: VaultTreeSources, ahead: readonly AheadOfDisk[]): Generator<void, void> {
     const shownFolder = (path: string) => ahead.reduce(moveFolderPath, path);
     for (const folder of sources.folders) this.folderAt(shownFolder(folder));
     let last = this.folderAt("");
@@ -62,9 +75,9 @@ export class VaultTree {
       if (folder !== last.path) last = this.folderAt(folder);
       last.files.push(shown);
     };
-    for (const meta of sources.notes) add(noteItem(meta), meta.subdir);
-    for (const meta of sources.bare) add(bareItem(meta), meta.subdir);
-    for (const meta of sources.assets) add(assetItem(meta), meta.subdir);
+    yield* someAtOnce(sources.notes, (meta) => add(noteItem(meta), meta.subdir));
+    yield* someAtOnce(sources.bare, (meta) => add(bareItem(meta), meta.subdir));
+    yield* someAtOnce(sources.assets, (meta) => add(assetItem(meta), meta.subdir));
   }
 
   folder(path: string): FolderItem | null {
@@ -141,17 +154,11 @@ function itemOf<T extends FileItem>(meta: T["meta"], make: () => T): T {
   return item;
 }
 
-/** Makes the items that a tree of these files will need, a few hundred at each step. */
-export function* makeItems({ notes, bare, assets }: VaultTreeSources): Generator<void> {
-  function* each<Meta>(records: readonly Meta[], make: (meta: Meta) => FileItem): Generator<void> {
-    for (let at = 0; at < records.length; at += 1) {
-      make(records[at]!);
-      if (at % 256 === 255) yield;
-    }
+function* someAtOnce<Meta>(records: readonly Meta[], work: (meta: Meta) => void): Generator<void, void> {
+  for (let at = 0; at < records.length; at += 1) {
+    work(records[at]!);
+    if (at % FILES_AT_ONCE === FILES_AT_ONCE - 1) yield;
   }
-  yield* each(notes, noteItem);
-  yield* each(bare, bareItem);
-  yield* each(assets, assetItem);
 }
 
 export function noteItem(meta: NoteMeta): FileItem {

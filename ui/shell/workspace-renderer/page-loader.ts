@@ -1,3 +1,4 @@
+import { inSlices } from "../../../shared/slices";
 import type { CorePageEntry } from "./records/core-pages";
 import type { PageModule } from "./records/page-context";
 
@@ -92,7 +93,7 @@ export function largeImports(built: BuildManifest, entryKey: string): ManifestEn
 export async function preloadCorePageModule(page: CorePageEntry): Promise<void> {
   const built = await loadBuildManifest();
   const visited = new Set<string>();
-  const visit = (key: string): void => {
+  function* visit(key: string): Generator<void, void> {
     const entry = Object.hasOwn(built, key) ? built[key] : undefined;
     if (!entry || visited.has(key)) return;
     visited.add(key);
@@ -100,9 +101,10 @@ export async function preloadCorePageModule(page: CorePageEntry): Promise<void> 
     link.rel = "modulepreload";
     link.href = BASE_PATH + entry.file;
     document.head.append(link);
-    entry.imports?.forEach(visit);
-  };
-  visit(page.entry);
+    yield;
+    for (const next of entry.imports ?? []) yield* visit(next);
+  }
+  await inSlices(visit(page.entry));
 }
 
 /** The style sheets of an entry and of all that it loads now or later, each once. */

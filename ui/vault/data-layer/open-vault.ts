@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import type { StartupStage, StartupTracker } from "../../shell/startup/startup-tracker";
 import { VersionHistory } from "../history/version-history";
 import { createVaultIndex } from "../index/vault-index";
@@ -84,6 +85,8 @@ async function openDataLayer(
   const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
   ports.startup.stage("data");
   ports.onFilesReady?.(fs);
+  // Loading the code that shows the last note is enough for a turn.
+  await nextTurn();
   const index = createVaultIndex({
     resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
   });

@@ -103,6 +103,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
     }
   }
   await linksRead;
+  await slices.rest();
   checkActive?.();
 
   const isCovered = (path: string) =>
