@@ -77,6 +77,8 @@ it("writes cells into their files, also while another program writes there", asy
   await page.getByRole("dialog").getByLabel("Priority", { exact: true }).selectOption({ label: "High" });
   await page.getByRole("dialog").getByRole("button", { name: "Apply" }).click();
   for (const name of ["Plan.md", "Foreign.md"]) await file(name).toContain("priority: high");
+  // Also the one that got its id just now.
+  await expect.poll(() => page.locator(".quimbel-search-row--selected").count()).toBe(2);
   await page.getByRole("button", { name: "Undo" }).click();
   for (const name of ["Plan.md", "Foreign.md"]) await file(name).not.toContain("priority");
   await cell("Plan", "title").focus();

@@ -1,3 +1,4 @@
+import { pathOfBareFileId } from "../../../vault/index/path-rules";
 import { showSelected } from "../../layouts/cards/select-button";
 import type { ViewRow } from "../contract/columns";
 import type { SelectionPart } from "../contract/parts";
@@ -65,6 +66,7 @@ class Selection implements SelectionPart {
   }
 
   keepOnly(ids: ReadonlySet<string>): void {
+    this.followAdopted();
     const kept = [...this.selectedIds].filter((id) => ids.has(id));
     if (kept.length !== this.selectedIds.size) this.setSelection(kept);
   }
@@ -92,6 +94,7 @@ class Selection implements SelectionPart {
   }
 
   refreshSelectionState(): void {
+    this.followAdopted();
     const { root, parts } = this.view;
     const isSelected = (id: string | undefined) => this.selectedIds.has(id ?? "");
     for (const row of root.querySelectorAll<HTMLElement>(ROW)) {
@@ -217,6 +220,14 @@ class Selection implements SelectionPart {
   private put(id: string, isSelected: boolean): void {
     const others = [...this.selectedIds].filter((each) => each !== id);
     this.setSelection(isSelected ? [...others, id] : others);
+  }
+
+  /** A file that gets its id with a change is selected as the note that it is now. */
+  private followAdopted(): void {
+    const { view } = this;
+    if (![...this.selectedIds].some((id) => pathOfBareFileId(id) !== null && !view.rowOf(id))) return;
+    const idAt = new Map(view.displayedRows().map(({ path, id }) => [path, id]));
+    this.selectedIds = new Set([...this.selectedIds].map((id) => idAt.get(pathOfBareFileId(id) ?? "") ?? id));
   }
 
   private isSelectable(id: string): boolean {
