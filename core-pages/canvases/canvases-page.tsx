@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useDeferredValue, useEffect, useState } from "react";
 import { messageOf } from "../../shared/error-message";
 import { createButton } from "../../ui/shell/kit/controls";
 import { showToast } from "../../ui/shell/kit/toast";
@@ -122,7 +122,8 @@ interface ShownCanvasProps {
 }
 
 function ShownCanvas({ editor, request }: ShownCanvasProps) {
-  const status = useBoardView(editor, (view) => view.status);
+  // The whole board appears with it. Deferred, React builds it in slices, between which the window answers.
+  const status = useDeferredValue(useBoardView(editor, (view) => view.status));
   const problem = useBoardView(editor, (view) => view.problem);
   const isShown = status === "ready" || status === "read-only";
   useEffect(() => {
