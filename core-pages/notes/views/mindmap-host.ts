@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import type { EditorPane } from "../../../ui/editor/pane/contracts";
 import type { NoteView } from "../../../ui/mindmap/contracts/view-state";
 import type { OpenedMap, OpenMapPorts } from "../../../ui/mindmap/host/open-map";
@@ -107,7 +108,9 @@ export class MindmapPaneHost implements MindmapHost {
     // A map that opened before its positions are known would take them for none.
     const open = () => this.options.openMap({ ...this.options, host: this.element, signal });
     this.opening ??= this.loaded.then(open).then(
-      (map) => {
+      async (map) => {
+        // To open a map and to draw it are two things for the window.
+        await nextTurn();
         if (!this.closing.signal.aborted) return map;
         map?.dispose();
         return null;
