@@ -22,8 +22,10 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     container.replaceChildren(buildElement("div", { class: "calendar-page-layout" }, planner.element));
     controller.attach(planner);
     controller.start();
-    // In a low window the end of the month lies further down.
-    planner.element.querySelector('[aria-current="date"]')?.scrollIntoView({ block: "nearest" });
+    // In a low window the end of the month lies further down. The frame that shows the page lays it out anyway.
+    requestAnimationFrame(() =>
+      planner.element.querySelector('[aria-current="date"]')?.scrollIntoView({ block: "nearest" }),
+    );
     return {
       focus: () => planner.focus(),
       destroy() {

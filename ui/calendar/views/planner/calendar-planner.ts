@@ -50,6 +50,8 @@ class Planner implements CalendarPlanner, PlannerInternals {
   private drawn: (() => void)[] = [];
   private isRefreshing = false;
   private isDestroyed = false;
+  /** Until its first frame. */
+  private isNew = true;
 
   constructor(readonly options: CalendarPlannerOptions) {
     const { timeZone = getSearchDateContext().timeZone, weekStart, ariaLabel = "Calendar", views, stateKey } = options;
@@ -66,6 +68,9 @@ class Planner implements CalendarPlanner, PlannerInternals {
       openUrl: options.onOpenUrl,
     });
     this.popovers = new DayPopovers(this);
+    requestAnimationFrame(() => {
+      this.isNew = false;
+    });
   }
 
   // What it is given
@@ -161,7 +166,13 @@ class Planner implements CalendarPlanner, PlannerInternals {
   focus(): void {
     const { element, state, today } = this;
     const wanted = state.view === "month" ? '[data-focus-key="month:today"]' : `[data-focus-key="day:${today}"]`;
-    (element.querySelector<HTMLElement>(wanted) ?? element.querySelector("button"))?.focus({ preventScroll: true });
+    const target = element.querySelector<HTMLElement>(wanted) ?? element.querySelector("button");
+    const content = element.querySelector<HTMLElement>(".tasks-events-content");
+    // The browser lays out the page first. What nobody has seen yet it lays out with the next frame.
+    const canWait = this.isNew && content !== null && !content.contains(target);
+    if (canWait) content.hidden = true;
+    target?.focus({ preventScroll: true });
+    if (canWait) content.hidden = false;
   }
 
   // Drawing
