@@ -37,6 +37,8 @@ export class CardLists {
   readonly element = buildElement("div", { class: "habit-lists" });
   private cards = new Map<string, KnownCard>();
   private readonly sections = new Map<string, { section: HTMLElement; list: HTMLElement }>();
+  /** Cards that aren't on the page yet, with how far their history is to be scrolled back from this week. */
+  private readonly fresh = new Map<HTMLElement, number>();
   private run = 0;
 
   /** Resolves once all cards are there, or another drawing has begun. Until then, old ones stay in place of new ones. */
@@ -66,6 +68,11 @@ export class CardLists {
           list,
           slots.flatMap(({ element }) => element ?? []),
         );
+      for (const [card, scrolledBack] of this.fresh) {
+        const history = historyOf(card);
+        if (history) history.scrollLeft = history.scrollWidth - history.clientWidth - scrolledBack;
+      }
+      this.fresh.clear();
       focused?.restore();
     };
     setChildren(
@@ -83,7 +90,10 @@ export class CardLists {
   }
 
   private build(slot: Slot): void {
+    const old = slot.element && historyOf(slot.element);
+    const scrolledBack = old ? old.scrollWidth - old.clientWidth - old.scrollLeft : 0;
     slot.element = slot.request.build();
+    this.fresh.set(slot.element, scrolledBack);
     this.cards.set(slot.key, { signature: slot.request.signature, element: slot.element });
   }
 
@@ -138,4 +148,9 @@ export function setChildren(parent: HTMLElement, children: readonly HTMLElement[
     if (at === child) at = child.nextElementSibling;
     else parent.insertBefore(child, at);
   }
+}
+
+/** The weeks of an expanded card. A long history is wider than the card. */
+function historyOf(card: HTMLElement): HTMLElement | null {
+  return card.querySelector<HTMLElement>(".habit-history");
 }
