@@ -1,6 +1,7 @@
 import { Slices } from "./slices";
 
-const RUN = 1_000;
+/** As many as are sorted at once. To compare names takes a microsecond. */
+const RUN = 250;
 
 /** Sorts without holding up the window. Items that compare equal keep their order. */
 export async function sortInSlices<T>(

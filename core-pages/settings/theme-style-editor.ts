@@ -48,9 +48,10 @@ const WEIGHTS = [
 /** The colours and headings of the theme in force. Colours belong to light or dark themes, all else to both. */
 export function renderThemeStyleEditor(container: HTMLElement): void {
   const theme = document.documentElement.dataset.theme === "light" ? "light" : "dark";
-  const builtIn = readWithoutSettingsStyle(document, () => {
+  const properties = COLOURS.map(([, , property]) => property);
+  const builtIn = readWithoutSettingsStyle(document, properties, () => {
     const style = getComputedStyle(document.documentElement);
-    return new Map(COLOURS.map(([, , property]) => [property, style.getPropertyValue(property).trim()]));
+    return new Map(properties.map((property) => [property, style.getPropertyValue(property).trim()]));
   });
   const kind = theme === "light" ? "light themes" : "dark themes";
   container.replaceChildren(

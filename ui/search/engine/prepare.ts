@@ -3,7 +3,8 @@ import { Slices } from "../../../shared/slices";
 import { assertWorkspaceScopeCurrent, type WorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesSearchDateOverlap } from "../dates/match";
-import type { RowDerivedAccess } from "../filters/rows";
+import type { FilterRow, RowDerivedAccess } from "../filters/rows";
+import type { KeyedRow } from "../filters/sort";
 import { searchError } from "../index/errors";
 import { searchIndex } from "../index/installed";
 import { collectPositiveTagsAndMentions, namesOnlySearchExpression } from "../language/inspect";
@@ -13,7 +14,7 @@ import { type DerivedColumnPlan, prepareDerivedAccess } from "../matching/derive
 import { matchesFilters } from "../matching/match-filters";
 import { collectTotalsSpecs, computeSearchTotals } from "../matching/totals";
 import type { FieldSource } from "../relations/note-fields";
-import type { SearchResultRow, SearchTotal } from "../result";
+import type { SearchTotal } from "../result";
 import { derivedValues, fillDerivedValues, loadRelations, planDerivedColumns } from "./derived";
 import { evaluateSearchNode, keepsOrder } from "./evaluate";
 import type { SearchOptions } from "./options";
@@ -157,40 +158,32 @@ async function present(
   if (filters.length === 0 && sorts.length === 0 && !totalSpecs?.size) {
     return { sortedIds: ordered, derived: plan, totals: totalSpecs && {} };
   }
-  const slices = new Slices();
-  const rest = async () => {
-    if (!slices.due()) return;
-    await slices.rest();
-    signal?.throwIfAborted();
-  };
-  let rows = await buildAllRows(ordered, universe.recordsById, signal);
+  const needsAll = Boolean(derivedColumns || totalSpecs?.size);
+  const all = needsAll ? await buildAllRows(ordered, universe.recordsById, signal) : null;
   let access: RowDerivedAccess | null = null;
-  if (derivedColumns && relations) {
+  if (all && derivedColumns && relations) {
     const rules = [...filters, ...sorts, ...(totalSpecs?.values() ?? [])];
     const use = { owner: data, generation, store: derivedValues };
-    await fillDerivedValues(rows as readonly FieldSource[], plan, rules, use);
-    access = prepareDerivedAccess(rows as readonly FieldSource[], plan, relations, rules, use);
+    await fillDerivedValues(all as readonly FieldSource[], plan, rules, use);
+    access = prepareDerivedAccess(all as readonly FieldSource[], plan, relations, rules, use);
   }
-  if (filters.length > 0 || sorts.length > 0) {
-    const { applyFilters, createRowSorting } = await import("../filters/search-filters");
-    if (filters.length > 0) {
-      const kept: SearchResultRow[] = [];
-      for (let from = 0; from < rows.length; from += ROWS_AT_ONCE) {
-        kept.push(...applyFilters(rows.slice(from, from + ROWS_AT_ONCE), filters, dateContext, undefined, access));
-        await rest();
-      }
-      rows = kept;
+  const { applyFilters, createRowSorting } = await import("../filters/search-filters");
+  const { keyed, compare } = createRowSorting(sorts, access);
+  let found: KeyedRow<FilterRow>[] = [];
+  const slices = new Slices();
+  for (let from = 0; from < ordered.length; from += ROWS_AT_ONCE) {
+    const to = from + ROWS_AT_ONCE;
+    const part = all?.slice(from, to) ?? (await buildAllRows(ordered.slice(from, to), universe.recordsById, signal));
+    for (const row of filters.length > 0 ? applyFilters(part, filters, dateContext, undefined, access) : part) {
+      // The rows of a large vault fill the memory, and to clear it holds up the window: their keys are enough.
+      found.push({ row: all ? row : { id: row.id }, keys: keyed(row).keys });
     }
-    if (sorts.length > 0) {
-      const { keyed, compare } = createRowSorting(sorts, access);
-      const entries: ReturnType<typeof keyed<SearchResultRow>>[] = [];
-      for (const row of rows) {
-        entries.push(keyed(row));
-        if (entries.length % 256 === 0) await rest();
-      }
-      rows = (await sortInSlices(entries, compare, signal)).map(({ row }) => row);
-    }
+    if (!slices.due()) continue;
+    await slices.rest();
+    signal?.throwIfAborted();
   }
+  if (sorts.length > 0) found = await sortInSlices(found, compare, signal);
+  const rows = found.map(({ row }) => row);
   return {
     sortedIds: rows.map(({ id }) => id),
     derived: plan,
@@ -201,4 +194,4 @@ async function present(
   };
 }
 
-const ROWS_AT_ONCE = 2_000;
+const ROWS_AT_ONCE = 250;

@@ -105,9 +105,14 @@ export function applySettingsStyle(style: StyleSettings, page: Document): void {
   for (const [property, value] of declarations) rule.setProperty(property, value);
 }
 
-/** What the page would look like without a person's style: reads while that is taken off, which nobody sees. */
-export function readWithoutSettingsStyle<T>(page: Document, read: () => T): T {
+/**
+ * How the page would look without a person's style: reads these properties while that is taken off, which nobody sees.
+ */
+export function readWithoutSettingsStyle<T>(page: Document, properties: readonly string[], read: () => T): T {
   const sheet = overridesOf(page);
+  const { style } = sheet.cssRules[0] as CSSStyleRule;
+  // To take it off and put it on again has the whole page styled twice.
+  if (!properties.some((property) => style.getPropertyValue(property) !== "")) return read();
   sheet.disabled = true;
   try {
     return read();
