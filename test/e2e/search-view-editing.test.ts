@@ -73,6 +73,9 @@ it("writes cells into their files, also while another program writes there", asy
   await page.keyboard.press("Control+Home");
   await page.keyboard.press("Shift+ArrowDown");
   await page.getByText("2 files selected").waitFor();
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("ControlOrMeta+A");
+  await page.getByText("2 files selected").waitFor();
   await page.getByRole("button", { name: "Bulk edit" }).click();
   await page.getByRole("dialog").getByLabel("Priority", { exact: true }).selectOption({ label: "High" });
   await page.getByRole("dialog").getByRole("button", { name: "Apply" }).click();

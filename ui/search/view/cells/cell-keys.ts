@@ -4,8 +4,8 @@ import type { SearchView } from "../contract/view";
 const CELL = ".quimbel-search-data-row [data-col-key]";
 
 /**
- * Lets the keyboard go through the cells of a table: arrows move, and with Shift select rows, Enter edits, Ctrl+Enter
- * follows the cell's link or opens the row. One cell at a time can be reached with Tab: the last one that had the focus,
+ * Lets the keyboard go through the cells of a table: arrows move, and with Shift select rows, Ctrl+A selects them
+ * all, Enter edits, Ctrl+Enter follows the cell's link or opens the row. One cell at a time can be reached with Tab: the last one that had the focus,
  * or else the first.
  */
 export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
@@ -87,6 +87,11 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
       return goTo(isCommand ? 0 : rowAt, 0);
     case "End":
       return goTo(isCommand ? rows.length - 1 : rowAt, keys.length - 1);
+    case "a":
+    case "A":
+      if (!isCommand || event.shiftKey || !view.can.select) return false;
+      parts.selection?.setSelection(rows);
+      return true;
     default:
       return false;
   }
