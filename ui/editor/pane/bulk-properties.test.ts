@@ -79,7 +79,11 @@ describe("values of several items", () => {
     clear?.click();
     button("Apply").click();
     expect(await answer).toBe(true);
-    expect(onApply).toHaveBeenCalledExactlyOnceWith({ tags: ["x"], "custom:rating": "" }, new Set());
+    expect(onApply).toHaveBeenCalledExactlyOnceWith(
+      { tags: ["x"], "custom:rating": "" },
+      new Set(),
+      expect.any(Function),
+    );
   });
 
   it.each([
@@ -94,7 +98,9 @@ describe("values of several items", () => {
     input.value = "new ";
     input.dispatchEvent(new Event("input", { bubbles: true }));
     button("Apply").click();
-    await vi.waitFor(() => expect(onApply).toHaveBeenCalledExactlyOnceWith({ tags: ["new"] }, new Set(added)));
+    await vi.waitFor(() =>
+      expect(onApply).toHaveBeenCalledExactlyOnceWith({ tags: ["new"] }, new Set(added), expect.any(Function)),
+    );
   });
 
   it("stays open with what went wrong", async () => {

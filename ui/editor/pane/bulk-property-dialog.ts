@@ -21,10 +21,18 @@ export interface BulkPropertyOptions {
   readonly heading: string;
   /**
    * Gets the new value of each property that was ticked. Those in `added` come to what each item has there. What it
-   * fails with is told to the person.
+   * fails with is told to the person, and so is how many items are done, which `onProgress` hears.
    */
-  readonly onApply: (values: Readonly<Record<string, unknown>>, added: ReadonlySet<string>) => unknown;
+  readonly onApply: (
+    values: Readonly<Record<string, unknown>>,
+    added: ReadonlySet<string>,
+    onProgress: (done: number) => void,
+  ) => unknown;
 }
+
+/** What is done sooner needs no word about how far it is. */
+const SLOW_MS = 600;
+const BETWEEN_WORDS_MS = 100;
 
 /** Gives selected items the same values. Resolves when the dialog closes: true once the values were applied. */
 export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<boolean> {
@@ -65,13 +73,14 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
         ),
       }));
     const problem = buildElement("p", { class: "kit-notice kit-notice--danger", role: "alert", hidden: true });
+    const progress = buildElement("p", { class: "kit-field-hint quimbel-property-dialog__progress", role: "status" });
     const cancel = createButton({ label: "Cancel", onClick: () => shell.cancel() });
     const apply = createButton({ label: "Apply", kind: "primary", onClick: () => void submit() });
 
     shell.card.classList.add("quimbel-property-dialog");
     shell.titleEl.textContent = options.heading;
     shell.body.append(search, ...groups.map(({ element }) => element), problem);
-    shell.footer.append(cancel, apply);
+    shell.footer.append(progress, cancel, apply);
     shell.body.addEventListener("input", ({ target }) => {
       isTyping = target instanceof HTMLInputElement && target.type === "text" && target.value.trim() !== "";
       showState();
@@ -101,8 +110,13 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
       problem.hidden = true;
       cancel.disabled = true;
       showState();
+      let nextWord = performance.now() + SLOW_MS;
       try {
-        await options.onApply(values, added);
+        await options.onApply(values, added, (done) => {
+          if (performance.now() < nextWord) return;
+          nextWord = performance.now() + BETWEEN_WORDS_MS;
+          progress.textContent = `${done.toLocaleString()} of ${options.rows.length.toLocaleString()} done…`;
+        });
         shell.close();
         finish(true);
       } catch (error) {
@@ -111,6 +125,7 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
         if (shell.isClosed()) showToast({ message: problem.textContent });
       } finally {
         isApplying = false;
+        progress.textContent = "";
         cancel.disabled = false;
         showState();
       }

@@ -23,7 +23,7 @@ export function createBulkPart(view: SearchView): BulkPart {
       rows: rows as unknown as Parameters<typeof showBulkPropertyDialog>[0]["rows"],
       properties: bulkEditableFields(view, rows),
       heading: `Edit ${countFiles(rows.length)}`,
-      onApply: (values, added) => applyBulkPropertyUpdate(view, rows, values, added),
+      onApply: (...given) => applyBulkPropertyUpdate(view, rows, ...given),
     });
   };
 

@@ -23,6 +23,7 @@ export async function applyBulkPropertyUpdate(
   rows: readonly ViewRow[],
   changes: Readonly<Record<string, unknown>>,
   added: ReadonlySet<string> = new Set(),
+  onProgress: (done: number) => void = () => {},
 ): Promise<{ readonly updated: number; readonly failed: number }> {
   const keys = Object.keys(changes);
   const { editing, selection } = view.parts;
@@ -37,18 +38,27 @@ export async function applyBulkPropertyUpdate(
   });
   for (const { id, values } of edits) for (const [key, value] of values) editing.patchLocalRow(id, key, value);
   view.updateRows();
+  const showAll = () => {
+    if (view.isDestroyed) return;
+    for (const key of keys) editing.rerenderAfterEdit(key);
+    view.updateRows();
+  };
   const replaced = new Map<string, Map<string, Replaced>>();
+  let done = 0;
   const outcomes = await runWithConcurrency(edits, BULK_WRITE_LIMIT, async ({ id, before, values }) => {
     const those = new Map<string, Replaced>();
     replaced.set(id, those);
     for (const [key, value] of values) {
       await editing.commitCellValue(id, key, value, {
         throwOnError: true,
+        isOneOfMany: true,
         // Tags that somebody else gives the note meanwhile are kept.
         ...(key === "tags" && { before }),
         onReplace: (old) => those.set(key, { key, value, old }),
       });
     }
+    done += 1;
+    onProgress(done);
   });
   const failedIds = edits.filter((_, index) => outcomes[index]?.status === "rejected").map(({ id }) => id);
   const updated = rows.length - failedIds.length;
@@ -57,18 +67,20 @@ export async function applyBulkPropertyUpdate(
     selection?.setSelection(failedIds);
     view.showToast(`Updated ${updated}/${rows.length} files`, TOAST_FAILURE_MS);
   } else {
-    const undo = () =>
-      runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
+    const undo = async () => {
+      await runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
         for (const { key, value, old } of those.values()) {
-          await editing.commitCellValue(id, key, old, { before: value });
+          await editing.commitCellValue(id, key, old, { before: value, isOneOfMany: true });
         }
       });
+      showAll();
+    };
     const properties = `${keys.length} propert${keys.length === 1 ? "y" : "ies"}`;
     showToast({
       message: `Updated ${properties} on ${countFiles(rows.length)}`,
       action: { label: "Undo", onClick: () => void undo() },
     });
   }
-  view.updateRows();
+  showAll();
   return { updated, failed: failedIds.length };
 }

@@ -246,6 +246,7 @@ class Editing implements EditingPart {
       readonly before?: unknown;
       readonly onReplace?: CellWrite["onReplace"];
       readonly throwOnError?: boolean;
+      readonly isOneOfMany?: boolean;
       /** The same value, which couldn't be written before. */
       readonly earlier?: UnsavedCell;
     },
@@ -271,7 +272,7 @@ class Editing implements EditingPart {
       await writeCellValue(view.data, { noteId, name, value, origin, before, onReplace });
       if (this.lastWrites.get(cell) !== number) return;
       this.lastWrites.delete(cell);
-      this.settle(id, noteId, key);
+      this.settle(id, noteId, key, options.isOneOfMany);
     } catch (error) {
       const isLast = this.lastWrites.get(cell) === number;
       if (isLast) this.lastWrites.delete(cell);
@@ -281,7 +282,7 @@ class Editing implements EditingPart {
   }
 
   /** The note has the value: the row shows what became of it. */
-  private settle(id: string, noteId: string, key: string): void {
+  private settle(id: string, noteId: string, key: string, isOneOfMany = false): void {
     const { view } = this;
     const name = propertyNameOf(key);
     const failure = unsavedCell(id, name);
@@ -297,7 +298,7 @@ class Editing implements EditingPart {
     if (view.isDestroyed) return;
     // A file that got its id just now is another row.
     if (noteId !== id) view.refresh();
-    if (this.active) return;
+    if (this.active || isOneOfMany) return;
     this.rerenderAfterEdit(key);
     view.updateRows();
   }

@@ -115,6 +115,8 @@ export interface EditingPart extends ViewPart {
       readonly before?: unknown;
       /** Gets what the file had in the value's place. Not called where more than a value changes. */
       readonly onReplace?: (old: FrontmatterValue | undefined) => void;
+      /** The caller brings the view up to date, once all are written. */
+      readonly isOneOfMany?: boolean;
     },
   ): Promise<void>;
   rerenderAfterEdit(key: string): void;
