@@ -290,8 +290,12 @@ export class SearchIndexCoordinator {
       this.prepared = true;
     }
     if (!this.loaded) await this.loadManifest();
+    const slices = new Slices();
     const sources = await this.deps.sources();
     if (sources === this.reconciled) return sources;
+    // Listing the notes of a large vault is enough for a turn.
+    if (slices.due()) await slices.rest();
+    this.assertActive();
     const removed = await this.removeOthers(sources);
     const stale = sources.filter(
       ({ id, revision }) => this.records.get(id)?.revision !== revision && this.skipped.get(id) !== revision,
