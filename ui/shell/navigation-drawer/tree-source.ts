@@ -57,11 +57,13 @@ export class TreeSource {
   /** What changed since that reading began. */
   private pending = NOTHING;
   private timer: ReturnType<typeof setTimeout> | null = null;
+  private isLarge: boolean;
   private readonly vault: PanelVault;
   private readonly stopListening: () => void;
 
   constructor(private readonly options: TreeSourceOptions) {
     this.vault = options.vault;
+    this.isLarge = this.vault.listAllMeta().length >= MANY_NEW_FILES;
     this.stopListening = this.vault.onVaultChange((event) => this.vaultChanged(event));
     void this.refresh();
   }
@@ -157,7 +159,7 @@ export class TreeSource {
 
   /** In a large vault, what came before, each step of reading it and drawing the tree are enough for a turn each. */
   private async rest(): Promise<void> {
-    if (this.vault.listAllMeta().length >= MANY_NEW_FILES) await nextTurn();
+    if (this.isLarge) await nextTurn();
   }
 
   private build(): void {
@@ -169,7 +171,9 @@ export class TreeSource {
   }
 
   private sources(folders: readonly string[], assets: readonly AssetMeta[]): VaultTreeSources {
-    return { folders, assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
+    const notes = this.vault.listAllMeta();
+    this.isLarge = notes.length >= MANY_NEW_FILES;
+    return { folders, assets, notes, bare: this.vault.listBare() };
   }
 
   private show(): void {
