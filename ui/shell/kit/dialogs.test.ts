@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildElement } from "./build-element";
 import { type PromptInputController, showConfirmDialog, showPromptDialog, showTitleDialog } from "./dialogs";
+import { hasOpenKeyLayer } from "./key-layers";
 import { openMenu } from "./menu";
 import { createDialogScrollBody, createModalShell } from "./modal-shell";
 
@@ -64,6 +65,13 @@ describe("the modal shell", () => {
     foreign.remove();
     press("Escape");
     expect(onCancel).toHaveBeenCalledTimes(1);
+  });
+
+  it("takes no keys once it is gone from the page, whoever took it away", () => {
+    createModalShell({ testIdPrefix: "gone" });
+    expect(hasOpenKeyLayer()).toBe(true);
+    document.querySelector(".auth-modal-overlay")!.remove();
+    expect(hasOpenKeyLayer()).toBe(false);
   });
 
   it("keeps Tab inside", () => {

@@ -25,13 +25,18 @@ export function openKeyLayer(layer: KeyLayer): () => void {
 
 /** Whether something over the page keeps the keys to itself now. */
 export function hasOpenKeyLayer(): boolean {
-  return layers.some(({ passive }) => !passive);
+  return shownLayers().some(({ passive }) => !passive);
+}
+
+/** A page that is drawn anew may take a menu along without closing it. The keys must not go with it. */
+function shownLayers(): KeyLayer[] {
+  return layers.filter(({ element }) => element.isConnected);
 }
 
 function passToTopLayer(event: KeyboardEvent): void {
   // While an input method composes, its keys belong to the text: Enter accepts a word, not a dialog.
   if (event.isComposing) return;
-  for (const layer of [...layers].reverse()) {
+  for (const layer of shownLayers().reverse()) {
     if (liesUnderForeignDialog(layer.element)) return;
     layer.handleKey(event);
     if (!layer.passive || event.defaultPrevented) return;
