@@ -31,6 +31,8 @@ export class SavedViewPage {
     onBlur: () => void this.saveName(),
   });
   private id: string;
+  /** The page of its table to begin with, where somebody comes back to it. */
+  private resultPage: number;
   private data: VaultDataLayer | null = null;
   private writer: SavedViewWriter | null = null;
   private shown: ShownPresentation;
@@ -44,10 +46,11 @@ export class SavedViewPage {
     private readonly ctx: PageContext,
   ) {
     this.id = idOf(ctx.initialParams);
+    this.resultPage = resultPageOf(ctx.initialParams);
     this.shown = new ShownPresentation(localStorage, this.id || "missing");
     container.append(this.root);
     this.endings = [
-      ctx.onNavigate((params) => this.switchTo(idOf(params))),
+      ctx.onNavigate((params) => this.switchTo(idOf(params), resultPageOf(params))),
       whenVaultOpens((data) => {
         this.data = data;
         this.stopFollowing();
@@ -77,10 +80,11 @@ export class SavedViewPage {
     return this.writer?.held ?? null;
   }
 
-  private switchTo(id: string): void {
+  private switchTo(id: string, resultPage: number): void {
     if (id === this.id || id === "") return;
     this.closeView();
     this.id = id;
+    this.resultPage = resultPage;
     this.writer = null;
     this.shown = new ShownPresentation(localStorage, id);
     void this.load();
@@ -139,6 +143,11 @@ export class SavedViewPage {
         includePrivate: true,
         persistActiveView: false,
         onActiveViewChange: (viewId) => this.shown.remember(viewId),
+        firstPage: this.resultPage,
+        onPageChange: (resultPage) => {
+          this.resultPage = resultPage;
+          this.ctx.keepNav?.({ savedViewId: record.id, resultPage });
+        },
       });
     } catch (error) {
       const text = messageOf(error) || "Try refreshing this Saved View.";
@@ -268,4 +277,9 @@ function newDefault({ views }: SearchConfig, { views: before }: SearchConfig): {
 function idOf(params: PageParams | undefined): string {
   const id = params?.["savedViewId"];
   return typeof id === "string" ? id : "";
+}
+
+function resultPageOf(params: PageParams | undefined): number {
+  const page = params?.["resultPage"];
+  return typeof page === "number" ? page : 0;
 }

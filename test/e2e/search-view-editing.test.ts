@@ -25,9 +25,10 @@ const savedView = {
   updated: "2026-01-01T00:00:00.000Z",
 };
 
-async function openTasks() {
+async function openTasks(more: Readonly<Record<string, string>> = {}) {
   const application = await Application.start({
     files: {
+      ...more,
       "Plan.md": plan("a", "Text"),
       "Foreign.md": "---\ntype: task\nstatus: done\ntags: x, y\n---\nWritten elsewhere\n",
       ".quimbel/property-defs.json": JSON.stringify({ Hours: { type: "number", decimals: 1 } }),
@@ -102,6 +103,21 @@ it("writes cells into their files, also while another program writes there", asy
   await page.getByRole("dialog").getByRole("button", { name: "Apply" }).click();
   await file("Plan.md").toMatch(/theirs[\s\S]*spring/);
   await file("Foreign.md").toMatch(/x[\s\S]*y[\s\S]*spring/);
+});
+
+it("comes back to the page of a long table", async () => {
+  const task = (id: string) => `---\nid: ${id}\ntitle: ${id}\ntype: task\n---\n`;
+  const names = Array.from({ length: 60 }, (_, number) => `Job ${number}`);
+  const { page } = await openTasks(Object.fromEntries(names.map((name) => [`Jobs/${name}.md`, task(name)])));
+  await page.getByRole("button", { name: "Page 2" }).press("Enter");
+  const summary = page.getByText("Showing 51–62 of 62");
+  await summary.waitFor();
+  // The keyboard goes on from there.
+  await page.locator(".quimbel-search-pagination button:focus").waitFor();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await summary.waitFor({ state: "detached" });
+  await page.keyboard.press("Alt+ArrowLeft");
+  await summary.waitFor();
 });
 
 it("builds a filter from the keyboard, and keeps it with the Saved View", async () => {

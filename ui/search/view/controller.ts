@@ -113,6 +113,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.collapsed = new CollapsedGroups({ options, data: () => this.data, store: localStorage });
     this.collapsed.seed(this.config);
     this.parts = createParts(this);
+    this.localOf().page = options.firstPage ?? 0;
   }
 
   start(): void {
@@ -573,7 +574,9 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   /** What stands under the rows: that there are none, how many there are, and the way to the others. */
   private drawFoot(): void {
     const { root, result } = this;
-    root.querySelector(":scope > .quimbel-search-foot")?.remove();
+    const before = root.querySelector(":scope > .quimbel-search-foot");
+    const focused = before?.contains(document.activeElement) ? (document.activeElement as HTMLElement).dataset : null;
+    before?.remove();
     root.querySelector(":scope > .kit-empty")?.remove();
     if (!result) return;
     const isEmpty = this.rows.length === 0 && !this.parts.newRows.isOpen;
@@ -594,18 +597,22 @@ export class SearchViewController implements SearchView, SearchViewHandle {
         onClick: () => this.setShowsCompleted(!showsCompleted),
       });
     if (isEmpty && !completed) return;
-    root.append(
-      buildElement(
-        "div",
-        { class: "quimbel-search-foot" },
-        pages ??
-          buildElement("span", {
-            class: "quimbel-search-count",
-            text: `${count.toLocaleString()} result${count === 1 ? "" : "s"}`,
-          }),
-        completed,
-      ),
+    const foot = buildElement(
+      "div",
+      { class: "quimbel-search-foot" },
+      pages ??
+        buildElement("span", {
+          class: "quimbel-search-count",
+          text: `${count.toLocaleString()} result${count === 1 ? "" : "s"}`,
+        }),
+      completed,
     );
+    root.append(foot);
+    if (!focused) return;
+    // The way to the page that is shown now leads nowhere: whoever took it goes on from there.
+    const buttons = [...foot.querySelectorAll<HTMLButtonElement>("button:enabled")];
+    const same = buttons.find(({ dataset }) => dataset["searchControl"] === focused["searchControl"]);
+    (same ?? buttons.at(-1))?.focus({ preventScroll: true });
   }
 
   // Searching
@@ -649,7 +656,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.root.removeAttribute("aria-busy");
     const { pagination } = result;
     if (pagination && pagination.pageCount > 0 && pagination.pageIndex >= pagination.pageCount) {
-      this.localOf().page = pagination.pageCount - 1;
+      this.setPage(pagination.pageCount - 1);
       this.refresh();
       return;
     }
@@ -671,7 +678,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const after = this.presentation();
     // Other rows, or in another order: the page that was shown means nothing any more.
     const isOther = before.options !== after.options;
-    if (isOther && before.viewId === after.viewId) this.localOf().page = 0;
+    if (isOther && before.viewId === after.viewId) this.setPage(0);
     if (this.searchIfNew()) return;
     if (isOther || before.viewId !== after.viewId || before.pageSize !== after.pageSize) this.refresh();
     this.source?.refreshDateSensitivity();
@@ -681,7 +688,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const query = this.effectiveQuery().trim() || DEFAULT_SEARCH_QUERY;
     if (query === this.query) return false;
     this.query = query;
-    this.localOf().page = 0;
+    this.setPage(0);
     this.root.setAttribute("aria-busy", "true");
     this.source?.updateQuery(query);
     return true;
@@ -697,8 +704,15 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     return tablePageState(this.active, this.localOf().page);
   }
 
+  private setPage(index: number): void {
+    const local = this.localOf();
+    if (local.page === index) return;
+    local.page = index;
+    this.options.onPageChange?.(index);
+  }
+
   private showPage(index: number): void {
-    this.localOf().page = index;
+    this.setPage(index);
     this.refresh();
     this.results.querySelector(".quimbel-search-table-scroll")?.scrollTo({ top: 0 });
   }

@@ -96,6 +96,10 @@ export interface SearchViewOptions {
   readonly actions?: { importRoutine?(seed: object): void };
   readonly fileContextMenuDetail?: Readonly<Record<string, unknown>>;
   openFileContextMenu?(event: MouseEvent, row: ViewRow): void;
+  /** The page of a long table to begin with, from 0. */
+  readonly firstPage?: number;
+  /** Tells which page of a table is shown, so that the host can come back to it. */
+  onPageChange?(index: number): void;
   readonly dataAdapter?: SearchViewData;
   /** Gives the rows in place of the search of the open vault. */
   readonly rowSource?: RowSourceFactory;
