@@ -32,15 +32,15 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
     const isTextHidden = extras.some((extra) => extra.hidesText?.());
     return extras.filter(({ isForText }) => !(isForText && isTextHidden));
   };
-  const offeredActions = () =>
-    offeredExtras().flatMap(({ actions = [] }) => actions.filter((action) => action.isAvailable?.() !== false));
+  const offeredActions = () => offeredExtras().flatMap(({ actions = [] }) => actions);
 
   function refresh(): void {
     const offered = new Set(offeredExtras());
     for (const extra of extras) if (extra.isForText && extra.barElement) extra.barElement.hidden = !offered.has(extra);
     const actions = new Set(offeredActions());
+    // What has no button is asked when the menu opens: some of it looks through the vault.
     for (const [action, button] of buttons) {
-      button.hidden = !actions.has(action);
+      button.hidden = !actions.has(action) || !isAvailable(action);
       if (action.isOn) button.setAttribute("aria-pressed", String(action.isOn()));
     }
   }
@@ -50,7 +50,7 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
       menuEntries && !isInSight(barElement) ? [...menuEntries(), "separator"] : [],
     );
     const own = offeredActions()
-      .filter((action) => !isInSight(buttons.get(action)))
+      .filter((action) => isAvailable(action) && !isInSight(buttons.get(action)))
       .map(
         ({ label, icon, isOn, run }): MenuEntry => ({
           label,
@@ -88,6 +88,10 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
     },
     destroy: () => sight.disconnect(),
   };
+}
+
+function isAvailable(action: NoteAction): boolean {
+  return action.isAvailable?.() !== false;
 }
 
 /** The style sheet takes buttons out of a narrow bar; the menu has them then. */
