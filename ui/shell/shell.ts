@@ -328,7 +328,8 @@ function fillShellActions(): void {
     getActivePageId: () => workspace?.getActivePageId() ?? null,
     onPageChanged() {
       sidebar?.update();
-      filePanel?.update();
+      // The page comes first, then its mark in the tree of files.
+      void nextTurn().then(() => filePanel?.update());
       lastNoteMayDiffer();
       const pageId = workspaceState.vaultReady && workspace?.getActivePageId();
       if (workspace && pageId) rememberShownPage(pageId, workspace.getActiveParams(), { recentItems, findItem });
