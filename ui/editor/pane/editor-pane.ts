@@ -23,7 +23,7 @@ import { followLinks } from "../kit/interactions/follow-links";
 import { uploadImageAsset } from "../kit/paste/insert-images";
 import { createNotePropertyPort } from "../kit/property-port";
 import { contentFilterReader } from "../kit/state-values";
-import { readAhead, type TextAhead } from "../kit/structure/read-ahead";
+import { readAhead, readAtOnce, type TextAhead } from "../kit/structure/read-ahead";
 import { setFilterHeadingContext } from "../kit/view-effects";
 import type { NoteEditorView, ScrollToLineOptions } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
@@ -381,15 +381,19 @@ class NotePane implements EditorPane {
     try {
       const session = await acquireSession(noteId, { signal });
       // Reading a long text and making an editor for it are two things for the window.
-      const textAhead = session.ytext ? await readAhead(session.ytext.toString()) : null;
+      let textAhead = session.ytext ? await readAhead(session.ytext.toString()) : null;
       if (this.isDestroyed) {
         await session.release();
         return;
       }
       const port = this.attach(session);
-      // The window's first editor is compiled as well, which is enough for a turn of its own.
-      if (!isEditorCompiled) await nextTurn();
-      isEditorCompiled = true;
+      // For the window's first editor all that reads and draws a text is compiled as well: each is enough for a turn.
+      if (!isEditorCompiled) {
+        await nextTurn();
+        if (session.ytext && !this.isDestroyed) textAhead ??= readAtOnce(session.ytext.toString());
+        await nextTurn();
+        isEditorCompiled = true;
+      }
       if (!this.isDestroyed) this.showText(session, port, textAhead);
     } catch (error) {
       if (signal.aborted) return;

@@ -46,3 +46,11 @@ export async function readAhead(text: string): Promise<TextAhead | null> {
   await nextTurn();
   return { text, doc };
 }
+
+/** The same for a text of any length, in one go. */
+export function readAtOnce(text: string): TextAhead {
+  const doc = Text.of(text.split("\n"));
+  for (const read of readings) read(doc);
+  parseStartAhead(noteMarkdownParser, doc);
+  return { text, doc };
+}
