@@ -1,6 +1,6 @@
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import type { FrontmatterValue } from "../../../note/text/records";
-import { showToast } from "../../../shell/kit/toast";
+import { showToast, toastWhileSlow } from "../../../shell/kit/toast";
 import { mergeTags } from "../cells/write-cell";
 import { BULK_WRITE_LIMIT, TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
@@ -68,11 +68,13 @@ export async function applyBulkPropertyUpdate(
     view.showToast(`Updated ${updated}/${rows.length} files`, TOAST_FAILURE_MS);
   } else {
     const undo = async () => {
-      await runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
-        for (const { key, value, old } of those.values()) {
-          await editing.commitCellValue(id, key, old, { before: value, isOneOfMany: true });
-        }
-      });
+      const takeBack = () =>
+        runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
+          for (const { key, value, old } of those.values()) {
+            await editing.commitCellValue(id, key, old, { before: value, isOneOfMany: true });
+          }
+        });
+      await toastWhileSlow(`Taking back the change to ${countFiles(rows.length)}…`, takeBack);
       showAll();
     };
     const properties = `${keys.length} propert${keys.length === 1 ? "y" : "ies"}`;
