@@ -80,7 +80,7 @@ export class FilePreviewPage implements PageInstance {
       },
       showStatus: (text) => this.showStatus(text),
     });
-    this.root = buildElement("div", { class: "file-preview-page" }, this.header, this.body);
+    this.root = buildElement("div", { class: "kit-focus-frame file-preview-page" }, this.header, this.body);
     container.replaceChildren(this.root);
     this.stopListening = ctx.onNavigate((params) => this.navigate(params));
   }

@@ -113,7 +113,7 @@ export class PdfPage implements PageInstance {
     private readonly ctx: PageContext,
     private readonly openVault: () => PdfVault,
   ) {
-    const pages = buildElement("div", { class: "pdf-stage" }, this.viewer, this.offer, this.status);
+    const pages = buildElement("div", { class: "kit-focus-frame pdf-stage" }, this.viewer, this.offer, this.status);
     this.body = buildElement("div", { class: "pdf-body" }, pages, this.panel.element);
     container.replaceChildren(buildElement("div", { class: "pdf-reader" }, this.toolbar.element, this.body));
     this.syncPanel();
