@@ -118,6 +118,14 @@ it("comes back to the page of a long table", async () => {
   await summary.waitFor({ state: "detached" });
   await page.keyboard.press("Alt+ArrowLeft");
   await summary.waitFor();
+
+  // Who deletes rows by keys is at the next one.
+  await page.locator('.quimbel-search-data-row [data-col-key="title"]').first().focus();
+  await page.keyboard.press("Shift+ArrowDown");
+  await page.getByRole("button", { name: "Delete", exact: true }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).press("Enter");
+  await page.getByText("Showing 51–60 of 60").waitFor();
+  await page.locator("td:focus").waitFor();
 });
 
 it("builds a filter from the keyboard, and keeps it with the Saved View", async () => {
