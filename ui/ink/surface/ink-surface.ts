@@ -55,6 +55,8 @@ class Surface implements InkSurface {
   private isTakenUp = false;
   /** The page could not be opened for writing when a pen last came near. */
   private hasFailed = false;
+  /** The page was shown to be read, and writing goes on where that ended. */
+  private wasRead = false;
   private early: EarlyWriting | null = null;
   /** The page's ink was damaged or gone when it was last asked for. */
   private isLost = false;
@@ -182,6 +184,8 @@ class Surface implements InkSurface {
       this.early = null;
       return Promise.resolve(false);
     }
+    if (this.wasRead && this.sheet) lastPlaces.set(this.sheet.id, this.view.placeRead());
+    this.wasRead = false;
     this.releasePreview();
     this.unsaved = null;
     this.mode = "loading";
@@ -253,9 +257,11 @@ class Surface implements InkSurface {
           this.notify("Your latest writing could not be saved yet, so the page stays open for writing.");
           return false;
         }
+        const place = this.view.placeOnPage();
         this.releaseSession();
         this.mode = "preview";
         this.message = null;
+        if (this.fillsPage()) this.view.readFrom(place);
         this.showPreview();
         return true;
       })
@@ -343,6 +349,7 @@ class Surface implements InkSurface {
   // Looking
 
   private showPreview(): void {
+    this.wasRead = this.fillsPage() && this.options.reading?.get() === true;
     const isBusy = this.preview || this.editing || this.mode !== "preview";
     if (this.isDestroyed || !this.isShown || isBusy) {
       this.refresh();

@@ -104,6 +104,10 @@ export class SurfaceView {
   private clipping: readonly HTMLElement[] | null = null;
   private predictions: readonly InkPointSample[] = [];
   private reveal: Reveal | null = null;
+  /** Where reading began. Whoever hasn't scrolled since finds the page again as it was. */
+  private readAt: { readonly place: PlaceOnPage; readonly scrollTop: number } | null = null;
+  /** Where reading begins once the page is drawn for it. */
+  private toRead: { readonly place: PlaceOnPage; readonly foundAt: number | null } | null = null;
   private flashing: { readonly link: string | null; readonly box: InkBounds | null } | null = null;
   private isNearlyFull = false;
   private isShown = false;
@@ -175,6 +179,8 @@ export class SurfaceView {
   /** Back to the first row, as when editing begins, or to where the page was left. */
   reset(place: PlaceOnPage = { y: 0, zoom: this.setting.zoom, held: null }): void {
     const { sheet } = this.ports.content();
+    this.toRead = null;
+    this.readAt = null;
     this.setting = { ...this.setting, zoom: place.zoom };
     if (sheet) {
       const start = this.startingView(sheet);
@@ -190,6 +196,40 @@ export class SurfaceView {
     const y = -this.transform.y / this.transform.scale;
     const layout = this.layouts.latest();
     return { y, zoom: this.setting.zoom, held: layout && holdPlace(layout, y) };
+  }
+
+  /** Reading goes on at this place. For a page that scrolls as a whole, below its controls. */
+  readFrom(place: PlaceOnPage): void {
+    this.toRead = { place, foundAt: null };
+    this.schedule();
+  }
+
+  /** What lies at the upper edge while somebody reads such a page. */
+  placeRead(): PlaceOnPage {
+    if (this.toRead) return this.toRead.place;
+    const scrollTop = scrollerOf(this.input)?.scrollTop ?? 0;
+    if (this.readAt?.scrollTop === scrollTop) return this.readAt.place;
+    const y = scrollTop / this.transform.scale;
+    const layout = this.layouts.latest();
+    return { y, zoom: this.setting.zoom, held: layout && holdPlace(layout, y) };
+  }
+
+  private scrollToRead(layout: InkLayout): void {
+    const { toRead } = this;
+    if (!toRead || this.ports.content().mode !== "preview") return;
+    const { place, foundAt } = toRead;
+    const { scale } = this.transform;
+    const y = (place.held && heightOfPlace(layout, place.held)) ?? place.y;
+    const top = Math.min(y, layout.height - this.editHeight / scale) * scale;
+    const scroller = scrollerOf(this.input);
+    // The page gets its whole height with one of the next passes.
+    if (top > 0 && (!scroller || scroller.scrollHeight - scroller.clientHeight < top)) return;
+    if (scroller) scroller.scrollTop = Math.max(0, top);
+    this.readAt = { place, scrollTop: scroller?.scrollTop ?? 0 };
+    // The bar that scrolls the page takes some of its width, and the rows may wrap anew.
+    const isSettled = foundAt === layout.wrapWidth;
+    this.toRead = isSettled ? null : { place, foundAt: layout.wrapWidth };
+    if (!isSettled) this.schedule();
   }
 
   schedule(): void {
@@ -340,6 +380,7 @@ export class SurfaceView {
     if (!layout || !content.sheet) return;
     this.applyReveal(content.sheet, layout);
     this.placeInput(content, layout);
+    this.scrollToRead(layout);
     const band = this.visibleBand();
     if (band.height <= 0) {
       this.clear();
