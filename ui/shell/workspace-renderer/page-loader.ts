@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { inSlices } from "../../../shared/slices";
 import type { CorePageEntry } from "./records/core-pages";
 import type { PageModule } from "./records/page-context";
@@ -63,6 +64,8 @@ export async function loadCorePageModule(page: CorePageEntry): Promise<PageModul
   const large = largeImports(built, page.entry).filter(({ file }) => !imported.has(file));
   const running = large.map(importBuilt);
   const [module] = await Promise.all([importBuilt(entry), ...running, ...sheets.map(waitForStylesheet)]);
+  // To run the last of them and to draw the page are two things for the window.
+  await nextTurn();
   return module as PageModule;
 }
 
