@@ -43,6 +43,8 @@ const SAVE_DELAY_MS = 500;
 const MAX_FITTED_CELLS = 400;
 /** In characters. */
 const MAX_COLUMN_LENGTH = 42;
+/** How far the pointer moves between press and release when it selects text. */
+const DRAG_THRESHOLD = 4;
 
 const grids = new WeakMap<Element, TableGrid>();
 
@@ -62,6 +64,7 @@ export class TableGrid {
   private model: TableModel;
   private session: TableEditSession | null = null;
   private pointed: HTMLElement | null = null;
+  private pressedAt: Point | null = null;
   private readonly stopWatching: () => void;
   private fieldsVersion: string;
 
@@ -77,6 +80,9 @@ export class TableGrid {
       {
         class: "cm-table-widget-host",
         contenteditable: "false",
+        onPointerdown: ({ clientX, clientY }) => {
+          this.pressedAt = { x: clientX, y: clientY };
+        },
         onClick: (event) => this.handleClick(event),
         onContextmenu: (event) => this.handleContextMenu(event),
         onPointerover: (event) => this.pointAt(event.target as Element),
@@ -310,11 +316,18 @@ export class TableGrid {
     if (event.button !== 0 || target.closest(".cm-editor") !== this.view.dom) return;
     if (target.closest("a, button, input, .cm-wikilink, .cm-tag-pill, .cm-mention-pill, .cm-property-field")) return;
     const cell = target.closest("td, th");
-    // Text that was selected is to be copied, not edited.
-    if (!(cell instanceof HTMLElement) || document.getSelection()?.isCollapsed === false) return;
+    if (!(cell instanceof HTMLElement)) return;
+    // Text that this press has selected is to be copied, not edited. What was selected before is done with: the next key
+    // would replace it, and with it maybe the whole note.
+    if (this.hasSelected(event) && document.getSelection()?.isCollapsed === false) return;
     event.preventDefault();
     event.stopPropagation();
     this.edit(addressOf(cell), { x: event.clientX, y: event.clientY });
+  }
+
+  private hasSelected({ clientX, clientY, shiftKey }: MouseEvent): boolean {
+    const { pressedAt } = this;
+    return shiftKey || !pressedAt || Math.hypot(clientX - pressedAt.x, clientY - pressedAt.y) >= DRAG_THRESHOLD;
   }
 
   private handleContextMenu(event: MouseEvent): void {

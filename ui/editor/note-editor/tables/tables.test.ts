@@ -51,6 +51,20 @@ it("writes a cell when it is left, and the table as it was when nothing changed"
   expect(texts()).toHaveLength(6);
 });
 
+it("opens a pressed cell although the whole note is selected, but not after a drag over its text", () => {
+  const { cells } = open(`before\n\n${TABLE}\n\nafter`);
+  const cell = cells()[2]!;
+  for (const [clientX, isOpen] of [
+    [20, false],
+    [0, true],
+  ] as const) {
+    document.getSelection()!.selectAllChildren(document.querySelector(".cm-content")!);
+    cell.dispatchEvent(new MouseEvent("pointerdown", { bubbles: true }));
+    cell.dispatchEvent(new MouseEvent("click", { bubbles: true, clientX }));
+    expect(document.querySelector(".cm-table-cell-editor") !== null).toBe(isOpen);
+  }
+});
+
 it("writes a cell also while it is edited, and takes all of it back on Escape", async () => {
   const untidy = "|a|b|\n|-|-|\n|1|2|";
   const { getContent, click, press, type } = open(untidy);
