@@ -53,9 +53,12 @@ it("writes a plan as a map without the mouse, and undo gives back every byte", a
 
   // The map has the keys, and begins at its centre.
   await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
-  await page.keyboard.press("ArrowRight");
-  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Aims" }).waitFor();
-  await page.keyboard.press("Shift+Enter");
+  // Both keys come before the window has drawn what the first one does.
+  await page.evaluate(() => {
+    for (const key of [{ key: "ArrowRight" }, { key: "Enter", shiftKey: true }]) {
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { ...key, bubbles: true, cancelable: true }));
+    }
+  });
   const editor = page.locator(".canvas-mindmap-heading [contenteditable=true]");
   await editor.waitFor();
   await page.keyboard.type("Far");

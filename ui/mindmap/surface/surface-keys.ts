@@ -192,10 +192,8 @@ function goTo(session: SurfaceSession, id: string): void {
 }
 
 function showSelected(session: SurfaceSession): void {
-  requestAnimationFrame(() => {
-    session.focusNode();
-    session.reveal(session.selected);
-  });
+  session.focusSoon();
+  requestAnimationFrame(() => session.reveal(session.selected));
 }
 
 export function selectedNodes(session: SurfaceSession): readonly MindmapLayoutNode[] {

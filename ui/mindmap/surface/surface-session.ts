@@ -160,10 +160,11 @@ export class SurfaceSession {
     (element ?? this.root)?.focus({ preventScroll: true });
   }
 
-  /** The same once the node has been drawn. */
+  /** The same once the node has been drawn. Whoever writes in a node by then keeps the keys. */
   focusSoon(id?: string | null): void {
     requestAnimationFrame(() => {
-      if (!this.isDisposed && !this.state.edit) this.focusNode(id);
+      const isWriting = this.state.edit !== null || this.snapshot.blockEdit !== null;
+      if (!this.isDisposed && !isWriting) this.focusNode(id);
     });
   }
 
