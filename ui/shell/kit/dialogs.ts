@@ -221,7 +221,7 @@ export function showTitleDialog(options: TitleDialogOptions): Promise<string | n
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),
       createButton({ label: options.submitText ?? "Create", kind: "primary", onClick: submit }),
     );
-    requestAnimationFrame(() => input.focus());
+    input.focus();
 
     function submit(): void {
       const title = input.value.trim();

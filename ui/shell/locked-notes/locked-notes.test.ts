@@ -9,6 +9,7 @@ import {
   lockNoteWithDialogs,
 } from "./locked-note-actions";
 import { getLockedNotesSettings, setLockedNotesSettings } from "./locked-notes-settings";
+import { askPassword } from "./password-dialogs";
 
 const FILES = { "Diary.md": "---\nid: d\ntitle: Diary\n---\n![](a.png)\n", "a.png": "x" };
 
@@ -127,4 +128,13 @@ it("keeps settings for this run where none can be stored", () => {
   const store = { getItem: fail, setItem: fail, removeItem: fail };
   expect(setLockedNotesSettings({ idleMinutes: 30 }, store)).toMatchObject({ idleMinutes: 30 });
   expect(getLockedNotesSettings(store)).toMatchObject({ idleMinutes: 30, backgroundMinutes: 1 });
+});
+
+it("takes a password that is typed at once, before the window has drawn the question", async () => {
+  const answer = askPassword();
+  const field = document.activeElement as HTMLInputElement;
+  expect(field.type).toBe("password");
+  field.value = "pass";
+  field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
+  expect(await answer).toBe("pass");
 });

@@ -99,9 +99,10 @@ async function askFor({ fields, error = "", ...dialog }: Asking): Promise<readon
     const buttons = bodyNode.closest("[data-quimbel-dialog]")?.querySelectorAll("button");
     if (buttons) buttons[buttons.length - 1]?.click();
   });
-  // The dialog gives its confirm button the focus as it opens.
-  requestAnimationFrame(() => inputs[0]?.focus());
-  const isConfirmed = await showConfirmDialog({ ...dialog, cancelText: "Cancel", danger: false, bodyNode });
+  const answer = showConfirmDialog({ ...dialog, cancelText: "Cancel", danger: false, bodyNode });
+  // The dialog has given its confirm button the focus. Whoever types at once must not press it.
+  inputs[0]?.focus();
+  const isConfirmed = await answer;
   const values = isConfirmed ? inputs.map(({ value }) => value) : null;
   for (const input of inputs) input.value = "";
   return values;
