@@ -108,6 +108,17 @@ it("searches for referenced notes again only when the vault has changed", async 
   expect((await list()).map(({ id }) => id).sort()).toEqual(["acme-1", "beta-1"]);
 });
 
+it("chooses for the whole word, also when the key came before what it chooses from", async () => {
+  const { input, autocomplete, type } = openInput();
+  input.addEventListener("keydown", autocomplete.handleKeyDown);
+  input.focus();
+  type("tag:w");
+  await expect.poll(() => autocomplete.menu.hidden).toBe(false);
+  type("tag:wor");
+  input.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
+  await expect.poll(() => input.value).toBe("tag:work ");
+});
+
 it("leaves Enter to the search until a row is chosen, and Shift+Tab to the focus", () => {
   const { input, autocomplete, type, press } = openInput();
   type("garden st");

@@ -1,6 +1,7 @@
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { TagCount } from "../../note/tags/records";
 import { buildElement } from "../../shell/kit/build-element";
+import { keepTyping } from "../../shell/kit/keep-typing";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { listFolders, listReferenceCandidates, listTagCandidates } from "./candidates";
 import { getSearchOperatorHints } from "./operator-hints";
@@ -74,20 +75,27 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
   let active = -1;
   /** Only the answer to the latest question is shown. */
   let request = 0;
+  /** What is shown belongs to an earlier text until then. */
+  let awaited: Promise<void> | null = null;
   let skipsNextRefresh = false;
   let blurTimer: ReturnType<typeof setTimeout> | undefined;
 
   const refresh = () => {
     const own = ++request;
+    awaited = null;
     if (skipsNextRefresh) {
       skipsNextRefresh = false;
       return;
     }
     const showLater = (found: Promise<readonly QuerySuggestion[]>) => {
-      found.then(
+      const answer = found.then(
         (list) => own === request && show(list),
         () => own === request && hide(),
       );
+      const settled = answer.then(() => {
+        if (awaited === settled) awaited = null;
+      });
+      awaited = settled;
     };
     const { value } = input;
     const caret = input.selectionStart ?? value.length;
@@ -192,7 +200,25 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
     draw();
   };
 
+  /** A key that chooses waits for what it is to choose from, and what is typed after it waits, too. */
+  const chooseLater = (event: KeyboardEvent, ready: Promise<void>): void => {
+    const handOverTyping = keepTyping();
+    const { key, code } = event;
+    void ready.then(() => {
+      const again = new KeyboardEvent("keydown", { key, code, bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(again);
+      handOverTyping(true);
+    });
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
   const handleKeyDown = (event: KeyboardEvent): boolean => {
+    const isChoice = /^(Tab|Enter|ArrowDown|ArrowUp)$/.test(event.key) && !event.isComposing;
+    if (awaited && isChoice && !event.shiftKey && !event.altKey && !event.metaKey && !event.ctrlKey) {
+      chooseLater(event, awaited);
+      return true;
+    }
     if (menu.hidden || suggestions.length === 0 || event.isComposing) return false;
     const isPlain = !event.shiftKey && !event.altKey && !event.metaKey && !event.ctrlKey;
     const chosen = suggestions[active];
