@@ -18,6 +18,7 @@ import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
@@ -82,6 +83,10 @@ class SearchPage {
   private dateContext: SearchDateContext | null = null;
   private running: AbortController | null = null;
   private typing: ReturnType<typeof setTimeout> | undefined;
+  /** The results aren't yet those of what was typed. */
+  private isBehind = false;
+  /** Keys for results that have yet to come. */
+  private early: KeyboardEvent[] = [];
   private stopWatching: (() => void) | undefined;
   private readonly stopWaiting: () => void;
   private readonly stopListening: () => void;
@@ -130,6 +135,8 @@ class SearchPage {
     this.control.el.addEventListener("focusin", expectSearch);
     this.control.onValueChange(() => {
       clearTimeout(this.typing);
+      this.isBehind = true;
+      this.early = [];
       this.typing = setTimeout(() => void this.search(false), TYPING_MS);
     });
     this.indexStatus = mountIndexStatus(header);
@@ -190,19 +197,27 @@ class SearchPage {
 
   // Searching
 
-  private async search(isMore: boolean, { keepsSelection = false } = {}): Promise<void> {
+  private async search(isMore: boolean, options: { readonly keepsSelection?: boolean } = {}): Promise<void> {
     if (this.isDestroyed) return;
     clearTimeout(this.typing);
-    const { text } = this;
+    this.typing = undefined;
     this.running?.abort();
+    const running = new AbortController();
+    this.running = running;
+    await this.find(running, isMore, options.keepsSelection);
+    if (running !== this.running || this.isDestroyed) return;
+    this.isBehind = false;
+    for (const event of this.early.splice(0)) this.takeKey(event);
+  }
+
+  private async find(running: AbortController, isMore: boolean, keepsSelection = false): Promise<void> {
+    const { text } = this;
     this.keep();
     this.save.disabled = text === "";
     if (text === "") return this.showEmpty();
     const parsed = parseSearchQuery(text);
     this.sort.value = parsed.sort ?? "relevance";
     if (hasQueryError(parsed)) return this.showInvalid({ parsed });
-    const running = new AbortController();
-    this.running = running;
     if (!isMore) {
       this.offset = 0;
       if (!keepsSelection) this.list.select(-1);
@@ -426,12 +441,14 @@ class SearchPage {
     const { text, mode } = this;
     const config = { ...(this.configs.get(mode) ?? newConfig("table")), query: text };
     try {
-      const { showCreateSavedViewDialog } = await import("../../ui/search/view/create-saved-view");
-      const record = await showCreateSavedViewDialog({
-        config,
-        heading: "Save as Saved View",
-        suggestedName: text === "" ? "" : "Search results",
-      });
+      const dialog = import("../../ui/search/view/create-saved-view");
+      const record = await openWhenLoaded(dialog, ({ showCreateSavedViewDialog }) =>
+        showCreateSavedViewDialog({
+          config,
+          heading: "Save as Saved View",
+          suggestedName: text === "" ? "" : "Search results",
+        }),
+      );
       if (!record || this.isDestroyed) return;
       this.record();
       this.ctx.navigate("saved-views", { savedViewId: record.id });
@@ -453,6 +470,12 @@ class SearchPage {
   private takeKey(event: KeyboardEvent): boolean {
     const { list, rows } = this;
     const isList = this.mode === "list" && rows.length > 0;
+    if (this.isBehind && /^(ArrowDown|ArrowUp|Enter)$/.test(event.key)) {
+      // Enter alone only asks for the results at once.
+      if (event.key !== "Enter" || this.early.length > 0) this.early.push(event);
+      if (this.typing !== undefined) void this.search(false);
+      return true;
+    }
     switch (event.key) {
       case "ArrowDown":
         if (isList) list.select(Math.min(list.selected + 1, rows.length - 1));

@@ -42,6 +42,23 @@ it("finds notes from the keyboard, opens them, and comes back to the same search
   await page.getByText("Invalid query").waitFor();
 });
 
+it("opens what was asked for, however quickly the keys came", async () => {
+  const application = await Application.start({ files: { "Boat.md": task(1), "Ferry.md": task(12) } });
+  const { page } = application;
+  await openSearch(application, "island");
+  await page.getByRole("listbox", { name: "Search results" }).getByRole("option").nth(1).waitFor();
+  // All of it comes before the window has looked for the longer query.
+  await page.evaluate(async () => {
+    document.execCommand("insertText", false, " 12");
+    // The field observes its text.
+    await Promise.resolve();
+    for (const key of ["ArrowDown", "Enter"]) {
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+    }
+  });
+  await page.getByRole("tab", { name: "Task 12" }).waitFor();
+});
+
 it("shows a query as a table whose pages and groups follow the files", async () => {
   const files = Object.fromEntries(
     Array.from({ length: 400 }, (_, at) => [`Tasks/Task ${at}.md`, task(at, "tags: [sea]\n")]),
