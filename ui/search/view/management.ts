@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { cloneJson } from "../../../shared/json/values";
+import { openWhenLoaded } from "../../shell/kit/keep-typing";
 import { type MenuEntry, openMenu } from "../../shell/kit/menu";
 import type { SearchViewDefinition } from "../records/search-config";
 import type { ManagementPart } from "./contract/parts";
@@ -112,18 +113,20 @@ export function createManagementPart(view: SearchView): ManagementPart {
     },
     async editSource() {
       if (!view.isEditing || view.options.queryReadOnly) return;
-      const { showEditSourceModal } = await import("./source-editor");
-      const config = await showEditSourceModal(view.sourceText);
+      const config = await openWhenLoaded(import("./source-editor"), ({ showEditSourceModal }) =>
+        showEditSourceModal(view.sourceText),
+      );
       if (config && !view.isDestroyed) view.applySource(config);
     },
     async createSavedView() {
       try {
-        const { showCreateSavedViewDialog } = await import("./create-saved-view");
-        const record = await showCreateSavedViewDialog({
-          config: view.config,
-          heading: "Create Saved View from this",
-          suggestedName: view.active.name,
-        });
+        const record = await openWhenLoaded(import("./create-saved-view"), ({ showCreateSavedViewDialog }) =>
+          showCreateSavedViewDialog({
+            config: view.config,
+            heading: "Create Saved View from this",
+            suggestedName: view.active.name,
+          }),
+        );
         if (record) view.showToast(`Created Saved View “${record.name}”.`, 3000);
       } catch (error) {
         view.showToast(`Could not create Saved View: ${messageOf(error)}`, 5000);

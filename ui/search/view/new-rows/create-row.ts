@@ -6,6 +6,7 @@ import { type NewNotePlan, planNewNote } from "../../../note-actions/new-note-pl
 import { createTemplates } from "../../../note-actions/templates";
 import { localDateKey } from "../../../routines/records/completion-inputs";
 import type { QuickNoteResult } from "../../../shell/dialogs/new-note-request";
+import { openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { workspaceState } from "../../../shell/workspace-renderer/records/workspace-state";
 import type { SearchView } from "../contract/view";
 import { type FieldValues, mergeFieldSets, type NewRowContext, newRowContext, resolveNewRowFolder } from "./defaults";
@@ -54,8 +55,8 @@ export async function createFromDialog(view: SearchView, groupDefaults: FieldVal
   const values = mergeFieldSets(context.values, groupValues);
   const templates = createTemplates(view.data);
   const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
-  const { showQuickNoteDialog } = await import("../../../shell/dialogs/new-note-dialog");
-  const request = await showQuickNoteDialog({
+  const dialog = import("../../../shell/dialogs/new-note-dialog");
+  const options = {
     ...newNoteDialogOptions(view.data, templates, hasPage),
     defaultType: type,
     defaultSubdir: typeof groupFolder === "string" ? groupFolder : resolveNewRowFolder(view, type, query).folder,
@@ -64,7 +65,8 @@ export async function createFromDialog(view: SearchView, groupDefaults: FieldVal
     showInsertLinkOption: false,
     ...(typeof values["title"] === "string" && { defaultTitle: values["title"] }),
     ...(defaultTemplate && { defaultTemplates: { [type]: defaultTemplate } }),
-  });
+  };
+  const request = await openWhenLoaded(dialog, ({ showQuickNoteDialog }) => showQuickNoteDialog(options));
   if (!request) return null;
   const { id } = await createRequestedNote(view.data, templates, withValues(request, values));
   return id;
