@@ -100,14 +100,14 @@ export async function deleteRows(view: SearchView, ids: Iterable<string>): Promi
   const at = displayed.findIndex(({ id }) => targeted.has(id));
   const isLeft = ({ id }: ViewRow) => !targeted.has(id);
   const neighbour = displayed.slice(at).find(isLeft) ?? displayed.slice(0, Math.max(0, at)).findLast(isLeft);
-  const outcomes = await runWithConcurrency(rows, DELETED_AT_ONCE, (row) =>
-    row._bare || row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
-  );
   const { selection, table } = view.parts;
-  // The bar with the button goes away with the selection: the keyboard goes on in the table.
+  // The bar with the button goes away with the selection: the keyboard goes on in the table, from the next key on.
   if (neighbour && view.root.contains(document.activeElement)) {
     table.cellOf(neighbour.id, "title")?.focus({ preventScroll: true });
   }
+  const outcomes = await runWithConcurrency(rows, DELETED_AT_ONCE, (row) =>
+    row._bare || row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
+  );
   selection?.setSelection([...selection.selectedIds].filter((id) => !targeted.has(id)));
   tellOutcome(view, "Deleted", rows.length, outcomes.filter(({ status }) => status === "rejected").length);
 }
