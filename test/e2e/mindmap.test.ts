@@ -132,8 +132,8 @@ it("keeps a heading in view while it is written, though it grows towards the edg
   await page.keyboard.press("ArrowLeft");
   const editor = page.locator(".canvas-mindmap-heading [contenteditable=true]");
   for (const name of ["What the harbour was like", "Who lived there before", "What they left behind"]) {
+    // The words don't wait for their place.
     await page.keyboard.press("Shift+Enter");
-    await editor.waitFor();
     await page.keyboard.type(name);
     await page.keyboard.press("Enter");
     await editor.waitFor({ state: "detached" });

@@ -6,6 +6,7 @@ import { createEditableMarkdownSurface } from "../../../ui/editor/surfaces/edita
 import { createSessionColumnsController } from "../../../ui/note-actions/columns/session-columns";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
 import { buildElement } from "../../../ui/shell/kit/build-element";
+import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
 import { useLeaveOnPress } from "./leave-on-press";
@@ -77,9 +78,18 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
       },
     });
     // A card that was opened for writing takes the caret at once.
-    void surface.activate().then((active) => isCurrent && active?.focus());
+    const handOverTyping = keepTyping();
+    surface.activate().then(
+      (active) => {
+        if (isCurrent) active?.focus();
+        // The editor hears its first words once it has been drawn.
+        requestAnimationFrame(() => handOverTyping(isCurrent && container.contains(document.activeElement)));
+      },
+      () => handOverTyping(false),
+    );
     return () => {
       isCurrent = false;
+      handOverTyping(false);
       void surface.destroy();
     };
   }, [noteId]);

@@ -3,6 +3,7 @@ import { ANNOTATION_NODE } from "../../../ui/vault/canvas/records/constants";
 import { normalizeAnnotationProps } from "../../../ui/vault/canvas/records/normalize";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";
+import { useWrittenField } from "../board/use-written-field";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { AnnotationResizeControls } from "../palettes/annotation-resize";
@@ -100,17 +101,13 @@ function AnnotationEditor({ id, data, text }: AnnotationEditorProps) {
   const [draft, setDraft] = useState(text);
   const newest = useRef({ data, draft });
   newest.current = { data, draft };
-  useEffect(() => {
-    // Once the node has its place, or the view would jump there.
-    const frame = requestAnimationFrame(() => {
-      field.current?.focus({ preventScroll: true });
-      field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
-    });
-    return () => {
-      cancelAnimationFrame(frame);
+  useWrittenField(field, "end");
+  useEffect(
+    () => () => {
       if (newest.current.draft.trim() === "") newest.current.data.onAnnotationRemove(id);
-    };
-  }, [id]);
+    },
+    [id],
+  );
   const leave = (event: KeyboardEvent<HTMLElement>) => {
     event.stopPropagation();
     if (event.key !== "Escape" && !(event.key === "Enter" && (event.ctrlKey || event.metaKey))) return;

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import { canvasTargetKey } from "../../../ui/item-card/records/targets";
+import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
 import { layoutArrangement } from "../arrange/layouts";
@@ -28,7 +29,15 @@ function FinderPanel({ editor }: CanvasLayerProps) {
     // A button may go as soon as it is pressed; the next word can be typed at once.
     if (hasKeys.current && document.activeElement === document.body) focusQuery(panel.current);
   });
-  const { results, total, problem, retry } = useFinderSearch(text);
+  const { results, total, isCurrent, problem, retry } = useFinderSearch(text);
+  const handOverTyping = useRef<((hasCome: boolean) => void) | null>(null);
+  useEffect(() => {
+    if (!isCurrent || !handOverTyping.current) return;
+    panel.current?.querySelector<HTMLElement>(".canvas-picker-result-main")?.focus();
+    handOverTyping.current(true);
+    handOverTyping.current = null;
+  }, [isCurrent]);
+  useEffect(() => () => handOverTyping.current?.(false), []);
   const readInstances = useMemo(instancesReader, []);
   const instances = useBoardNodes(editor, readInstances);
   const selectedKeys = useMemo(() => new Set(selected.keys()), [selected]);
@@ -73,7 +82,11 @@ function FinderPanel({ editor }: CanvasLayerProps) {
         // Delete and the letters of tools would act on the board.
         if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
         if (event.key === "Escape") close();
-        else moveFocus(event);
+        else if (!isCurrent && leadsToResults(event)) {
+          // Whoever has typed a word means what it finds, not what is still shown.
+          event.preventDefault();
+          handOverTyping.current = keepTyping();
+        } else moveFocus(event);
       }}
     >
       <header className="canvas-finder-header">
@@ -158,11 +171,15 @@ function focusQuery(panel: HTMLElement | null): void {
   panel?.querySelector<HTMLElement>('[contenteditable="true"]')?.focus();
 }
 
+function leadsToResults({ key, target, nativeEvent }: KeyboardEvent<HTMLElement>): boolean {
+  const isInField = target instanceof Element && target.closest('[contenteditable="true"]') !== null;
+  return isInField && !nativeEvent.isComposing && (key === "Enter" || key === "ArrowDown");
+}
+
 /** Arrows go from the field through the results, and Enter from the field to the first, where it acts. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const { key, target, nativeEvent } = event;
-  const isInField = target instanceof Element && target.closest('[contenteditable="true"]') !== null;
-  const isDone = key === "Enter" && isInField && !nativeEvent.isComposing;
+  const { key, target } = event;
+  const isDone = key === "Enter" && leadsToResults(event);
   const by = key === "ArrowDown" || isDone ? 1 : key === "ArrowUp" ? -1 : 0;
   if (by === 0) return;
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(".canvas-picker-result-main")];

@@ -32,7 +32,11 @@ export function CanvasFinderQuery({ onChange }: CanvasFinderQueryProps) {
     };
     editor.el.addEventListener("keydown", keyPressed, true);
     control.addEventListener("input", typed);
-    const frame = requestAnimationFrame(() => control.focus());
+    control.focus();
+    // A menu that led here may take the focus back once.
+    const frame = requestAnimationFrame(() => {
+      if (!editor.el.contains(document.activeElement)) control.focus();
+    });
     return () => {
       cancelAnimationFrame(frame);
       closeHelp.current?.();

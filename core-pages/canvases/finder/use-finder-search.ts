@@ -13,17 +13,33 @@ export interface FinderSearch {
   /** Null until the first answer. */
   readonly results: readonly CanvasFinderResult[] | null;
   readonly total: number;
+  /** False while the results are those of an earlier text. */
+  readonly isCurrent: boolean;
   readonly problem: string | null;
   retry(): void;
 }
 
+interface Answer {
+  readonly result: SearchResult | null;
+  /** The query that it answers. */
+  readonly answered: string;
+}
+
 /** What a query finds, kept current with the vault. */
 export function useFinderSearch(text: string): FinderSearch {
-  const [result, setResult] = useState<SearchResult | null>(null);
+  const [{ result, answered }, setAnswer] = useState<Answer>({ result: null, answered: "" });
   const [live, setLive] = useState<LiveQuery | null>(null);
   const query = text.trim() || WITHOUT_QUERY;
   useEffect(() => {
-    const created = createLiveQuery({ query: WITHOUT_QUERY, execute: search, onResult: setResult });
+    let asked = "";
+    const created = createLiveQuery({
+      query: WITHOUT_QUERY,
+      execute(request) {
+        asked = request.query;
+        return search(request);
+      },
+      onResult: (found) => setAnswer({ result: found, answered: asked }),
+    });
     setLive(created);
     return () => created.destroy();
   }, []);
@@ -34,10 +50,11 @@ export function useFinderSearch(text: string): FinderSearch {
     return {
       results: result && !error ? result.rows.map(finderResultOf) : error ? [] : null,
       total: result?.total ?? 0,
+      isCurrent: error !== null || answered === query,
       problem: error && (refusal?.message || error.message || "The search could not run."),
       retry: () => live?.refresh(),
     };
-  }, [result, live]);
+  }, [result, answered, query, live]);
 }
 
 function search({ query, signal, dateContext }: LiveQueryRequest): Promise<SearchResult> {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, useRef } from "react";
 import { hexColorOr } from "../../../ui/item-card/records/colors";
 import {
   DEFAULT_FRAME_BACKGROUND_COLOR,
@@ -8,6 +8,7 @@ import {
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";
+import { useWrittenField } from "../board/use-written-field";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { PalettePopover } from "../contracts/palette";
 import { CanvasNodeShell } from "../palettes/node-shell";
@@ -126,14 +127,7 @@ interface FrameTitleFieldProps {
 
 function FrameTitleField({ title, onEnd }: FrameTitleFieldProps) {
   const input = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    // Once a new frame has its place, or the view would jump there.
-    const frame = requestAnimationFrame(() => {
-      input.current?.focus({ preventScroll: true });
-      input.current?.select();
-    });
-    return () => cancelAnimationFrame(frame);
-  }, []);
+  useWrittenField(input, "all");
   const press = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;

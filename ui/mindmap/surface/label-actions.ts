@@ -1,4 +1,5 @@
 import { newNodeAnchorId } from "../../note/structure/ensure-block-anchor";
+import { keepTyping } from "../../shell/kit/keep-typing";
 import type { MindmapLayoutNode } from "../contracts/layout";
 import type { LabelAction } from "./label-edit";
 import { type LabelPlace, placeOf, type SurfaceSession } from "./surface-session";
@@ -18,6 +19,7 @@ export async function createHeading(
   }
   const { content } = session.snapshot.source;
   const newBlockId = newNodeAnchorId((id) => content.includes(id));
+  const handOverTyping = keepTyping();
   const created = session.props.onCreateHeading
     ? session.props.onCreateHeading(node, isChild ? "child" : "sibling", newBlockId)
     : session.controller.create({
@@ -28,7 +30,8 @@ export async function createHeading(
         newBlockId,
       });
   await session.report(created);
-  continueEdit(session);
+  await continueEdit(session);
+  handOverTyping(true);
 }
 
 /** Starts to write below a heading. */
@@ -47,9 +50,14 @@ export async function runLabelAction(session: SurfaceSession, place: LabelPlace,
     else await createHeading(session, node, "child");
     return;
   }
-  if (node) await shiftHeading(session, node, action);
-  else await createElsewhere(session, place, action);
-  continueEdit(session);
+  if (!node) {
+    await createElsewhere(session, place, action);
+    return;
+  }
+  const handOverTyping = keepTyping();
+  await shiftHeading(session, node, action);
+  await continueEdit(session);
+  handOverTyping(true);
 }
 
 /** Puts a heading one level deeper, below the one before it, or one level up, behind its parent. */
@@ -78,11 +86,12 @@ async function createElsewhere(session: SurfaceSession, { previousId, parentId }
 }
 
 /** Goes on writing in the heading that is selected by now, or gives it the keys. */
-function continueEdit(session: SurfaceSession): void {
-  requestAnimationFrame(() => {
-    const { selectedId } = session.snapshot;
-    session.reveal(session.node(selectedId));
-    session.editLabel(selectedId);
-    if (!session.state.edit) session.focusNode(selectedId);
-  });
+async function continueEdit(session: SurfaceSession): Promise<void> {
+  await new Promise(requestAnimationFrame);
+  const { selectedId } = session.snapshot;
+  session.reveal(session.node(selectedId));
+  session.editLabel(selectedId);
+  if (!session.state.edit) session.focusNode(selectedId);
+  // Its editor is drawn by then.
+  else await new Promise(requestAnimationFrame);
 }

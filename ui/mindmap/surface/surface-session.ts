@@ -160,12 +160,17 @@ export class SurfaceSession {
     (element ?? this.root)?.focus({ preventScroll: true });
   }
 
-  /** The same once the node has been drawn. Whoever writes in a node by then keeps the keys. */
+  /**
+   * The same for a node that may not be drawn yet. The map has the keys until then, as the next one may come at once.
+   * Whoever writes in a node by then keeps them.
+   */
   focusSoon(id?: string | null): void {
-    requestAnimationFrame(() => {
+    const focus = () => {
       const isWriting = this.state.edit !== null || this.snapshot.blockEdit !== null;
       if (!this.isDisposed && !isWriting) this.focusNode(id);
-    });
+    };
+    focus();
+    requestAnimationFrame(focus);
   }
 
   reveal(node: MindmapLayoutNode | undefined): void {

@@ -4,6 +4,8 @@ import { showToast } from "./toast";
 /** Besides the letters. Escape isn't held: it must be able to end the wait. */
 const EDITING_KEYS = /^(Enter|Backspace|Delete|Tab|Home|End|Arrow\w+)$/;
 
+const TURNS_BETWEEN_KEYS = 8;
+
 /** Where several wait, the keys are meant for what was asked for last. */
 let latest: unknown;
 /** What is left of the keys that are being handed over. */
@@ -58,8 +60,9 @@ export async function openWhenLoaded<Loaded, Answer>(
 async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
   rest = typed;
   while (typed.length > 0) {
-    // An editor observes its text, and must have heard of one key before the next. No real key gets in between.
-    await Promise.resolve();
+    // An editor observes its text, and must have heard of one key, and drawn what follows from it, before the next. No
+    // real key gets in between.
+    for (let turn = 0; turn < TURNS_BETWEEN_KEYS; turn += 1) await Promise.resolve();
     const event = typed.shift();
     if (!event) return;
     const { key, code, shiftKey } = event;

@@ -1,0 +1,34 @@
+import { type RefObject, useLayoutEffect } from "react";
+import { keepTyping } from "../../../ui/shell/kit/keep-typing";
+
+/** A new node is hidden until it has been measured. */
+const FRAMES_TO_WAIT = 30;
+
+/** Gives the keys to a field that has just opened on a node. What is typed before it can take them comes into it too. */
+export function useWrittenField(
+  field: RefObject<HTMLInputElement | HTMLTextAreaElement | null>,
+  selected: "all" | "end",
+): void {
+  useLayoutEffect(() => {
+    const focus = () => {
+      const element = field.current;
+      element?.focus({ preventScroll: true });
+      if (!element || document.activeElement !== element) return false;
+      element.setSelectionRange(selected === "all" ? 0 : element.value.length, element.value.length);
+      return true;
+    };
+    if (focus()) return;
+    const handOverTyping = keepTyping();
+    let left = FRAMES_TO_WAIT;
+    let frame = requestAnimationFrame(function look() {
+      const hasFocus = focus();
+      left -= 1;
+      if (hasFocus || left === 0) handOverTyping(hasFocus);
+      else frame = requestAnimationFrame(look);
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      handOverTyping(false);
+    };
+  }, [field, selected]);
+}
