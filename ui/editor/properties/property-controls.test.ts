@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { EditorView } from "@codemirror/view";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { Doc } from "yjs";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { type EditorServices, installEditorServices } from "../kit/services";
 import "../note-editor/create-editor";
 import type { PropertyControlOptions } from "./contracts";
 import { createPropertyControlAdapter } from "./property-control-adapter";
@@ -239,6 +240,22 @@ it("edits a list item by item", () => {
   expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["a", "b"]);
   query(".prop-list-remove").click();
   expect(onChange).toHaveBeenLastCalledWith("p", ["b"]);
+});
+
+it("chooses the tag that an arrow was meant for, although the tags came after it", async () => {
+  let comeWith = (_: readonly unknown[]) => {};
+  const listTagsWithCounts = () => new Promise((resolve) => (comeWith = resolve));
+  const tags = () => ({ listTagsWithCounts }) as unknown as ReturnType<NonNullable<EditorServices["tags"]>>;
+  onTestFinished(installEditorServices({ tags }));
+  const { query, onChange } = openControl({ type: "tags" }, []);
+  const input = query("input");
+  input.focus();
+  type(input, "trav");
+  press(input, "ArrowDown");
+  comeWith([{ tag: "travel", count: 1 }]);
+  await vi.waitFor(() => expect(query('[aria-selected="true"]').textContent).toBe("travel"));
+  press(input, "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["travel"]);
 });
 
 it("hands over its text and goes on by Tab within a line", () => {

@@ -1,4 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import { keepTyping } from "../../../shell/kit/keep-typing";
 import { editorServices } from "../../kit/services";
 import { createTagInput } from "../../kit/tag-input";
 import { formatTagListText, parseTagListText, reparseTagListText } from "../../kit/tag-list";
@@ -71,9 +72,10 @@ export const createTagsControl: CreateControl = (request) => {
     onChange: (tags) => onChange([...tags]),
     suggestions: () => known,
   });
+  let loading: Promise<void> | undefined;
   tagInput.el.addEventListener("focusin", () => {
-    const tags = editorServices().tags?.();
-    tags?.listTagsWithCounts().then(
+    const counting = editorServices().tags?.()?.listTagsWithCounts();
+    const done = counting?.then(
       (counts) => {
         known = counts.map(({ tag }) => tag);
         // They are offered for what was typed meanwhile, too.
@@ -82,7 +84,28 @@ export const createTagsControl: CreateControl = (request) => {
       },
       () => {},
     );
+    loading = done;
+    void done?.then(() => {
+      if (loading === done) loading = undefined;
+    });
   });
+  // Whoever goes down the list before it has come means what will stand there, and so does the Enter after it.
+  tagInput.el.addEventListener(
+    "keydown",
+    (event) => {
+      const { key, target } = event;
+      const isInList = target instanceof HTMLInputElement && target.value !== "";
+      if (!loading || !isInList || key !== "ArrowDown" || event.isComposing) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const handOverTyping = keepTyping();
+      void loading.then(() => {
+        target.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+        handOverTyping(true);
+      });
+    },
+    { capture: true },
+  );
   container.append(tagInput.el);
   return {
     commit: () => void tagInput.getValue(),
