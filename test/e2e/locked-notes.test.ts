@@ -23,8 +23,10 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await page.getByRole("option", { name: "quaggafin" }).first().click();
   await page.getByRole("button", { name: "More" }).first().click();
   await page.getByRole("menuitem", { name: "Lock note…" }).click();
-  await page.getByLabel("Password", { exact: true }).fill("pass");
-  await page.getByLabel("Repeat password").fill("pass");
+  // At once, without a look at whether the question is there.
+  await page.keyboard.type("pass");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("pass");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Lock note", exact: true }).click();
   await page.getByText("Note locked.").waitFor();

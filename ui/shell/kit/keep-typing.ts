@@ -1,3 +1,4 @@
+import { focusableElements } from "./focus";
 import { hasOpenKeyLayer } from "./key-layers";
 import { showToast } from "./toast";
 
@@ -14,9 +15,9 @@ let rest: KeyboardEvent[] = [];
 /**
  * Takes what is typed while something that will hear it still loads, unless the person goes on to something else.
  * The answer ends that, and hands it to the element that has the focus by then. If what was waited for has not come,
- * the keys would do harm there, and the text is shown instead.
+ * the keys would do harm there, and the text is shown instead, unless it is a secret.
  */
-export function keepTyping(): (hasCome: boolean) => void {
+export function keepTyping({ isSecret = false } = {}): (hasCome: boolean) => void {
   // A key that is handed over may ask for the next thing to wait for, as Enter does after a new note's title.
   const typed = rest.splice(0);
   const wasInLayer = hasOpenKeyLayer();
@@ -38,7 +39,7 @@ export function keepTyping(): (hasCome: boolean) => void {
   return (hasCome) => {
     stop();
     if (hasCome) void typeAgain(typed.splice(0));
-    else tellUnwritten(typed.splice(0));
+    else if (!isSecret) tellUnwritten(typed.splice(0));
   };
 }
 
@@ -71,9 +72,17 @@ async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
     else if (key === "Backspace") document.execCommand("delete");
     else {
       const again = new KeyboardEvent("keydown", { key, code, shiftKey, bubbles: true, cancelable: true });
-      document.activeElement?.dispatchEvent(again);
+      const isLeft = document.activeElement?.dispatchEvent(again) ?? true;
+      // Only a real key moves the focus by itself.
+      if (key === "Tab" && isLeft) focusNext(shiftKey ? -1 : 1);
     }
   }
+}
+
+function focusNext(step: 1 | -1): void {
+  const stops = focusableElements(document);
+  const at = stops.indexOf(document.activeElement as HTMLElement);
+  if (at >= 0) stops[at + step]?.focus();
 }
 
 function tellUnwritten(typed: readonly KeyboardEvent[]): void {

@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { showConfirmDialog } from "../kit/dialogs";
+import { keepTyping } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { openVaultData } from "../workspace-vault";
 import { getLockerBiometricUnlock, type LockerBiometricUnlock } from "./biometric-unlock";
@@ -63,7 +64,27 @@ export async function ensureLockerUnlocked(given: Partial<LockedNotePorts> = {})
 
 /** Locks a note after asking. Pages that show it close its editor first. True once it is locked. */
 export async function lockNoteWithDialogs(noteId: string, given: Partial<LockedNotePorts> = {}): Promise<boolean> {
-  const ports = withDefaults(given);
+  // A password that is typed at once must not end up in the note, or in its name.
+  const handOverTyping = keepTyping({ isSecret: true });
+  const usual = withDefaults(given);
+  const opened = <T>(answer: T): T => {
+    handOverTyping(true);
+    return answer;
+  };
+  const ports: LockedNotePorts = {
+    ...usual,
+    confirm: (options) => opened(usual.confirm(options)),
+    askNewPassword: () => opened(usual.askNewPassword()),
+    askPassword: (options) => opened(usual.askPassword(options)),
+  };
+  try {
+    return await lockNote(noteId, ports);
+  } finally {
+    handOverTyping(false);
+  }
+}
+
+async function lockNote(noteId: string, ports: LockedNotePorts): Promise<boolean> {
   const { data, toast } = ports;
   const eligibility = await data.getLockEligibility(noteId);
   if (!eligibility.ok && eligibility.reason !== "open-in-editor") {
