@@ -17,8 +17,9 @@ export interface MealGridOptions {
   onOpen(card: MealCard): void;
   /** Opens the meal's own note. */
   onOpenMeal(card: MealCard): void;
-  onMove(card: MealCard, dateKey: string, slot: string): void;
-  onStatus(card: MealCard, status: "planned" | "cooked"): void;
+  /** Settles once the week shows it; so does the next. */
+  onMove(card: MealCard, dateKey: string, slot: string): Promise<void> | void;
+  onStatus(card: MealCard, status: "planned" | "cooked"): Promise<void> | void;
   onServings(card: MealCard, step: -1 | 1): void;
   onRemove(card: MealCard): void;
   onRate?(card: MealCard): void;
@@ -36,6 +37,12 @@ export interface MealGridHandle {
 interface Place {
   readonly dateKey: string;
   readonly slot: string;
+}
+
+/** What was asked for a meal by presses that the week doesn't show yet. The next press goes on from there. */
+interface Asked {
+  readonly place?: Place;
+  readonly status?: "planned" | "cooked";
 }
 
 /** Letters that a card surely has room for. */
@@ -61,6 +68,8 @@ class MealGrid implements MealGridHandle {
   private drag: { readonly card: MealCard; readonly from: Place; readonly element: HTMLElement } | null = null;
   /** The week has changed while a card is being dragged, which a new drawing would take away. */
   private isStale = false;
+
+  private readonly asked = new Map<string, Asked>();
 
   private readonly endStops: () => void;
 
@@ -272,7 +281,19 @@ class MealGrid implements MealGridHandle {
   }
 
   private toggle(card: MealCard): void {
-    this.options.onStatus(card, card.status === "cooked" ? "planned" : "cooked");
+    const status = this.statusOf(card) === "cooked" ? "planned" : "cooked";
+    void this.ask(card, { status }, () => this.options.onStatus(card, status));
+  }
+
+  private statusOf({ id, status }: MealCard): MealCard["status"] {
+    return this.asked.get(id)?.status ?? status;
+  }
+
+  private async ask({ id }: MealCard, change: Asked, act: () => Promise<void> | void): Promise<void> {
+    const asked = { ...this.asked.get(id), ...change };
+    this.asked.set(id, asked);
+    await act();
+    if (this.asked.get(id) === asked) this.asked.delete(id);
   }
 
   private openMenu(event: MouseEvent, card: MealCard): void {
@@ -293,20 +314,23 @@ class MealGrid implements MealGridHandle {
     else if (key === "enter") options.onOpen(card);
     else if (key === " ") this.toggle(card);
     else if (key === "delete" || key === "backspace") options.onRemove(card);
-    else if (key === "r" && card.status === "cooked" && options.onRate) options.onRate(card);
+    else if (key === "r" && this.statusOf(card) === "cooked" && options.onRate) options.onRate(card);
     else return;
     event.preventDefault();
     event.stopPropagation();
   }
 
   /** To the next day or slot, as one would drag it. */
-  private moveByKey(card: MealCard, { dateKey, slot }: Place, key: string): void {
+  private moveByKey(card: MealCard, shown: Place, key: string): void {
     const { days, slots } = this.model!;
+    const { dateKey, slot } = this.asked.get(card.id)?.place ?? shown;
     const [day, row] = [days.findIndex((one) => one.dateKey === dateKey), slots.findIndex(({ id }) => id === slot)];
     const step = key === "arrowright" || key === "arrowdown" ? 1 : -1;
     const isSideways = key === "arrowright" || key === "arrowleft";
     const [toDay, toSlot] = [days[isSideways ? day + step : day], slots[isSideways ? row : row + step]];
-    if (toDay && toSlot) this.options.onMove(card, toDay.dateKey, toSlot.id);
+    if (!toDay || !toSlot) return;
+    const place = { dateKey: toDay.dateKey, slot: toSlot.id };
+    void this.ask(card, { place }, () => this.options.onMove(card, place.dateKey, place.slot));
   }
 
   // Dragging

@@ -40,7 +40,7 @@ it("keeps a dragged meal in hand while the week changes, and the keys on their m
   const log =
     (name: string) =>
     (card: { id: string }, ...rest: unknown[]) =>
-      events.push([name, card.id, ...rest]);
+      void events.push([name, card.id, ...rest]);
   const grid = createMealGrid({
     el: document.body,
     onAdd: () => {},
@@ -66,9 +66,12 @@ it("keeps a dragged meal in hand while the week changes, and the keys on their m
   grid.focusMeal("a");
   const press = (key: string, init: KeyboardEventInit = {}) =>
     document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, ...init }));
+  press("r");
+  // Each key goes on from what the one before it asked for, though the week doesn't show that yet.
   press(" ");
   press("r");
   press("o", { ctrlKey: true });
+  press("ArrowRight", { ctrlKey: true, shiftKey: true });
   press("ArrowRight", { ctrlKey: true, shiftKey: true });
   grid.update(week(meal("a", { status: "cooked", date: "2026-01-06" })));
   press("r", { altKey: true });
@@ -77,8 +80,10 @@ it("keeps a dragged meal in hand while the week changes, and the keys on their m
   expect(events).toEqual([
     ["move", "a", "2026-01-06", "lunch"],
     ["status", "a", "cooked"],
+    ["rate", "a"],
     ["meal", "a"],
     ["move", "a", "2026-01-06", "dinner"],
+    ["move", "a", "2026-01-07", "dinner"],
     ["rate", "a"],
     ["remove", "a"],
   ]);

@@ -11,6 +11,7 @@ import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { type DateKey, isDateKey, weekOfDateKey } from "../../ui/routines/records/date-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { claimFocus } from "../../ui/shell/kit/focus";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { createMealGrid } from "./meal-grid";
@@ -39,9 +40,9 @@ export class PlanTab implements TabView {
       this.services.openNote(kind === "recipe" && recipeId && !recipeMissing ? recipeId : id),
     onOpenMeal: ({ id }) => this.services.openNote(id),
     onMove: ({ id }, date, slot) =>
-      void this.change(id, "The meal could not be moved.", () => this.data.updateMeal(id, { date, slot })),
+      this.change(id, "The meal could not be moved.", () => this.data.updateMeal(id, { date, slot })),
     onStatus: ({ id }, status) =>
-      void this.change(id, "The meal could not be changed.", () => this.data.setMealStatus(id, status)),
+      this.change(id, "The meal could not be changed.", () => this.data.setMealStatus(id, status)),
     onServings: (card, step) => void this.changeServings(card, step),
     onRemove: (card) => void this.remove(card),
     onRate: (card) => void this.rate(card),
@@ -194,10 +195,11 @@ export class PlanTab implements TabView {
 
   private async editExtras(card: MealCard): Promise<void> {
     const { services } = this;
-    const read = await services.attempt("The meal could not be read.", () => this.data.readMealExtras(card.id));
-    if (!read || services.isDestroyed) return;
-    const options = { title: card.title, subtitle: this.whenOf(card), extras: read.value };
-    const extras = await showMealExtrasDialog(options);
+    const reading = services.attempt("The meal could not be read.", () => this.data.readMealExtras(card.id));
+    const extras = await openWhenLoaded(reading, async (read) => {
+      if (!read || services.isDestroyed) return null;
+      return showMealExtrasDialog({ title: card.title, subtitle: this.whenOf(card), extras: read.value });
+    });
     if (!extras || services.isDestroyed) return;
     await this.change(card.id, "The extras could not be saved.", () =>
       this.data.updateMealExtras(card.id, extras, "meal-plan"),
