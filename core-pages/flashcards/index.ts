@@ -6,6 +6,7 @@ import { isFlashcardDue, nextFlashcardDueAt } from "../../ui/routines/records/fl
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 import { claimFocus } from "../../ui/shell/kit/focus";
+import { keepTyping } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
@@ -178,9 +179,11 @@ class FlashcardsPage {
     }
     const position = session.index;
     this.drawReview(buildElement("p", { class: "flashcards-loading", role: "status", text: "Loading…" }));
+    const handOverTyping = keepTyping();
     void loader.load(position).then((card) => {
       const isCurrent = !this.isGone && this.study === study && this.view === "review" && session.index === position;
       if (isCurrent) this.showCard(card);
+      handOverTyping(isCurrent);
     });
   }
 

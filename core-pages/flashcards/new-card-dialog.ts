@@ -1,8 +1,10 @@
 import { messageOf } from "../../shared/error-message";
+import { nextTurn } from "../../shared/fs/next-turn";
 import { editorServices } from "../../ui/editor/kit/services";
 import { languageOptions, normalizeLanguageCode } from "../../ui/note/locale/languages";
 import { buildElement, uniqueElementId } from "../../ui/shell/kit/build-element";
 import { createButton, createField } from "../../ui/shell/kit/controls";
+import { keepTyping } from "../../ui/shell/kit/keep-typing";
 import { createModalShell } from "../../ui/shell/kit/modal-shell";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { getSettings, updateSettings } from "../../ui/vault/settings/settings";
@@ -79,6 +81,8 @@ export function showNewFlashcardDialog(
       }
       setCreating(true);
       status.textContent = "";
+      // Whoever writes several cards has begun the next one by then.
+      const handOverTyping = keepTyping();
       try {
         // A title is one line, whatever the card asks.
         const title = question.replace(/\s+/g, " ");
@@ -87,7 +91,10 @@ export function showNewFlashcardDialog(
         rememberFolder(folder);
         shell.close();
         resolve({ noteId, folder });
+        // Once the page knows that this dialog is closed, it can open another.
+        void nextTurn().then(() => handOverTyping(true));
       } catch (error) {
+        handOverTyping(false);
         setCreating(false);
         status.textContent = `Could not create the flashcard: ${messageOf(error) || "unknown error"}.`;
       }

@@ -17,6 +17,7 @@ import { watchNotes } from "../../ui/routines/watch-notes";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
@@ -398,9 +399,12 @@ export class HabitsPage {
     if (this.checkIns.isWriting(id, date)) return;
     try {
       // As the note tells it: a start may still show an older state, and what isn't in the dialog is lost with "Save".
-      const [occurrence = null] = await this.data.listHabitOccurrences(id, { from: date, to: date });
-      const result = await showHabitCompletionDialog({ habit: row, date, occurrence, target, title: `Edit ${title}` });
+      const told = this.data.listHabitOccurrences(id, { from: date, to: date });
+      const result = await openWhenLoaded(told, ([occurrence = null]) =>
+        showHabitCompletionDialog({ habit: row, date, occurrence, target, title: `Edit ${title}` }),
+      );
       if (!result || this.isDestroyed) return;
+      const [occurrence = null] = await told;
       const changes = new Map<DateKey, HabitOccurrence | null>([[result.previousDate, null]]);
       let write: () => Promise<unknown>;
       if (result.action === "clear") {

@@ -4,6 +4,8 @@ import { showToast } from "./toast";
 
 /** Besides the letters. Escape isn't held: it must be able to end the wait. */
 const EDITING_KEYS = /^(Enter|Backspace|Delete|Tab|Home|End|Arrow\w+)$/;
+/** What is pressed, not written in. */
+const PRESSED = 'button, summary, a[href], input:is([type="checkbox"], [type="radio"])';
 
 const TURNS_BETWEEN_KEYS = 8;
 
@@ -67,14 +69,18 @@ async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
     const event = typed.shift();
     if (!event) return;
     const { key, code, shiftKey } = event;
+    const now = document.activeElement as HTMLElement | null;
+    const control = now?.matches(PRESSED) ? now : null;
+    const isText = now?.isContentEditable || (!control && now?.matches("input, textarea"));
     // Unlike a new value, this is heard as input and can be undone.
-    if (key.length === 1) document.execCommand("insertText", false, key);
-    else if (key === "Backspace") document.execCommand("delete");
+    if (isText && key.length === 1) document.execCommand("insertText", false, key);
+    else if (isText && key === "Backspace") document.execCommand("delete");
     else {
       const again = new KeyboardEvent("keydown", { key, code, shiftKey, bubbles: true, cancelable: true });
-      const isLeft = document.activeElement?.dispatchEvent(again) ?? true;
-      // Only a real key moves the focus by itself.
+      const isLeft = now?.dispatchEvent(again) ?? true;
+      // Only a real key moves the focus or presses a button by itself.
       if (key === "Tab" && isLeft) focusNext(shiftKey ? -1 : 1);
+      else if (isLeft && (key === " " || (key === "Enter" && !control?.matches("input")))) control?.click();
     }
   }
 }
@@ -82,7 +88,9 @@ async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
 function focusNext(step: 1 | -1): void {
   const stops = focusableElements(document);
   const at = stops.indexOf(document.activeElement as HTMLElement);
-  if (at >= 0) stops[at + step]?.focus();
+  const next = at >= 0 ? stops[at + step] : undefined;
+  next?.focus();
+  if (next instanceof HTMLInputElement) next.select();
 }
 
 function tellUnwritten(typed: readonly KeyboardEvent[]): void {
