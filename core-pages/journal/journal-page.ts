@@ -2,6 +2,7 @@ import { MoveHorizontal } from "lucide";
 import { messageOf } from "../../shared/error-message";
 import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { createJournalDateNavigation, type JournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
+import { handOverJournalWords, keepJournalWords } from "../../ui/note-actions/journal/early-words";
 import {
   ensureJournalEntry,
   isDateKey,
@@ -46,6 +47,8 @@ export class JournalPage {
   /** The day on which the page was opened, or that its person has gone on to since. */
   private day = today();
   private lastUsed = Date.now();
+  /** Days that were asked for, and don't have the caret yet. */
+  private selecting = 0;
   private isCleaning = false;
   private isDestroyed = false;
   private frame = 0;
@@ -58,7 +61,10 @@ export class JournalPage {
     this.entries = listJournalEntries(data);
     this.navigation = createJournalDateNavigation({
       entries: this.entries,
-      onSelectDate: (date) => void this.selectDay(date),
+      onSelectDate: (date) => {
+        keepJournalWords();
+        void this.selectDay(date);
+      },
     });
     this.scrubber = createJournalScrubber({
       entries: this.entries,
@@ -156,8 +162,10 @@ export class JournalPage {
     // The days that are there can be read at once, also where today's can't be made.
     const [newest] = this.entries;
     if (wanted || newest) await this.feed.jumpTo((wanted && this.has(wanted) ? wanted : newest?.date) ?? "");
-    await this.selectDay(wanted ?? today(), mayFocus);
-    this.receive(params);
+    await this.untilCaret(async () => {
+      await this.selectDay(wanted ?? today(), mayFocus);
+      this.receive(params);
+    });
   }
 
   receive({ focusToday, date, insertLinkedNote, insertLinkedTask }: PageParams): void {
@@ -169,8 +177,10 @@ export class JournalPage {
 
   focus(): void {
     this.comeBack();
-    const day = this.activeDate ? this.days.get(this.activeDate) : undefined;
-    day?.getEditor()?.focus();
+    const editor = this.activeDate ? this.days.get(this.activeDate)?.getEditor() : null;
+    if (!editor) return;
+    editor.focus();
+    if (this.selecting === 0) handOverJournalWords(true);
   }
 
   destroy(): void {
@@ -202,6 +212,22 @@ export class JournalPage {
 
   /** Goes to a day to write in it. One without an entry gets one. */
   private async selectDay(date: string, mayFocus = claimFocus()): Promise<void> {
+    await this.untilCaret(() => this.openDay(date, mayFocus));
+  }
+
+  /** What was typed meanwhile comes last: an editor that is given the focus again would miss a letter. */
+  private async untilCaret(work: () => Promise<void>): Promise<void> {
+    this.selecting += 1;
+    try {
+      await work();
+    } finally {
+      this.selecting -= 1;
+      const editor = document.activeElement?.closest(".cm-content") ?? null;
+      if (this.selecting === 0) handOverJournalWords(editor !== null && this.panel.contains(editor));
+    }
+  }
+
+  private async openDay(date: string, mayFocus: () => boolean): Promise<void> {
     if (date === today()) this.day = date;
     this.navigation.setSelectedDate(date);
     if (!this.has(date)) {

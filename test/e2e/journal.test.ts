@@ -20,7 +20,7 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await page.getByRole("treeitem", { name: "days" }).waitFor();
   await page.keyboard.press("Alt+d");
   const today = page.locator(`.feed-entry[data-date="${keyOf(0)}"]`);
-  await today.locator(".cm-content:focus").waitFor();
+  // Nobody waits for the caret.
   await page.keyboard.type("Up early");
   const read = async (name: string) => (await application.read(name)) ?? (await application.read(`journal/${name}`));
   await expect.poll(() => read(`Journal — ${keyOf(0)}.md`)).toMatch(/type: journal[\s\S]*Up early/);
