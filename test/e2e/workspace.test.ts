@@ -55,6 +55,26 @@ it("makes a note by keys alone, with the caret in it", async () => {
   expect(await application.read("inbox/Why not-.md")).toContain("Because");
 });
 
+it("keeps what is typed before the note that was asked for is there", async () => {
+  const application = await startInVault();
+  const { page } = application;
+  const editor = page.getByRole("textbox", { name: "Note text" });
+  const open = async (name: string, text: string) => {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type(name);
+    await page.keyboard.press("Enter");
+    await page.keyboard.type(text);
+  };
+  await application.whileHostWaits(() => open("garden", "Red "));
+  await editor.getByText("Red Roses").waitFor();
+  // The note from before has the caret until then.
+  await application.whileHostWaits(() => open("river", "Wide"));
+  await editor.getByText("Wide").waitFor();
+  await application.stop();
+  expect(await application.read("Garden.md")).toContain("\nRed Roses\n");
+  expect(await application.read("River.md")).toContain("Wide");
+});
+
 it("leaves the keys to whoever has gone on while a note was being read", async () => {
   const application = await startInVault();
   const { page } = application;

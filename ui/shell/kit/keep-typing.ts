@@ -10,7 +10,7 @@ const PRESSED = 'button, summary, a[href], input:is([type="checkbox"], [type="ra
 const TURNS_BETWEEN_KEYS = 8;
 
 /** Where several wait, the keys are meant for what was asked for last. */
-let latest: unknown;
+let latest: unknown = null;
 /** What is left of the keys that are being handed over. */
 let rest: KeyboardEvent[] = [];
 
@@ -32,6 +32,7 @@ export function keepTyping({ isSecret = false } = {}): (hasCome: boolean) => voi
     typed.push(event);
   };
   const stop = () => {
+    if (latest === take) latest = null;
     window.removeEventListener("keydown", take, { capture: true });
     window.removeEventListener("pointerdown", stop, { capture: true });
   };
@@ -43,6 +44,11 @@ export function keepTyping({ isSecret = false } = {}): (hasCome: boolean) => voi
     if (hasCome) void typeAgain(typed.splice(0));
     else if (!isSecret) tellUnwritten(typed.splice(0));
   };
+}
+
+/** Whether somebody keeps what is typed now, and will hand it over. */
+export function isTypingKept(): boolean {
+  return latest !== null;
 }
 
 /** Opens a dialog that has to load first. What is typed meanwhile goes into it, not into the note behind it. */
@@ -58,6 +64,19 @@ export async function openWhenLoaded<Loaded, Answer>(
   } finally {
     handOverTyping(answer !== undefined);
   }
+}
+
+/** Goes on once something is ready, such as a file that is to be opened. Where that leads keeps what was typed on. */
+export async function goOnWhenReady<Ready>(work: Promise<Ready | null>, goOn: (ready: Ready) => void): Promise<void> {
+  const handOverTyping = keepTyping();
+  let ready: Ready | null = null;
+  try {
+    ready = await work;
+  } finally {
+    handOverTyping(ready !== null);
+  }
+  // At once: the first key is handed over in a moment, and the next to keep typing takes all that is left.
+  if (ready !== null) goOn(ready);
 }
 
 async function typeAgain(typed: KeyboardEvent[]): Promise<void> {

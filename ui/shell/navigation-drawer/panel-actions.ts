@@ -11,7 +11,7 @@ import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
 import { bareFileId } from "../../vault/index/path-rules";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
-import { openWhenLoaded } from "../kit/keep-typing";
+import { goOnWhenReady, openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";
 import { createVaultReferencePorts } from "../references-panel/vault-ports";
@@ -37,6 +37,8 @@ export interface PanelActionPorts {
   pickFolder(options: { heading: string; message: string }): Promise<string | null>;
 }
 
+type OpenHow = "here" | "new-tab" | "right" | "floating";
+
 /** Deletions of more than this many files at a time would only wait for each other. */
 const DELETED_AT_ONCE = 8;
 
@@ -56,20 +58,22 @@ export class PanelActions {
     return item.kind === "bare" || pageOf(item, this.ports.hasPage) !== null;
   }
 
-  async open(item: FileItem, how: "here" | "new-tab" | "right" | "floating" = "here"): Promise<void> {
+  async open(item: FileItem, how: OpenHow = "here"): Promise<void> {
+    if (item.kind === "bare") await goOnWhenReady(this.adopt(item), (note) => this.show(note, how));
+    else if (pageOf(item, this.ports.hasPage)) this.show(item, how);
+    else if (isPicture(item)) await (await import("../../editor/kit/open-asset")).openAssetTarget(item.path);
+  }
+
+  private show(shown: FileItem, how: OpenHow): void {
     const { shell, tree } = this.ports;
-    const shown = item.kind === "bare" ? await this.adopt(item) : item;
-    const page = shown && pageOf(shown, this.ports.hasPage);
-    if (!page) {
-      if (isPicture(item)) await (await import("../../editor/kit/open-asset")).openAssetTarget(item.path);
-      return;
-    }
+    const page = pageOf(shown, this.ports.hasPage);
+    if (!page) return;
     tree.clearSelection();
     this.ports.closeTemporary();
     const target = openTargetOf(shown);
     if (how === "new-tab") shell.openInNewTab?.(page.pageId, page.params);
     else if (how === "right" && target) shell.openItemToRight?.(target);
-    else if (how === "floating") shell.openFloat?.(page.pageId, page.params, item.name);
+    else if (how === "floating") shell.openFloat?.(page.pageId, page.params, shown.name);
     else shell.shellNavigate?.(page.pageId, page.params);
   }
 
@@ -262,16 +266,17 @@ export class PanelActions {
   async editTags(files: readonly FileItem[]): Promise<void> {
     const data = openVaultData();
     if (!data) return;
-    const { showBulkTagDialog } = await import("./bulk-tags/bulk-tag-dialog");
     const notes = files.filter((file) => file.kind !== "asset");
-    showBulkTagDialog({
-      files: notes.map(({ kind, path, meta }) => ({
-        id: kind === "note" ? meta.id : bareFileId(path),
-        tags: (meta.tags ?? []).map(String),
-      })),
-      skipped: files.length - notes.length,
-      data,
-    });
+    await goOnWhenReady(import("./bulk-tags/bulk-tag-dialog"), ({ showBulkTagDialog }) =>
+      showBulkTagDialog({
+        files: notes.map(({ kind, path, meta }) => ({
+          id: kind === "note" ? meta.id : bareFileId(path),
+          tags: (meta.tags ?? []).map(String),
+        })),
+        skipped: files.length - notes.length,
+        data,
+      }),
+    );
   }
 
   async moveTo(items: readonly PanelItem[]): Promise<void> {

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
+import { openWhenLoaded } from "../kit/keep-typing";
 import { type MenuEntry, openMenu } from "../kit/menu";
 import type { PopoverAnchor } from "../kit/popover";
 import { showToast } from "../kit/toast";
@@ -136,8 +137,10 @@ export class PlacementActions {
 
   private async newView(parent: PlacementParent): Promise<void> {
     await this.attempt("create Saved View", async () => {
-      const { showCreateSavedViewDialog } = await import("../../search/view/create-saved-view");
-      const view = await showCreateSavedViewDialog({ parent, editQuery: true });
+      const dialog = import("../../search/view/create-saved-view");
+      const view = await openWhenLoaded(dialog, ({ showCreateSavedViewDialog }) =>
+        showCreateSavedViewDialog({ parent, editQuery: true }),
+      );
       if (view) this.openView(view.id);
     });
   }

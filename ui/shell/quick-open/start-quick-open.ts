@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { showFileInFilePanel, showFolderInFilePanel } from "../../note-actions/file-reveal";
 import { getActiveNoteTarget } from "../active-note-target";
 import { builtAssetPageRoute } from "../asset-page-route";
+import { goOnWhenReady } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { favouritesStore } from "../navigation-drawer/favourites/favourites-store";
 import { openNoteOfVault } from "../navigation-drawer/favourites/open-favourite";
@@ -66,8 +67,8 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
         return;
       }
       case "bare": {
-        const id = await openVaultData()?.adoptAndOpen(chosen);
-        if (id) actions.navigateToNote?.(id);
+        const adopting = openVaultData()?.adoptAndOpen(chosen);
+        if (adopting) await goOnWhenReady(adopting, (id) => actions.navigateToNote?.(id));
         return;
       }
       case "folder":

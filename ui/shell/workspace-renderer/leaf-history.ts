@@ -1,5 +1,5 @@
 import type { WorkspaceInternals } from "./internals";
-import { dispatchToPage, focusLeafPage } from "./page-delivery";
+import { dispatchToPage, goToLeafPage } from "./page-delivery";
 import { returnToPlace } from "./page-place";
 import type { PageParams } from "./records/layout";
 import { findLeaf, patchLeaf, withActiveLeaf } from "./records/layout-tree";
@@ -68,7 +68,7 @@ export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 
   } finally {
     record.navigatingHistory = false;
   }
-  if (hadFocus) focusLeafPage(w, leafId);
+  if (hadFocus) goToLeafPage(w, leafId);
   const { place } = entry;
   if (!isOther || !place) return;
   const generation = record.mountGeneration;

@@ -1,7 +1,7 @@
 import type { WorkspaceInternals } from "./internals";
 import { currentEntry, pushLeafHistoryEntry } from "./leaf-history";
 import { type OpenRoute, redirectRequest, resolveOpenTarget } from "./open-targets";
-import { deliverNavigateWhenMounted, focusLeafPage } from "./page-delivery";
+import { deliverNavigateWhenMounted, goToLeafPage } from "./page-delivery";
 import { workspaceItemIdentity } from "./records/item-identity";
 import type { LayoutLeaf, PageParams } from "./records/layout";
 import { findTabGroupToRight } from "./records/layout-geometry";
@@ -46,7 +46,7 @@ export function openInActiveLeaf(w: WorkspaceInternals, page: string, given: Pag
     w.applyWorkspaceLayout(patchLeaf(w.layout, leaf.id, { params }));
     deliverNavigateWhenMounted(w, leaf.id, params);
   } else w.remountLeaf(leaf.id, pageId, params);
-  focusLeafPage(w, leaf.id);
+  goToLeafPage(w, leaf.id);
 }
 
 /** The active tab, or in place of a pinned one the first of its group that is not. */
@@ -83,7 +83,7 @@ export function openInNewTab(
   );
   if (!next) return;
   w.applyWorkspaceLayout({ root: next, activeLeafId: leaf.id, floats: w.layout.floats });
-  focusLeafPage(w, leaf.id);
+  goToLeafPage(w, leaf.id);
 }
 
 /** Opens an item beside a tab, so that both are seen. */
@@ -141,7 +141,7 @@ export function focusExistingItem(w: WorkspaceInternals, pageId: string, params:
     w.applyWorkspaceLayout(patchLeaf(w.layout, leaf.id, { params }));
   }
   if (PLACES.some((name) => isGiven(params[name]))) deliverNavigateWhenMounted(w, leaf.id, params);
-  focusLeafPage(w, leaf.id);
+  goToLeafPage(w, leaf.id);
   return true;
 }
 

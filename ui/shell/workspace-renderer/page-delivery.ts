@@ -1,4 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { isTypingKept, keepTyping } from "../kit/keep-typing";
 import { hasOpenKeyLayer } from "../kit/key-layers";
 import type { WorkspaceInternals } from "./internals";
 import type { PluginViews } from "./ports";
@@ -38,6 +39,59 @@ export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
   const before = document.activeElement;
   if (mounting) void mounting.then(() => focusSoon(w, leafId, before, FOCUS_FRAMES));
   else focusSoon(w, leafId, before, FOCUS_FRAMES);
+}
+
+/** Pages in which one writes at once. Elsewhere a letter is no text. */
+const WRITING_PAGES: ReadonlySet<string> = new Set(["notes", "journal", "search"]);
+/** What was typed is shown to the person when the page has no caret by then. */
+const CARET_PATIENCE_MS = 5000;
+
+/** Whoever has gone on to another page must not find there what was meant for the one before. */
+let leaveLast = () => {};
+
+/** The same for a page that somebody asked for: what is typed before its caret is there waits for it. */
+export function goToLeafPage(w: WorkspaceInternals, leafId: string): void {
+  leaveLast();
+  focusLeafPage(w, leafId);
+  const record = w.mounts.get(leafId);
+  if (!record || !WRITING_PAGES.has(record.pageId) || isTypingKept() || hasOpenKeyLayer()) return;
+  if (record.mountPromise || !hasFocusInside(record)) void keepTypingFor(record);
+}
+
+async function keepTypingFor(record: LeafMountRecord): Promise<void> {
+  const before = document.activeElement;
+  const handOver = keepTyping();
+  const until = performance.now() + CARET_PATIENCE_MS;
+  let isLeft = false;
+  const leave = () => {
+    isLeft = true;
+    handOver(false);
+  };
+  leaveLast = leave;
+  try {
+    await record.mountPromise;
+    while (!isLeft && !hasFocusInside(record) && record.container.isConnected && performance.now() < until) {
+      await new Promise(requestAnimationFrame);
+      if (!isLeft && isWritingElsewhere(record, before)) leave();
+    }
+    // Some pages place their caret right after they took the focus.
+    await nextTurn();
+  } finally {
+    if (!isLeft) handOver(hasFocusInside(record));
+    if (leaveLast === leave) leaveLast = () => {};
+  }
+}
+
+/** Somebody went on to a field by a key. */
+function isWritingElsewhere({ container }: LeafMountRecord, before: Element | null): boolean {
+  const now = document.activeElement;
+  if (!now || now === before || container.contains(now) || hasOpenKeyLayer()) return false;
+  return now.matches('input, textarea, [contenteditable="true"]');
+}
+
+function hasFocusInside({ container }: LeafMountRecord): boolean {
+  const now = document.activeElement;
+  return now !== container && container.contains(now);
 }
 
 function focusSoon(w: WorkspaceInternals, leafId: string, before: Element | null, frames: number): void {

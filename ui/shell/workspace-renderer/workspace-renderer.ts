@@ -17,7 +17,7 @@ import {
   shownParams,
 } from "./open-routing";
 import { itemRecord } from "./open-targets";
-import { deliverNavigateWhenMounted, focusLeafPage } from "./page-delivery";
+import { deliverNavigateWhenMounted, focusLeafPage, goToLeafPage } from "./page-delivery";
 import { createPageError } from "./page-error";
 import { createMountRecord, PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
@@ -474,7 +474,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     if (!leaf) return;
     const copy = newLeaf(leaf.pageId, { ...shownParams(this, leaf) }, leaf.label);
     this.applyWorkspaceLayout(splitGroupWithLeaf(this.layout, leaf.id, direction, copy));
-    focusLeafPage(this, copy.id);
+    goToLeafPage(this, copy.id);
   }
 
   toggleMaximize(groupId?: string): void {
