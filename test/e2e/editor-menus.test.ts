@@ -25,10 +25,15 @@ it("links, tags and formats what is typed and selected", async () => {
   await page.keyboard.type("#gar");
   await page.locator(".cm-tag-menu").getByText('Create "#gar"').waitFor();
   await page.keyboard.press("Enter");
-  await page.keyboard.type("[[home/Plan^rest");
-  await page.locator(".cm-wikilink-menu").getByText("Rest a lot.").waitFor();
-  await page.keyboard.press("Enter");
-  await expect.poll(body).toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar \[\[home\/Plan#\^[\w-]+\]\] \n$/);
+  // Enter comes before the notes are listed, and the next words before the link is made.
+  await page.evaluate(async () => {
+    document.execCommand("insertText", false, "[[home/Plan^rest");
+    await Promise.resolve();
+    const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(enter);
+  });
+  await page.keyboard.type("at last");
+  await expect.poll(body).toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar \[\[home\/Plan#\^[\w-]+\]\] at last\n$/);
   expect(await application.read("home/Plan.md")).toMatch(/Rest a lot\. <!--\^=[\w-]+-->/);
 
   await page.getByText("Ask for the way.").dblclick({ position: { x: 8, y: 8 } });

@@ -17,11 +17,18 @@ let rest: KeyboardEvent[] = [];
 /**
  * Takes what is typed while something that will hear it still loads, unless the person goes on to something else.
  * The answer ends that, and hands it to the element that has the focus by then. If what was waited for has not come,
- * the keys would do harm there, and the text is shown instead, unless it is a secret.
+ * the keys would do harm there, and the text is shown instead, unless it is a secret. `first` is a key that itself
+ * came too early.
  */
-export function keepTyping({ isSecret = false } = {}): (hasCome: boolean) => void {
+export function keepTyping({
+  isSecret = false,
+  first,
+}: {
+  readonly isSecret?: boolean;
+  readonly first?: KeyboardEvent;
+} = {}): (hasCome: boolean) => void {
   // A key that is handed over may ask for the next thing to wait for, as Enter does after a new note's title.
-  const typed = rest.splice(0);
+  const typed = [...(first ? [first] : []), ...rest.splice(0)];
   const wasInLayer = hasOpenKeyLayer();
   const take = (event: KeyboardEvent) => {
     if (latest !== take || !event.isTrusted || (hasOpenKeyLayer() && !wasInLayer)) return;
@@ -100,6 +107,10 @@ async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
       // Only a real key moves the focus or presses a button by itself.
       if (key === "Tab" && isLeft) focusNext(shiftKey ? -1 : 1);
       else if (isLeft && (key === " " || (key === "Enter" && !control?.matches("input")))) control?.click();
+      // A field that only showed its value has opened for whoever types.
+      else if (isLeft && key.length === 1 && document.activeElement !== now) {
+        document.execCommand("insertText", false, key);
+      }
     }
   }
 }

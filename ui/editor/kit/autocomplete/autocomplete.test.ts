@@ -145,9 +145,11 @@ it("offers tags and new ones", async () => {
   press(view, "Tab");
   expect(readMarked(view)).toBe("#gar |\n");
   type(view, "#12");
+  await vi.waitFor(() => expect(document.querySelector("[aria-busy]")).toBeNull());
   expect(press(view, "Enter"), "A number is no tag, so the line ends").toBeNull();
   type(view, " (@ann");
   expect(rows(".cm-mention-menu-item")).toEqual(['Create "@ann"']);
+  await vi.waitFor(() => expect(document.querySelector("[aria-busy]")).toBeNull());
   press(view, "Enter");
   expect(readMarked(view)).toBe("#gar #12 (@ann |\n");
 });

@@ -1,5 +1,6 @@
 import { type EditorView, repositionTooltips } from "@codemirror/view";
 import { buildElement, uniqueElementId } from "../../../shell/kit/build-element";
+import { keepTyping } from "../../../shell/kit/keep-typing";
 import type { MenuKeyResult } from "../contracts/autocomplete-menu";
 import { closeMenus } from "./menu-host";
 import "../menu-tooltips.css";
@@ -15,6 +16,7 @@ export class ListMenu {
   readonly dom: HTMLElement;
   private rows: readonly ListMenuRow[] = [];
   private selected = 0;
+  private loading: Promise<unknown> | null = null;
 
   constructor(
     private readonly view: EditorView,
@@ -54,6 +56,18 @@ export class ListMenu {
     if (this.dom.isConnected) repositionTooltips(this.view);
   }
 
+  /** Rows that are still looked up: the key that chooses one waits for them, and so does what is typed after it. */
+  waitFor(loading: Promise<unknown>): void {
+    const end = () => {
+      if (this.loading !== waiting) return;
+      this.loading = null;
+      this.dom.removeAttribute("aria-busy");
+    };
+    const waiting = loading.then(end, end);
+    this.loading = waiting;
+    this.dom.setAttribute("aria-busy", "true");
+  }
+
   keydown(event: KeyboardEvent): MenuKeyResult {
     if (event.ctrlKey || event.metaKey || event.altKey) return null;
     const result = this.answer(event);
@@ -61,11 +75,18 @@ export class ListMenu {
     return result;
   }
 
-  private answer({ key, shiftKey }: KeyboardEvent): MenuKeyResult {
+  private answer(event: KeyboardEvent): MenuKeyResult {
+    const { key, shiftKey } = event;
     if (key === "Escape") return "dismiss";
+    const isChoice = !shiftKey && (key === "Enter" || key === "Tab");
+    if (isChoice && this.loading) {
+      const handOverTyping = keepTyping({ first: event });
+      void this.loading.then(() => handOverTyping(this.dom.isConnected && this.view.hasFocus));
+      return "handled";
+    }
     const count = this.rows.length;
     if (count === 0 || shiftKey) return null;
-    if (key === "Enter" || key === "Tab") {
+    if (isChoice) {
       this.rows[this.selected]?.choose();
       return "selected";
     }

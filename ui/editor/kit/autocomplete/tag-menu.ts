@@ -114,7 +114,7 @@ function createNameMenu(kind: NameKind, view: EditorView, from: number, initial:
 
   show();
   // Without the list, what was typed can still be used.
-  load().catch(() => {});
+  list.waitFor(load());
   return {
     dom: list.dom,
     keydown: (event) => list.keydown(event),

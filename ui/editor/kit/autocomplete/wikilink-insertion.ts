@@ -1,6 +1,7 @@
 import type { TransactionSpec } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { keepTyping } from "../../../shell/kit/keep-typing";
 import { linkForLine } from "../block-links/link-placement";
 import { buildBlockWikilinkInner, linkInnerForNote, linkTargetForNote } from "../block-links/link-text";
 import { openLinkVault } from "../block-links/link-vault";
@@ -60,6 +61,8 @@ export async function insertFragmentWikilink(
   const { head } = view.state.selection.main;
   const typed = view.state.sliceDoc(from, head);
   const place = trackRange(view, { from, to: head });
+  // What is typed meanwhile stands behind the link.
+  const handOverTyping = keepTyping();
   try {
     const inner = item.inkBookmark
       ? `${noteTarget}^${item.inkBookmark.id}`
@@ -72,6 +75,7 @@ export async function insertFragmentWikilink(
     view.focus();
   } finally {
     place.release();
+    handOverTyping(view.hasFocus);
   }
 }
 

@@ -93,7 +93,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
   ): void {
     if (fragments?.note.id !== note.id) {
       fragments = { note, items: null };
-      void loadFragments(fragments);
+      list.waitFor(loadFragments(fragments));
     }
     if (!fragments.items) {
       list.show([], "Loading…");
@@ -143,9 +143,11 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
   }
 
   show();
-  load().catch(() => {
-    if (!isClosed) list.show([], "The notes can't be listed now");
-  });
+  list.waitFor(
+    load().catch(() => {
+      if (!isClosed) list.show([], "The notes can't be listed now");
+    }),
+  );
   return {
     dom: list.dom,
     keydown: (event) => list.keydown(event),

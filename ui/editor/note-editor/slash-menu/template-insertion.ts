@@ -2,8 +2,9 @@ import type { EditorView } from "@codemirror/view";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
+import { keepTyping } from "../../../shell/kit/keep-typing";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
-import type { AppliedTemplate } from "../../kit/contracts/slash-services";
+import type { AppliedTemplate, TemplateItem, TemplateServices } from "../../kit/contracts/slash-services";
 import { copyTemplateBlocks } from "../../kit/copy-blocks";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
@@ -14,7 +15,14 @@ export async function insertTemplateAtCaret(view: EditorView, start: number): Pr
   if (start < head) view.dispatch({ changes: { from: start, to: head }, userEvent: "delete" });
   view.focus();
   const { templates, pickItem } = editorServices();
-  const items = (await templates?.listTemplates()) ?? [];
+  // Whoever knows the template types its name at once, and then the words that follow it.
+  const handOverName = keepTyping();
+  let items: readonly TemplateItem[] = [];
+  try {
+    items = (await templates?.listTemplates()) ?? [];
+  } finally {
+    handOverName(items.length > 0);
+  }
   if (!templates || items.length === 0) {
     await showConfirmDialog({
       heading: "No templates yet",
@@ -26,13 +34,21 @@ export async function insertTemplateAtCaret(view: EditorView, start: number): Pr
   }
   const chosen = await pickItem?.(items);
   if (!chosen) return;
+  const handOverWords = keepTyping();
+  try {
+    await insertTemplate(view, templates, chosen.id);
+  } finally {
+    handOverWords(view.hasFocus);
+  }
+}
 
+async function insertTemplate(view: EditorView, templates: TemplateServices, templateId: string): Promise<void> {
   const noteId = view.state.facet(editorSourceNoteId);
   const data = getWorkspaceScope().dataLayer;
   const note = noteId ? await data?.get(noteId) : null;
   const existingFields = { ...note?.customProperties, tags: [...(note?.tags ?? [])], private: note?.private ?? false };
   const title = note?.title ?? "";
-  const result = await templates.resolveAndApply({ templateId: chosen.id, existingFields, title });
+  const result = await templates.resolveAndApply({ templateId, existingFields, title });
   if (!result.applied) return;
 
   const isManaged = note?.type === "event" && note.customProperties["calendarManaged"] === true;
@@ -44,7 +60,7 @@ export async function insertTemplateAtCaret(view: EditorView, start: number): Pr
       // The text is what the person asked for.
     }
   }
-  if (noteId && data) await copyTemplateBlocks(data, chosen.id, noteId, result.body);
+  if (noteId && data) await copyTemplateBlocks(data, templateId, noteId, result.body);
   const at = view.state.selection.main.head;
   const insert = view.state.toText(result.body);
   view.dispatch({
