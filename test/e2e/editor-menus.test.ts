@@ -57,6 +57,12 @@ it("links, tags and formats what is typed and selected", async () => {
   await page.getByRole("option", { name: "Aims" }).first().waitFor();
   await page.keyboard.press("Enter");
   await expect.poll(body).toMatch(/^\[\[home\/Plan#Aims\|Ask\]\] for/);
+
+  // Nobody waits for the dialog, nor for the field of the value.
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("/property\nphone\n12");
+  await expect.poll(() => application.read("Trip.md")).toMatch(/^phone: "12"$/m);
+  expect(await body()).toMatch(/at last\n$/);
 });
 
 it("keeps its menus inside a small window, and opens them by key", async () => {

@@ -57,6 +57,7 @@ export class PropertyActions {
     const properties = getProperties();
     const { values, custom } = properties;
     const refresh = () => properties.refresh();
+    let handOverValue: ReturnType<typeof keepTyping> | undefined;
     await this.reporting(async () => {
       if (addPropertyAction) {
         await addPropertyAction(noteId, values, custom, refresh);
@@ -67,13 +68,19 @@ export class PropertyActions {
         const open = options.openPropertyConfigPanel ?? (await loadUsualPanel());
         const answer = open(taken, given);
         handOverTyping?.(true);
-        return answer;
+        const chosen = await answer;
+        // Its value follows, and the field for it has yet to be drawn.
+        if (chosen) handOverValue = keepTyping();
+        return chosen;
       };
       const isLocked = data.getMeta(noteId)?.locked === true;
       const ports = { data, openPropertyConfigPanel, setNoteType, isLocked };
       const key = await addPropertyToNote(ports, noteId, values, custom, refresh);
-      if (key) (await properties.rendered)?.focusRow(key);
+      const hasField = key !== null && (await properties.rendered)?.focusRow(key);
+      handOverValue?.(hasField === true);
+      handOverValue = undefined;
     });
+    handOverValue?.(false);
     // Nothing, unless the panel didn't open.
     handOverTyping?.(false);
   }
