@@ -8,6 +8,7 @@ import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from ".
 import { closesFence, type Fence, openFence } from "../note/text/fences";
 import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extract-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
+import { openWhenLoaded } from "../shell/kit/keep-typing";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { adoptedNoteId } from "../vault/data-layer/notes/adopted-id";
@@ -56,18 +57,22 @@ export async function chooseExtractionDestination(
   { data, newNoteOptions }: ExtractionPorts,
   request: { readonly mode: "new" | "existing"; readonly sourceNoteId: string | null; readonly selectedText: string },
 ): Promise<ExtractionDestination | null> {
-  const { showExtractDialog, showExtractNewFileDialog } = await import("../shell/dialogs/extract-dialog");
+  const loading = import("../shell/dialogs/extract-dialog");
   if (request.mode === "new") {
     const defaultTitle = titleFromText(request.selectedText);
-    const created = await showExtractNewFileDialog({ ...newNoteOptions(), defaultTitle });
+    const created = await openWhenLoaded(loading, ({ showExtractNewFileDialog }) =>
+      showExtractNewFileDialog({ ...newNoteOptions(), defaultTitle }),
+    );
     return created && { kind: "new", targetTitle: created.title, replaceWithLink: true, createOptions: created };
   }
-  return showExtractDialog({
-    getAllItems: () => listNotesAndFiles(data),
-    excludeItemId: request.sourceNoteId,
-    getHeadings: async (noteId) =>
-      parseExtractionHeadings((await data.get(noteId))?.content ?? (await data.readNoteBody(noteId)) ?? ""),
-  });
+  return openWhenLoaded(loading, ({ showExtractDialog }) =>
+    showExtractDialog({
+      getAllItems: () => listNotesAndFiles(data),
+      excludeItemId: request.sourceNoteId,
+      getHeadings: async (noteId) =>
+        parseExtractionHeadings((await data.get(noteId))?.content ?? (await data.readNoteBody(noteId)) ?? ""),
+    }),
+  );
 }
 
 /** Moves selected text of an editor to another note. It stays where it is unless it has arrived there. */

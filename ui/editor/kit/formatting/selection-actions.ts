@@ -3,6 +3,7 @@ import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { readLineStart } from "../../../note/text/line-start";
 import { showPromptDialog } from "../../../shell/kit/dialogs";
+import { keepTyping } from "../../../shell/kit/keep-typing";
 import { showToast } from "../../../shell/kit/toast";
 import { cleanLinkAlias } from "../block-links/link-text";
 import { selectedMarkdownWithLinks } from "../commands/inline-text";
@@ -90,13 +91,18 @@ export async function extractSelection(
   selectedText: string,
   mode: "new" | "existing",
 ): Promise<void> {
+  // A title that is typed before the dialog is there would replace the selected text.
+  const handOverTyping = keepTyping();
   await runExtraction("Could not extract selection: ", async (extraction) => {
+    handOverTyping(true);
     const sourceNoteId = view.state.facet(editorSourceNoteId);
     const destination = await extraction.chooseExtractionDestination({ mode, sourceNoteId, selectedText });
     if (!destination) return;
     const range = { from, to };
     await extraction.performSelectionExtraction({ view, sourceNoteId, range, selectedText, destination });
   });
+  // Nothing, unless the extraction could not be loaded.
+  handOverTyping(false);
 }
 
 /** Makes a task of each line, and leaves links to them. */
