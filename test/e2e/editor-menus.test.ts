@@ -23,7 +23,7 @@ it("links, tags and formats what is typed and selected", async () => {
   await page.locator(".cm-wikilink-menu").getByText("home").waitFor();
   await page.locator(".cm-wikilink-menu").getByText("home").click();
   await page.keyboard.type("#gar");
-  await page.locator(".cm-tag-menu").getByText('Create "#gar"').waitFor();
+  await page.locator(".cm-tag-menu:not([aria-busy])").getByText('Create "#gar"').waitFor();
   await page.keyboard.press("Enter");
   // Enter comes before the notes are listed, and the next words before the link is made.
   await page.evaluate(async () => {
