@@ -52,10 +52,19 @@ let leaveLast = () => {};
 /** The same for a page that somebody asked for: what is typed before its caret is there waits for it. */
 export function goToLeafPage(w: WorkspaceInternals, leafId: string): void {
   leaveLast();
+  leaveOtherPages(w, leafId);
   focusLeafPage(w, leafId);
   const record = w.mounts.get(leafId);
   if (!record || !WRITING_PAGES.has(record.pageId) || isTypingKept() || hasOpenKeyLayer()) return;
   if (record.mountPromise || !hasFocusInside(record)) void keepTypingFor(record);
+}
+
+/** A dialog that opens before the new page has the focus would give it back to the old one, and with it the pane. */
+function leaveOtherPages(w: WorkspaceInternals, leafId: string): void {
+  const focused = document.activeElement;
+  for (const [id, { container }] of w.mounts) {
+    if (id !== leafId && focused instanceof HTMLElement && container.contains(focused)) focused.blur();
+  }
 }
 
 async function keepTypingFor(record: LeafMountRecord): Promise<void> {
