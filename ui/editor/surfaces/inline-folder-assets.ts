@@ -1,3 +1,4 @@
+import { toBase64 } from "../../../shared/base64";
 import { folderOf } from "../../../shared/fs/paths";
 import { serializeDocument } from "../../../shared/html-embed/embed-document";
 
@@ -25,7 +26,6 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
 };
 
 const LEFT_OUT = new Set(["src", "integrity", "crossorigin", "async", "defer", "nonce"]);
-const CHUNK = 32_768;
 
 /** A reference as a path within the trusted folder, or null when it leads elsewhere or to something hidden. */
 export function resolveFolderRelativePath(folder: string, reference: string): string | null {
@@ -49,9 +49,7 @@ export function resolveFolderRelativePath(folder: string, reference: string): st
 export function toDataUrl(path: string, bytes: Uint8Array): string {
   const extension = /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? "";
   const type = Object.hasOwn(MIME_TYPES, extension) ? MIME_TYPES[extension] : "application/octet-stream";
-  let text = "";
-  for (let at = 0; at < bytes.length; at += CHUNK) text += String.fromCharCode(...bytes.subarray(at, at + CHUNK));
-  return `data:${type};base64,${btoa(text)}`;
+  return `data:${type};base64,${toBase64(bytes)}`;
 }
 
 /** Puts the files of a trusted folder that a page names into the page itself: its frame can load nothing. */

@@ -1,6 +1,6 @@
+import { fromBase64, toBase64 } from "../../../shared/base64";
 import { isPlainObject } from "../../../shared/json/values";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { fromBase64, toBase64 } from "../../vault/locked/records/base64";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { openVaultData } from "../workspace-vault";
 

@@ -1,4 +1,5 @@
 import * as Y from "yjs";
+import { fromBase64, toBase64 } from "../../../shared/base64";
 import { compareText, isPlainObject } from "../../../shared/json/values";
 import {
   checkFavouriteItem,
@@ -167,17 +168,4 @@ function newDocument(): Y.Doc {
 
 function replicaText(doc: Y.Doc): string {
   return JSON.stringify({ version: REPLICA_VERSION, state: toBase64(Y.encodeStateAsUpdate(doc)) });
-}
-
-/** In pieces, as a call takes only so many arguments. */
-const PIECE = 8192;
-
-function toBase64(bytes: Uint8Array): string {
-  let text = "";
-  for (let at = 0; at < bytes.length; at += PIECE) text += String.fromCharCode(...bytes.subarray(at, at + PIECE));
-  return btoa(text);
-}
-
-function fromBase64(text: string): Uint8Array {
-  return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
 }

@@ -1,3 +1,5 @@
+import { fromBase64, toBase64 } from "../../../shared/base64";
+
 /** The mobile bridge's secure storage of text values. */
 export interface SecureStoragePlugin {
   get(request: { key: string }): Promise<{ value: string }>;
@@ -13,16 +15,14 @@ export class MobileSecretStore {
   async get(key: string): Promise<Uint8Array | null> {
     try {
       const { value } = await this.storage.get({ key });
-      return Uint8Array.from(atob(value), (character) => character.charCodeAt(0));
+      return fromBase64(value);
     } catch {
       return null;
     }
   }
 
   async put(key: string, bytes: Uint8Array): Promise<void> {
-    let binary = "";
-    for (const byte of bytes) binary += String.fromCharCode(byte);
-    await this.storage.set({ key, value: btoa(binary) });
+    await this.storage.set({ key, value: toBase64(bytes) });
   }
 
   async delete(key: string): Promise<void> {

@@ -1,10 +1,10 @@
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { fromBase64, toBase64 } from "../../../shared/base64";
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { isPlainObject } from "../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { fromBase64, toBase64 } from "./records/base64";
 import type { LockerKey } from "./records/locked-note";
 import {
   ARGON2ID_DEFAULTS,

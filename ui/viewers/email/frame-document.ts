@@ -1,4 +1,5 @@
 import createPurifier, { type Config } from "dompurify";
+import { toBase64 } from "../../../shared/base64";
 import { emailFrameCsp } from "../../../shared/email-frame";
 import { Slices } from "../../../shared/slices";
 import { normalizeContentId } from "./content-ids";
@@ -177,13 +178,6 @@ function inlineImageDataUrls(attachments: readonly EmailAttachment[]): ReadonlyM
     urls.set(contentId.toLowerCase(), `data:${mimeType};base64,${toBase64(content)}`);
   }
   return urls;
-}
-
-function toBase64(bytes: Uint8Array): string {
-  const parts: string[] = [];
-  for (let from = 0; from < bytes.length; from += 0x8000)
-    parts.push(String.fromCharCode(...bytes.subarray(from, from + 0x8000)));
-  return btoa(parts.join(""));
 }
 
 const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };

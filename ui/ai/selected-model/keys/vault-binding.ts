@@ -1,3 +1,4 @@
+import { fromBase64, toBase64 } from "../../../../shared/base64";
 import type { SyncHandle } from "../../../sync/sync-handle";
 import type { SettingsOperations } from "../../../vault/data-layer/operations/settings";
 import type { AiSecretPort, AiSecretStatus, AiSecretStore } from "./ai-secret-store";
@@ -78,12 +79,4 @@ function secretPort(sync: VaultSealing, vault: VaultSecrets): AiSecretPort {
 /** An entry opens only under its own name. */
 function contextOf(name: string): Uint8Array {
   return new TextEncoder().encode(`quimbel:ai-key:${name}`);
-}
-
-function toBase64(bytes: Uint8Array): string {
-  return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
-}
-
-function fromBase64(text: string): Uint8Array {
-  return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
 }

@@ -1,7 +1,7 @@
+import { fromBase64, toBase64 } from "../../../../shared/base64";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { serializeFrontmatter } from "../../../note/text/frontmatter-writer";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import { fromBase64, toBase64 } from "./base64";
 import { LockedNoteError } from "./locked-note-error";
 
 /** The version that `locked` names in a file written today. */
