@@ -26,7 +26,7 @@ export const MSG_PROPERTY_TAGS = {
   attachmentHidden: 0x7ffe,
 } as const;
 
-/** An entry of the compound file; null for a storage, which holds others. */
+/** The entries of the file by their paths below its root; null for a storage, whose path ends in a slash. */
 export type MsgEntries = ReadonlyMap<string, Uint8Array | null>;
 
 /** Reads the properties of a message, a recipient or an attachment. Texts are "" where there are none. */

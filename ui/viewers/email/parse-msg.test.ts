@@ -80,6 +80,18 @@ it("prefers what the headers say", async () => {
   });
 });
 
+it("gives up on a file whose parts lead in a circle", async () => {
+  const bytes = msg({ "__substg1.0_0037001F": wide("Hi"), "__substg1.0_1000001F": new Uint8Array(10_000) });
+  const view = new DataView(bytes.buffer);
+  const [table, directory] = [76, 48].map((at) => (view.getInt32(at, true) + 1) * 512) as [number, number];
+  const body = [0, 1, 2, 3].map((entry) => directory + entry * 128).find((at) => view.getInt32(at + 120, true) > 4096)!;
+  const start = view.getInt32(body + 116, true);
+  view.setInt32(table + (start + 2) * 4, start + 1, true);
+  view.setInt32(body + 116, start + 1, true);
+  view.setInt32(body + 120, 2 ** 31 - 1, true);
+  await expect(parseEmailFile("a.msg", bytes)).rejects.toThrow("could not be read");
+});
+
 it("unpacks compressed rich text", () => {
   const packed = "2d0000002b0000004c5a4675f1c5c7a703000a007263706731323542320af32068656c090020627705b06c647d0a800fa0";
   const bytes = Uint8Array.from(packed.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16));

@@ -1,6 +1,6 @@
-import { read as readCompoundFile } from "cfb";
+import { readCompoundFile } from "./compound-file";
 import { decompressRtf } from "./compressed-rtf";
-import { buildEmailMessage, type EmailMessage, EmailParseError, type RawAttachment, toByteArray } from "./message";
+import { buildEmailMessage, type EmailMessage, EmailParseError, type RawAttachment } from "./message";
 import {
   createPropertyReader,
   type MsgEntries,
@@ -14,7 +14,6 @@ import { extractHtmlFromRtf } from "./rtf-html";
 const MAX_RECIPIENTS = 1000;
 const MESSAGE_HEADER = 32;
 const PART_HEADER = 8;
-const STREAM = 2;
 
 /** Reads a message as Outlook saves it. What is damaged within it is left out. */
 export async function parseMsg(bytes: Uint8Array): Promise<EmailMessage> {
@@ -42,19 +41,9 @@ export async function parseMsg(bytes: Uint8Array): Promise<EmailMessage> {
   });
 }
 
-/** The entries of the file by their paths below its root. */
 function readEntries(bytes: Uint8Array): MsgEntries {
   try {
-    const { FullPaths, FileIndex } = readCompoundFile(bytes, { type: "array" });
-    const root = FullPaths[0] ?? "";
-    const entries = new Map<string, Uint8Array | null>();
-    FullPaths.forEach((path, index) => {
-      const entry = FileIndex[index];
-      if (!entry || !path.startsWith(root)) return;
-      const content = entry.type === STREAM ? (toByteArray(entry.content) ?? new Uint8Array()) : null;
-      entries.set(path.slice(root.length), content);
-    });
-    return entries;
+    return readCompoundFile(bytes);
   } catch {
     throw new EmailParseError("This Outlook message file could not be read.");
   }
