@@ -7,7 +7,7 @@ import { formatCombo } from "../../ui/shell/shortcuts/combos";
 import type { ShortcutRegistry } from "../../ui/shell/shortcuts/shortcut-registry";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
-import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
+import { hasPage } from "../../ui/shell/workspace-renderer/records/workspace-state";
 import { GUIDE, type GuideSection, SHORTCUTS_ID } from "./guide";
 import { buildHelpSearchIndex, type HelpSearchEntry, type ShortcutGroup } from "./search-index";
 import "./help.css";
@@ -15,9 +15,7 @@ import "./help.css";
 /** The guide to what this build can do, with the keys as they are set now. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   ctx.setTitle("Help");
-  const sections = GUIDE.filter(
-    ({ needsPage }) => !needsPage || workspaceState.pages.some(({ id }) => id === needsPage),
-  );
+  const sections = GUIDE.filter(({ needsPage }) => !needsPage || hasPage(needsPage));
   const registry = shellActions.shortcutRegistry as ShortcutRegistry | undefined;
   let current = sections.find(({ id }) => id === ctx.initialParams?.["chapter"]) ?? sections[0]!;
   const search = buildElement("input", {

@@ -1,5 +1,5 @@
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
-import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
+import { hasPage } from "../../ui/shell/workspace-renderer/records/workspace-state";
 
 /** A piece of a note's text that somebody wants to ask about. */
 export interface NoteQuestion {
@@ -11,7 +11,7 @@ export interface NoteQuestion {
 }
 
 export function isAssistantThere(): boolean {
-  return workspaceState.pages.some(({ id }) => id === "ai");
+  return hasPage("ai");
 }
 
 /** Opens the assistant with a piece of a note, and with the note to look into. */

@@ -7,7 +7,7 @@ import { resetFolderSuggestions } from "../../ui/shell/settings/folder-input";
 import { availableSettingsTabs, type SettingsTabEntry } from "../../ui/shell/settings/settings-tabs";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
-import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
+import { hasPage, workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import { onChange } from "../../ui/vault/settings/settings";
 import { buildSettingsSearchIndex, type SettingsSearchEntry } from "./search-index";
@@ -63,7 +63,7 @@ export class SettingsPage implements SettingsPagePorts {
   }
 
   hasPage(id: string): boolean {
-    return workspaceState.pages.some((page) => page.id === id);
+    return hasPage(id);
   }
 
   openTab(id: string): void {

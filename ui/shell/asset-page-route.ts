@@ -2,7 +2,7 @@ import { assetOpenRoute } from "../../shared/asset-viewer-registry/built-in";
 import { sidecarKindOf } from "../vault/fs/classification";
 import { isNotePath } from "../vault/index/path-rules";
 import type { PageRequest } from "./workspace-renderer/records/layout";
-import { workspaceState } from "./workspace-renderer/records/workspace-state";
+import { hasPage } from "./workspace-renderer/records/workspace-state";
 
 /**
  * The page that shows a file of the vault; null for notes. The preview page also takes files that no viewer claims:
@@ -22,5 +22,5 @@ export function assetPageRoute(path: string): PageRequest | null {
 /** The same, but only where this build holds the page. */
 export function builtAssetPageRoute(path: string): PageRequest | null {
   const route = assetPageRoute(path);
-  return route && workspaceState.pages.some(({ id }) => id === route.pageId) ? route : null;
+  return route && hasPage(route.pageId) ? route : null;
 }

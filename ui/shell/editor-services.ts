@@ -15,7 +15,7 @@ import { openWhenLoaded } from "./kit/keep-typing";
 import { createFileReferencesButton } from "./references-panel/show-references";
 import { createVaultReferencePorts } from "./references-panel/vault-ports";
 import { type TaggedDocuments, tagDataOf } from "./tag-data";
-import { workspaceState } from "./workspace-renderer/records/workspace-state";
+import { hasPage } from "./workspace-renderer/records/workspace-state";
 
 let openTags: TagRegistryCache | null = null;
 
@@ -97,7 +97,6 @@ async function loadExtraction(data: VaultDataLayer, templates: NoteTemplates): P
     import("../note-actions/extract-selection"),
     import("../note-actions/lines-to-tasks"),
   ]);
-  const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
   const ports = { data, templates, newNoteOptions: () => newNoteDialogOptions(data, templates, hasPage) };
   return {
     chooseExtractionDestination: (request) => extract.chooseExtractionDestination(ports, request),

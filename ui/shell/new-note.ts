@@ -13,7 +13,7 @@ import { showToast } from "./kit/toast";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
 import { tabGroupsOf } from "./workspace-renderer/records/layout-tree";
 import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
-import { workspaceState } from "./workspace-renderer/records/workspace-state";
+import { hasPage, workspaceState } from "./workspace-renderer/records/workspace-state";
 import { openVaultData } from "./workspace-vault";
 
 /** Asks what note to make, makes it, and opens it unless the caller does something else with it. */
@@ -37,7 +37,6 @@ export async function createNoteFromShell(
       getNoteTypeRegistry().ensureLoaded(),
     ]);
     linkPlace = findLinkPlace(writingIn);
-    const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
     asking = showQuickNoteDialog({
       ...newNoteDialogOptions(data, templates, hasPage),
       ...given,

@@ -64,7 +64,7 @@ import { CORE_PAGES } from "./workspace-renderer/records/core-pages";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import { newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
-import { workspaceState } from "./workspace-renderer/records/workspace-state";
+import { hasPage, workspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
 import { initWorkspaceRenderer } from "./workspace-renderer/workspace-renderer";
 import { openVaultData, whenVaultOpens, workspaceVault } from "./workspace-vault";
@@ -172,7 +172,7 @@ async function openWorkspace(): Promise<void> {
     const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
-  const hasSettings = workspaceState.pages.some(({ id }) => id === "settings");
+  const hasSettings = hasPage("settings");
   if (hasSettings && availableSettingsTabs(workspaceState.pages).some(({ id }) => id === "sync")) {
     showSwitchedVaultToast({
       session: sessionStorage,
@@ -216,7 +216,7 @@ async function openDrawer(): Promise<void> {
   const icons = document.getElementById("icon-sidebar")!;
   const panel = new FilePanel({
     shell: shellActions,
-    hasPage: (id) => workspaceState.pages.some((page) => page.id === id),
+    hasPage,
     activeParams: () => workspace?.getActiveParams() ?? {},
     vaults: () => getDesktopPlatform()?.vault ?? null,
     chooseVaultFolder: requestVaultFolder,

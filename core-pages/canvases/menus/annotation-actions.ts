@@ -3,7 +3,7 @@ import { newNoteDialogOptions } from "../../../ui/note-actions/new-note-options"
 import { createTemplates } from "../../../ui/note-actions/templates";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
-import { workspaceState } from "../../../ui/shell/workspace-renderer/records/workspace-state";
+import { hasPage } from "../../../ui/shell/workspace-renderer/records/workspace-state";
 import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { AnnotationAction } from "./canvas-actions";
@@ -41,7 +41,6 @@ async function extract(
   const { data } = editor;
   const { chooseExtractionDestination, performExtraction } = await import("../../../ui/note-actions/extract-selection");
   const templates = createTemplates(data);
-  const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
   const ports = { data, templates, newNoteOptions: () => newNoteDialogOptions(data, templates, hasPage) };
   const destination = await chooseExtractionDestination(ports, { mode, sourceNoteId: null, selectedText: text });
   if (!destination) return;

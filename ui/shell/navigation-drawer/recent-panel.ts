@@ -7,7 +7,7 @@ import { type MenuEntry, openMenu } from "../kit/menu";
 import type { RecentItems } from "../workspace-renderer/recent-items";
 import type { RecentItem } from "../workspace-renderer/records/recent-items";
 import { shellActions } from "../workspace-renderer/records/shell-actions";
-import { workspaceState } from "../workspace-renderer/records/workspace-state";
+import { hasPage, workspaceState } from "../workspace-renderer/records/workspace-state";
 import { openVaultData, whenVaultOpens } from "../workspace-vault";
 import { addFavouriteWithDialog } from "./favourites/favourite-dialog";
 import { favouritesStore } from "./favourites/favourites-store";
@@ -65,7 +65,7 @@ export class RecentPanel {
   /** Null for what is gone, or what this build has no page for. */
   private createRow(item: RecentItem, now: Date): HTMLElement | null {
     const { pageId, params } = item;
-    if (!workspaceState.pages.some(({ id }) => id === pageId)) return null;
+    if (!hasPage(pageId)) return null;
     const isFile = pageId === "pdf" || pageId === "file-preview";
     const id = Object.values(params)[0];
     // The list remembers what an item was called then.

@@ -9,7 +9,7 @@ import { showConfirmDialog, showPromptDialog } from "../../../shell/kit/dialogs"
 import { createIcon, type IconName } from "../../../shell/kit/icons";
 import { openModalFrame } from "../../../shell/kit/modal-shell";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
-import { workspaceState } from "../../../shell/workspace-renderer/records/workspace-state";
+import { hasPage } from "../../../shell/workspace-renderer/records/workspace-state";
 import { createAggregateWidgetConfig } from "../../../vault/canvas/records/aggregate-widget";
 import { NOTE_BLOCKS_BOUNDS } from "../../records/constants";
 import { cloneRegionWidget, normalizeRegionWidget, type RegionWidget } from "../../records/regions";
@@ -31,8 +31,7 @@ const KINDS: readonly WidgetKind[] = [
   {
     label: "Drawing",
     icon: "drawing",
-    isOffered: () =>
-      shellActions.newNoteFromShell !== undefined && workspaceState.pages.some(({ id }) => id === "drawing"),
+    isOffered: () => shellActions.newNoteFromShell !== undefined && hasPage("drawing"),
     make: addNewDrawingWidget,
   },
   { label: "URL preview", icon: Link, make: askForAddress },

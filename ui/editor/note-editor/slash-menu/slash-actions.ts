@@ -4,7 +4,7 @@ import { buildColumnsRegionText } from "../../../note/structure/column-edits";
 import { generateColumnsId } from "../../../note/structure/column-format";
 import { showToast } from "../../../shell/kit/toast";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
-import { workspaceState } from "../../../shell/workspace-renderer/records/workspace-state";
+import { hasPage } from "../../../shell/workspace-renderer/records/workspace-state";
 import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
 import { insertAtSelection } from "../../kit/commands/insertions";
 import type { SlashCommand, SlashCommandAction } from "../../kit/contracts/slash-commands";
@@ -25,7 +25,7 @@ interface SlashAction {
 }
 
 /** Notes of these types are made on a page of the same name, which the build may lack. */
-const PAGE_TYPES: ReadonlySet<string | undefined> = new Set(["drawing", "ink"]);
+const PAGE_TYPES: ReadonlySet<string> = new Set(["drawing", "ink"]);
 
 const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
   "insert-search": { isOffered: canInsert("quimbel-search"), run: (view) => insertSearchBlock(view) },
@@ -63,13 +63,13 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
   },
   "insert-date": { isOffered: () => true, run: (view) => insertAtSelection(view, formatWrittenDate(new Date())) },
   "go-to-today": {
-    isOffered: () => workspaceState.pages.some(({ id }) => id === "journal"),
+    isOffered: () => hasPage("journal"),
     run: () => shellActions.navigateToJournalToday?.(),
   },
   "new-file": {
     isOffered: (_, { defaultType }) =>
       shellActions.newNoteFromShell !== undefined &&
-      (!PAGE_TYPES.has(defaultType) || workspaceState.pages.some(({ id }) => id === defaultType)),
+      (!defaultType || !PAGE_TYPES.has(defaultType) || hasPage(defaultType)),
     run: (_, { defaultType }) => shellActions.newNoteFromShell?.(defaultType ? { defaultType } : {}),
   },
   "insert-template": {

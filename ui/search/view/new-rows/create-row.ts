@@ -7,7 +7,7 @@ import { createTemplates } from "../../../note-actions/templates";
 import { localDateKey } from "../../../routines/records/completion-inputs";
 import type { QuickNoteResult } from "../../../shell/dialogs/new-note-request";
 import { openWhenLoaded } from "../../../shell/kit/keep-typing";
-import { workspaceState } from "../../../shell/workspace-renderer/records/workspace-state";
+import { hasPage } from "../../../shell/workspace-renderer/records/workspace-state";
 import type { SearchView } from "../contract/view";
 import { type FieldValues, mergeFieldSets, type NewRowContext, newRowContext, resolveNewRowFolder } from "./defaults";
 import { confirmWithReminder } from "./reminder-dialog";
@@ -54,7 +54,6 @@ export async function createFromDialog(view: SearchView, groupDefaults: FieldVal
   const { defaultTemplate } = view.config;
   const values = mergeFieldSets(context.values, groupValues);
   const templates = createTemplates(view.data);
-  const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
   const dialog = import("../../../shell/dialogs/new-note-dialog");
   const options = {
     ...newNoteDialogOptions(view.data, templates, hasPage),

@@ -40,3 +40,8 @@ export const workspaceState: WorkspaceState = {
   pluginCommands: [],
   pluginNavigationItems: [],
 };
+
+/** Whether the application has the page: a build may leave some out. */
+export function hasPage(id: string): boolean {
+  return workspaceState.pages.some((page) => page.id === id);
+}
