@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { FlashcardRating } from "../../ui/routines/records/flashcard-review";
 
@@ -30,7 +31,7 @@ export class ReviewSaver {
     const [message] = this.failures.values();
     if (message === undefined) return null;
     const count = this.failures.size;
-    return `${count === 1 ? "1 review" : `${count} reviews`} could not be saved: ${message}`;
+    return `${countOf(count, "review")} could not be saved: ${message}`;
   }
 
   async save(review: CardReview): Promise<void> {

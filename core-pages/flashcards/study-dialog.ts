@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createField } from "../../ui/shell/kit/controls";
 import { createModalShell } from "../../ui/shell/kit/modal-shell";
@@ -57,7 +58,7 @@ export function showFlashcardStudyDialog(
     shell.body.append(
       buildElement("p", {
         class: "quimbel-dialog-message",
-        text: `${scope} · ${available === 1 ? "1 card" : `${available} cards`}`,
+        text: `${scope} · ${countOf(available, "card")}`,
       }),
       createField("Cards", count, "Leave it empty for all of them."),
       buildElement(

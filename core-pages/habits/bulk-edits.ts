@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
 import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
@@ -40,7 +41,7 @@ export async function runHabitWrites<Item>(
 }
 
 export function failedHabits(count: number, what: string): string {
-  return `${count} ${count === 1 ? "habit" : "habits"} could not be ${what}.`;
+  return `${countOf(count, "habit")} could not be ${what}.`;
 }
 
 /** The properties that some habits can get together. */

@@ -1,4 +1,5 @@
 import Sortable from "sortablejs";
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
@@ -530,7 +531,7 @@ export class HabitsPage {
           if (stuck.length > 0) showToast({ message: failedHabits(stuck.length, "changed back") });
         };
         showToast({
-          message: `Updated ${ids.length} ${ids.length === 1 ? "habit" : "habits"}`,
+          message: `Updated ${countOf(ids.length, "habit")}`,
           action: { label: "Undo", onClick: () => void takeBack() },
         });
       },

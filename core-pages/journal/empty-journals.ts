@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { JournalEntry } from "../../ui/note-actions/journal/journal-entry";
 import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
@@ -28,10 +29,10 @@ export async function removeEmptyJournals(
     showToast({ message: "No empty journal files found." });
     return [];
   }
-  const files = (count: number) => `${count} empty journal ${count === 1 ? "file" : "files"}`;
+  const files = (count: number) => countOf(count, "empty journal file");
   const confirmed = await showConfirmDialog({
     heading: `Remove ${files(empty.length)}?`,
-    message: `${empty.length} journal ${empty.length === 1 ? "file" : "files"} with an empty or whitespace-only body will be moved to Trash.`,
+    message: `${countOf(empty.length, "journal file")} with an empty or whitespace-only body will be moved to Trash.`,
     confirmText: `Remove ${empty.length}`,
     cancelText: "Cancel",
     danger: true,

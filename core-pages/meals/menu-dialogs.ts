@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { MenuEntry, MenuResult } from "../../ui/meals/contracts/menus";
 import {
@@ -12,7 +13,6 @@ import { mealShortDate } from "../../ui/meals/dialogs/meal-labels";
 import { PickList } from "../../ui/meals/dialogs/pick-list";
 import { isDateKey } from "../../ui/routines/records/date-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { countOf } from "./texts";
 
 /** Asks how a menu is to be called. Null when cancelled. */
 export function showSaveMenuDialog({ defaultTitle }: { readonly defaultTitle: string }): Promise<string | null> {

@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { DateRange, MealEntry } from "../../ui/meals/contracts/meals";
 import { showMealExtrasDialog } from "../../ui/meals/dialogs/meal-extras-dialog";
@@ -18,7 +19,6 @@ import { createMealGrid } from "./meal-grid";
 import { type MenuChoice, showApplyMenuDialog, showSaveMenuDialog } from "./menu-dialogs";
 import { createMealsButton, createMealsMenu } from "./page-controls";
 import { openNoteMenu, readPlannerSettings, type TabPorts, type TabView } from "./page-services";
-import { countOf } from "./texts";
 
 /** A narrower page has the days below each other. */
 const COMPACT_BELOW = 720;

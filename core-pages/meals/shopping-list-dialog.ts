@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { DateRange, MealEntry, MealOperations } from "../../ui/meals/contracts/meals";
 import type { ShoppingListInput, StaplesMode } from "../../ui/meals/contracts/shopping";
@@ -14,7 +15,6 @@ import { STAPLES_MODE_OPTIONS } from "../../ui/meals/records/planning-settings";
 import { mealSlotLabel } from "../../ui/meals/records/slots";
 import { isDateKey } from "../../ui/routines/records/date-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { countOf } from "./texts";
 
 export interface ShoppingListDialogOptions extends DateRange {
   /** The one of the settings. */

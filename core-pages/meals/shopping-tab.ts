@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { DateRange } from "../../ui/meals/contracts/meals";
 import type { ShoppingListEntry } from "../../ui/meals/contracts/shopping";
@@ -11,7 +12,6 @@ import { getSettings } from "../../ui/vault/settings/settings";
 import { createMealsButton } from "./page-controls";
 import { openNoteMenu, readPlannerSettings, type TabPorts, type TabView } from "./page-services";
 import { showShoppingListDialog } from "./shopping-list-dialog";
-import { countOf } from "./texts";
 
 /** The shopping lists, and what is still to buy. */
 export class ShoppingTab implements TabView {

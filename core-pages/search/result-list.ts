@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import type { SearchResultRow } from "../../ui/search/result";
 import { createFileIcon } from "../../ui/search/view/columns/cell-content";
 import { buildElement, uniqueElementId } from "../../ui/shell/kit/build-element";
@@ -21,8 +22,7 @@ export function ageLabel(timestamp: string | number | null | undefined, now = Da
         : days < 365
           ? [days / 30, "month"]
           : [days / 365, "year"];
-  const whole = Math.floor(count as number);
-  return `${whole} ${unit}${whole === 1 ? "" : "s"} ago`;
+  return `${countOf(Math.floor(count as number), unit as string)} ago`;
 }
 
 export interface ResultListPorts {

@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { editProperty } from "../../ui/editor/pane/property-flows";
 import type { UnregisteredProperty } from "../../ui/note/properties/infer";
@@ -293,7 +294,7 @@ class PropertyManager implements MountedTab {
     const references = countReferences(key);
     const values =
       count > 0
-        ? `This definition will be removed; ${count} note ${count === 1 ? "value" : "values"} will be preserved.`
+        ? `This definition will be removed; ${countOf(count, "note value")} will be preserved.`
         : "This unused property definition will be removed.";
     const rest =
       references === 0
@@ -319,7 +320,7 @@ class PropertyManager implements MountedTab {
       const added = await getPropertyDefinitionStore().registerPropertyDefinitions(Object.fromEntries(definitions));
       this.selected.clear();
       this.chosenTypes.clear();
-      showToast({ message: `${added.length} ${added.length === 1 ? "property" : "properties"} registered.` });
+      showToast({ message: `${countOf(added.length, "property", "properties")} registered.` });
       await this.reload();
     } catch (error) {
       showToast({ message: messageOf(error) || "The selected properties could not be registered." });

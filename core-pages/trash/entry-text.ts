@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { formatSize } from "../../ui/shell/kit/format-size";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 
@@ -53,7 +54,7 @@ const DAY = 1440 * MINUTE;
 /** "just now", "5 min ago", "yesterday", "2 weeks ago". */
 export function formatAge(milliseconds: number): string {
   const days = Math.floor(milliseconds / DAY);
-  const count = (number: number, unit: string) => `${number} ${unit}${number === 1 ? "" : "s"} ago`;
+  const count = (number: number, unit: string) => `${countOf(number, unit)} ago`;
   if (days < 1) {
     const minutes = Math.floor(milliseconds / MINUTE);
     if (minutes <= 1) return "just now";

@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { buildElement } from "../shell/kit/build-element";
 import { type ConfirmDialogOptions, showConfirmDialog } from "../shell/kit/dialogs";
 import { createIcon } from "../shell/kit/icons";
@@ -61,7 +62,7 @@ export function fileDeleteImpactTitle(impact: Impact | null | undefined): string
   if (!impact) return "Couldn’t check references";
   const { count, sourceCount } = impact;
   return count > 0
-    ? `${count} reference${count === 1 ? "" : "s"} in ${sourceCount} other file${sourceCount === 1 ? "" : "s"} will break`
+    ? `${countOf(count, "reference")} in ${countOf(sourceCount, "other file")} will break`
     : "No references found";
 }
 

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import type { StoredAiAction } from "../../../ui/ai/records/actions";
 import { buildElement } from "../../../ui/shell/kit/build-element";
@@ -132,7 +133,7 @@ export class ActionPanel {
       });
       status.replaceChildren(
         ...(succeeded > 0
-          ? [`${count(succeeded, "note")} as before. What was there until now is in History or Trash.`]
+          ? [`${countOf(succeeded, "note")} as before. What was there until now is in History or Trash.`]
           : []),
         ...failed.map(({ title, error }) =>
           buildElement("p", { class: "ai-actions-failure", text: `${title}: ${error}` }),
@@ -186,17 +187,13 @@ export class ActionPanel {
   }
 }
 
-function count(number: number, word: string): string {
-  return `${number} ${word}${number === 1 ? "" : "s"}`;
-}
-
 export function summarizeAction({ notes, plugins }: Pick<StoredAiAction, "notes" | "plugins">): string {
   const withOp = (op: string) => notes.filter((note) => note.op === op).length;
   const [created, updated] = [withOp("create"), withOp("update")];
   const parts = [
     created > 0 && `${created} created`,
     updated > 0 && `${updated} updated`,
-    plugins.length > 0 && count(plugins.length, "customization"),
+    plugins.length > 0 && countOf(plugins.length, "customization"),
   ].filter(Boolean);
   return parts.join(", ") || `${notes.length} files`;
 }

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
@@ -30,7 +31,7 @@ export async function vaultActionPreview(request: ToolApprovalRequest, data: Ass
     list.append(more);
   }
   return {
-    heading: `Vault action: ${changes.length} ${changes.length === 1 ? "file" : "files"} will be modified`,
+    heading: `Vault action: ${countOf(changes.length, "file")} will be modified`,
     message: "Version snapshots will be saved for all modified files.",
     bodyNode: previewBody(
       buildElement(

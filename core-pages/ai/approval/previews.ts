@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
@@ -133,7 +134,7 @@ async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantDa
   }
   if (ids.length > SHOWN_MOVES) lines.push(`+ ${ids.length - SHOWN_MOVES} more`);
   return {
-    heading: `Move ${ids.length} note${ids.length === 1 ? "" : "s"} to ${destination}`,
+    heading: `Move ${countOf(ids.length, "note")} to ${destination}`,
     message: "Folder-qualified links are updated automatically. Note content is unchanged.",
     bodyNode: previewBody(
       previewRow("Destination", destination),

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { isPlainObject } from "../../../shared/json/values";
 import type { AssistantTool } from "../../../ui/ai/assistant/contracts";
@@ -35,7 +36,7 @@ export const moveNotes: AssistantTool = {
     const moved = ids.filter((id) => !failures.some(({ item }) => item === id)).length;
     const lines = failures.map(({ item, reason }) => `  - ${titles.get(item) ?? item}: ${reasonText(reason)}`);
     return [
-      `Moved ${moved} of ${ids.length} ${ids.length === 1 ? "note" : "notes"} to ${folder || "(vault root)"}.`,
+      `Moved ${moved} of ${countOf(ids.length, "note")} to ${folder || "(vault root)"}.`,
       ...(lines.length > 0 ? [`${lines.length} could not be moved:`, ...lines] : []),
     ].join("\n");
   },

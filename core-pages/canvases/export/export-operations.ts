@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { exportFileName } from "../../../ui/import/export-file-name";
@@ -40,7 +41,7 @@ export function createExportOperations(editor: CanvasEditorInternals): Pick<Arra
               },
         );
         if (result === "saved") {
-          showToast({ message: `Exported ${items.length} ${items.length === 1 ? "card" : "cards"}.` });
+          showToast({ message: `Exported ${countOf(items.length, "card")}.` });
         }
       } catch (error) {
         if (error instanceof Error && error.name === "AbortError") return;

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { canvasTargetKey } from "../../../ui/item-card/records/targets";
 import { keepTyping } from "../../../ui/shell/kit/keep-typing";
@@ -123,7 +124,7 @@ function FinderPanel({ editor }: CanvasLayerProps) {
             className="kit-button kit-button--primary"
             onClick={() => void add([...selected.values()])}
           >
-            {`Add ${selected.size} ${selected.size === 1 ? "card" : "cards"}`}
+            {`Add ${countOf(selected.size, "card")}`}
           </button>
           <button type="button" className="kit-button kit-button--quiet" onClick={() => setSelected(new Map())}>
             Clear selection

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from "react";
+import { countOf } from "../../../shared/count-of";
 import { canvasTargetKey } from "../../../ui/item-card/records/targets";
 import { markedText } from "../../../ui/shell/kit/marked-text";
 import type { CanvasFinderResult, CanvasInstances } from "./finder-results";
@@ -77,7 +78,7 @@ export function CanvasPickerResultRow(props: CanvasPickerResultRowProps) {
             className="canvas-picker-presence"
             title="Instances on canvas"
             role="img"
-            aria-label={`${found.length} instance${found.length === 1 ? "" : "s"} on canvas`}
+            aria-label={`${countOf(found.length, "instance")} on canvas`}
           >
             {found.length}
           </span>

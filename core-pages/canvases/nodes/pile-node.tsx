@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { countOf } from "../../../shared/count-of";
 import { PILE_NODE } from "../../../ui/vault/canvas/records/constants";
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { useCanvasEditor } from "../board/editor-context";
@@ -33,7 +34,7 @@ export function PileNode({ id, data }: CanvasNodeComponentProps) {
     event.stopPropagation();
     toggle();
   };
-  const cards = `${count} ${count === 1 ? "card" : "cards"}`;
+  const cards = countOf(count, "card");
   return (
     <CanvasNodeShell
       nodeType={PILE_NODE}

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
+import { countOf } from "../../../shared/count-of";
 import { ItemCardPreview } from "../../../ui/item-card/card-preview";
 import type { ItemCardData, ItemCardDataApi } from "../../../ui/item-card/contracts";
 import { outlineText } from "../export/outline-text";
@@ -96,5 +97,5 @@ const LOADED: ItemCardData = {
 };
 
 function countCards(count: number): string {
-  return `${count} ${count === 1 ? "card" : "cards"}`;
+  return countOf(count, "card");
 }

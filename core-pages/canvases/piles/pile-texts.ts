@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import type { PileAction } from "../contracts/node-data";
 import type { PileReason } from "../contracts/patch";
 
@@ -13,7 +14,7 @@ export const PILE_REASONS: Readonly<Record<PileReason, string>> = {
 
 /** What people who listen to the screen hear once something was done with a pile. */
 export function pileAnnouncement(action: PileAction, count: number): string {
-  const cards = count === 1 ? "1 card" : `${count} cards`;
+  const cards = countOf(count, "card");
   switch (action) {
     case "expand":
       return `Pile expanded, ${cards}`;

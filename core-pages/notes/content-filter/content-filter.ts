@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../../../ui/editor/kit/contracts/view-modes";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createIconButton } from "../../../ui/shell/kit/controls";
@@ -97,7 +98,7 @@ export function contentFilterLabel({ criterion, callouts }: Pick<ContentFilterSn
 }
 
 function countText(count: number, none: string): string {
-  return count === 0 ? none : `${count} ${count === 1 ? "match" : "matches"}`;
+  return count === 0 ? none : countOf(count, "match", "matches");
 }
 
 function barContent(state: ContentFilterSnapshot, pane: FilteredPane, open: (anchor: Element) => void): HTMLElement[] {

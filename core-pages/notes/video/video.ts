@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { getTranscriptSources } from "../../../shared/transcript-sources/registry";
 import { editorServices } from "../../../ui/editor/kit/services";
@@ -136,7 +137,7 @@ async function fetchTranscriptIntoNote(scene: NoteScene, url: string, isOpen: ()
     message:
       failures.length > 0
         ? `Transcript added, but could not save its ${failures.join("; ")}`
-        : `Added ${count} transcript paragraph${count === 1 ? "" : "s"}.`,
+        : `Added ${countOf(count, "transcript paragraph")}.`,
   });
 }
 

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import {
   type BackfillPreview,
   type BackfillRunResult,
@@ -43,7 +44,7 @@ export async function runTypeBackfill(type: string, ports: BackfillPorts, retryI
     if (isOvertaken()) return;
     const { total, missingNoteCount, unresolvedIds, candidateIds } = preview;
     if (missingNoteCount === 0 && unresolvedIds.length === 0) {
-      say(`No missing properties found across ${total} indexed candidate ${total === 1 ? "note" : "notes"}.`);
+      say(`No missing properties found across ${countOf(total, "indexed candidate note")}.`);
       return;
     }
     const isSure = await showConfirmDialog({
@@ -104,7 +105,7 @@ function renderBackfillPreview(preview: BackfillPreview, labelOf: (type: string)
     const keys = Object.entries(missingKeyCounts)
       .sort(([a], [b]) => a.localeCompare(b))
       .map(([key, count]) => `${key} (${count})`);
-    const notes = `${candidateCount} indexed ${candidateCount === 1 ? "note" : "notes"}`;
+    const notes = countOf(candidateCount, "indexed note");
     const rest = missing > 0 ? `missing ${keys.join(", ")}` : "no missing properties";
     return buildElement("li", {
       text: `${labelOf(type)} (${type}): ${candidateCount === 0 ? "no indexed notes" : `${notes}; ${rest}`}`,
@@ -120,7 +121,7 @@ function renderBackfillPreview(preview: BackfillPreview, labelOf: (type: string)
     failedCount > 0 &&
       buildElement("p", {
         class: "settings-hint",
-        text: `${failedCount} candidate ${failedCount === 1 ? "note" : "notes"} could not be previewed and will remain unresolved.`,
+        text: `${countOf(failedCount, "candidate note")} could not be previewed and will remain unresolved.`,
       }),
   );
 }

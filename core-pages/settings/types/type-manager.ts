@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { validateNoteTypeDraft } from "../../../ui/editor/pane/note-type-draft";
 import { ownValue } from "../../../ui/note/properties/plain-data";
@@ -166,7 +167,7 @@ class TypeManager implements MountedTab {
             buildElement("span", {
               class: "kit-chip type-problems",
               title: problems.map(({ message }) => message).join("\n"),
-              text: `${problems.length} ${problems.length === 1 ? "problem" : "problems"}`,
+              text: countOf(problems.length, "problem"),
             }),
         ),
         buildElement("div", {
@@ -287,7 +288,7 @@ class TypeManager implements MountedTab {
     const count = getNoteTypeRegistry().getUsageCount(name, { data: allNotes() });
     const isSure = await showConfirmDialog({
       heading: `Delete ${label}?`,
-      message: `Exactly ${count} ${count === 1 ? "note" : "notes"} currently declare type “${name}”. Only the definition will be deleted; note bytes and properties will be preserved.`,
+      message: `Exactly ${countOf(count, "note")} currently declare type “${name}”. Only the definition will be deleted; note bytes and properties will be preserved.`,
       confirmText: "Delete definition",
       danger: true,
     });

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { compareText } from "../../../shared/json/values";
 import { compareNames } from "../../../shared/name-order";
 import { addCalendarDays, type CalendarDayRange, calendarDateInZone, calendarDayRange } from "../records/dates";
@@ -176,8 +177,4 @@ export function summarizeCalendarDayDuration(rows: readonly CalendarDayRow[]): s
   const timed = rows.filter(({ allDay }) => !allDay).reduce((sum, row) => sum + row.displayDurationMs, 0);
   const allDay = rows.some((row) => row.allDay) ? "All day" : "";
   return [allDay, formatCalendarDuration(timed, { zeroLabel: "" })].filter(Boolean).join(" + ");
-}
-
-export function countOf(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? "" : "s"}`;
 }

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../shell/kit/build-element";
 
 /** Says how many files refer to the note. Hidden while there are none. */
@@ -21,8 +22,8 @@ export function createBacklinksBadge(count: () => Promise<number>, onClick: () =
     isRunning = false;
     if (isDestroyed) return;
     element.hidden = sources === 0;
-    element.textContent = `${sources} ${sources === 1 ? "backlink" : "backlinks"}`;
-    element.setAttribute("aria-label", `References from ${sources} ${sources === 1 ? "source" : "sources"}`);
+    element.textContent = countOf(sources, "backlink");
+    element.setAttribute("aria-label", `References from ${countOf(sources, "source")}`);
     if (isWanted) await refresh();
   }
 

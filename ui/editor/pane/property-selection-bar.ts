@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../shell/kit/build-element";
 import { openModalFrame } from "../../shell/kit/modal-shell";
 import "./property-selection-bar.css";
@@ -61,7 +62,7 @@ export function createPropertySelectionBar(options: PropertySelectionBarOptions)
     el,
     update({ selected = 0, total = 0, busy = false, visible = selected > 0 }: SelectionState): void {
       const areAllSelected = total > 0 && selected >= total;
-      count.textContent = `${selected} ${noun}${selected === 1 ? "" : "s"} selected`;
+      count.textContent = `${countOf(selected, noun)} selected`;
       selectAll.textContent = areAllSelected ? `All ${total} selected` : `Select all ${total}`;
       selectAll.disabled = busy || areAllSelected || total === 0;
       for (const action of actions) action.disabled = busy || selected === 0;
@@ -127,7 +128,7 @@ export function showBulkTypeDialog(options: BulkTypeOptions): Promise<string | t
     shell.card.classList.add("quimbel-property-dialog", "quimbel-property-dialog--compact");
     shell.titleEl.textContent = "Set type";
     shell.body.append(
-      buildElement("p", { text: `Choose the type for ${count} selected file${count === 1 ? "" : "s"}.` }),
+      buildElement("p", { text: `Choose the type for ${countOf(count, "selected file")}.` }),
       select,
       buildElement("p", {
         class: "kit-field-hint",

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import type { LinkRewriteProgress } from "../../note/links/ports";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
@@ -114,6 +115,6 @@ async function chooseSkippedSources(
 }
 
 function tellRenamed(oldTitle: string, newTitle: string, count: number): void {
-  const links = count > 0 ? ` and updated ${count} incoming ${count === 1 ? "link" : "links"}` : "";
+  const links = count > 0 ? ` and updated ${countOf(count, "incoming link")}` : "";
   showToast({ message: `Renamed "${oldTitle}" to "${newTitle}"${links}.`, duration: 5000 });
 }

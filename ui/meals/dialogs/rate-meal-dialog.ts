@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../shell/kit/build-element";
 import { mealField, openMealDialog } from "./meal-dialog";
 import { isRating, MEAL_RATING_WORDS } from "./meal-labels";
@@ -48,7 +49,7 @@ class StarPicker {
         type: "button",
         class: "mp-star",
         role: "radio",
-        "aria-label": `${star} star${star === 1 ? "" : "s"} — ${word}`,
+        "aria-label": `${countOf(star, "star")} — ${word}`,
         text: "★",
         onClick: () => this.set(this.rating === star ? null : star),
         onMouseenter: () => this.hover(star),

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { type DateKey, dateKeysInRange, weekOfDateKey } from "../../routines/records/date-keys";
 import type { DateRange, MealEntry } from "../contracts/meals";
 import { mealSlotLabel } from "../records/slots";
@@ -70,11 +71,9 @@ export function buildMealWeek(meals: readonly MealEntry[], options: MealWeekOpti
   return {
     window,
     label,
-    subtitle: [
-      label,
-      `${planned.length} meal${planned.length === 1 ? "" : "s"} planned`,
-      ...(cooked > 0 ? [`${cooked} cooked`] : []),
-    ].join(" · "),
+    subtitle: [label, `${countOf(planned.length, "meal")} planned`, ...(cooked > 0 ? [`${cooked} cooked`] : [])].join(
+      " · ",
+    ),
     slots: rows,
     days: dateKeysInRange(window.from, window.to).map((dateKey) => {
       const cells = rows.map(({ id }) => ({ slot: id, cards: filed.get(`${dateKey} ${id.toLowerCase()}`) ?? [] }));

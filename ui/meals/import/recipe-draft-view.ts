@@ -1,9 +1,8 @@
+import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../shell/kit/build-element";
 import type { RecipeDraft, RecipeDraftLine } from "../contracts/recipe-draft";
 import { formatQuantity } from "../records/quantities";
 import { unitById } from "../records/units";
-
-const countOf = (count: number, word: string) => `${count} ${word}${count === 1 ? "" : "s"}`;
 
 /** "8 ingredients · 1 kept as text · 5 steps". */
 export function draftSummary({ components, steps }: RecipeDraft): string {

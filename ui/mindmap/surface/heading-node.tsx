@@ -1,4 +1,5 @@
 import { type CSSProperties, memo, useId, useLayoutEffect, useRef } from "react";
+import { countOf } from "../../../shared/count-of";
 import type { MindmapTitledNode } from "../contracts/surface";
 import type { BoxSide } from "../routing/geometry";
 import { keepToItself, takeEvent } from "../toolbars/events";
@@ -122,7 +123,7 @@ function Toggles({ heading, collapseSide, textSide }: HeadingNodeProps) {
   const { session } = useSurface();
   if (heading.kind !== "heading") return null;
   const { id, collapsed, hiddenCount } = heading;
-  const name = collapsed ? `Unfold ${hiddenCount === 1 ? "1 heading" : `${hiddenCount} headings`}` : "Fold";
+  const name = collapsed ? `Unfold ${countOf(hiddenCount, "heading")}` : "Fold";
   return (
     <>
       {collapseSide && (

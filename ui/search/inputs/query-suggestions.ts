@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { TagCount } from "../../note/tags/records";
 import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
@@ -86,7 +87,7 @@ export function suggestTags(word: QueryWord, candidates: () => Promise<readonly 
       .filter(({ tag }) => tag.startsWith("@") === isMention)
       .map(({ tag, count }) => ({ name: isMention ? tag.slice(1) : tag, count }));
     return filterAutocompleteItems(named, partial, { labelFn: ({ name }) => name }).map(({ name, count }) => {
-      const uses = `${count} ${count === 1 ? "use" : "uses"}`;
+      const uses = countOf(count, "use");
       return valueSuggestion(word, name, uses, `${key.toLowerCase()}:${operator}${quoteQueryValue(name)}`, true);
     });
   });

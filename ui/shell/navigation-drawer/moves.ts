@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { showToast } from "../kit/toast";
@@ -113,6 +114,6 @@ async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem
 
 function failureMessage(failures: readonly { readonly reason: unknown }[]): string {
   const [first] = failures;
-  const count = `${failures.length} item${failures.length === 1 ? "" : "s"} could not be moved.`;
+  const count = `${countOf(failures.length, "item")} could not be moved.`;
   return first && failures.length === 1 && first.reason ? `${count} ${messageOf(first.reason)}` : count;
 }

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { getTranscriptSources } from "../../../shared/transcript-sources/registry";
 import type { TranscriptSegment } from "../../../shared/transcript-sources/types";
@@ -175,7 +176,7 @@ class ImportDialog {
       this.suggestTitle(transcript.title);
       this.language.value = language;
       const count = groupTranscriptParagraphs(this.fetched).length;
-      this.say(`Captions fetched: ${count} paragraph${count === 1 ? "" : "s"}.`);
+      this.say(`Captions fetched: ${countOf(count, "paragraph")}.`);
     } catch (error) {
       this.fetched = null;
       const reason = (error instanceof Error && messageOf(error)) || "unknown error";

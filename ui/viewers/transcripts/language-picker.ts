@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { createModalShell } from "../../shell/kit/modal-shell";
@@ -86,7 +87,7 @@ export function showTranscriptLanguagePicker(request: TrackChoice): Promise<stri
       }
     });
     shell.titleEl.textContent = "Transcript language";
-    const count = `${tracks.length} language${tracks.length === 1 ? "" : "s"}`;
+    const count = countOf(tracks.length, "language");
     shell.body.append(buildElement("p", { text: `This video has captions in ${count}.` }), filter, list);
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }));
     activate(active);

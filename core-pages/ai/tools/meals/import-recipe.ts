@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
 import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../../ui/ai/assistant/contracts";
@@ -79,8 +80,8 @@ export const importRecipe: AssistantTool = {
     const lines = draft.components.reduce((sum, component) => sum + component.lines.length, 0);
     const steps = draft.steps.length;
     const done =
-      `Imported recipe "${draft.title}" (id: ${id}) with ${lines} ingredient ${lines === 1 ? "line" : "lines"} ` +
-      `and ${steps} ${steps === 1 ? "step" : "steps"}.`;
+      `Imported recipe "${draft.title}" (id: ${id}) with ${countOf(lines, "ingredient line")} ` +
+      `and ${countOf(steps, "step")}.`;
     return draft.warnings.length > 0 ? `${done}\nWarnings: ${draft.warnings.join(" ")}` : done;
   },
 };

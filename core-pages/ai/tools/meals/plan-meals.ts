@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import type {
   AssistantRecipe,
   AssistantTool,
@@ -85,7 +86,7 @@ export const planMeals: AssistantTool = {
       planned.push(`- ${date} ${slot}: ${what} (meal ${id})`);
     }
     const skipped = rows.filter(({ status }) => status === "skip");
-    const count = `${planned.length} ${planned.length === 1 ? "meal" : "meals"}`;
+    const count = countOf(planned.length, "meal");
     return [
       planned.length === 0 ? "No meals were planned." : `Planned ${count}:`,
       ...planned,

@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import type { AssistantTool, AssistantToolContext } from "../../../../ui/ai/assistant/contracts";
 import { localDateKey } from "../../../../ui/routines/records/completion-inputs";
 import { addDaysToDateKey, isDateKey } from "../../../../ui/routines/records/date-keys";
@@ -103,9 +104,7 @@ const listRecipes: AssistantTool = {
     return [
       `Recipes (${count}):`,
       ...shown.map(describeRecipeForTool),
-      ...(noTime > 0
-        ? [`${noTime} ${noTime === 1 ? "recipe" : "recipes"} without a total time left out of the time filter.`]
-        : []),
+      ...(noTime > 0 ? [`${countOf(noTime, "recipe")} without a total time left out of the time filter.`] : []),
     ].join("\n");
   },
 };

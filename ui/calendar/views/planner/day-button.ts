@@ -1,6 +1,6 @@
+import { countOf } from "../../../../shared/count-of";
 import type { DateKey } from "../../../routines/records/date-keys";
 import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
-import { countOf } from "../day-rows";
 import { formatCalendarDayLabels } from "../labels";
 import type { PlannerInternals } from "./internals";
 

@@ -1,9 +1,9 @@
+import { countOf } from "../../../../shared/count-of";
 import type { DateKey } from "../../../routines/records/date-keys";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { openPopover, type PopoverHandle } from "../../../shell/kit/popover";
 import { POPOVER_HOVER_MS, POPOVER_LEAVE_MS } from "../constants";
-import { countOf } from "../day-rows";
 import { formatCalendarDayLabels } from "../labels";
 import { buildEventRow, buildTaskRow } from "./entries";
 import type { PlannerInternals } from "./internals";

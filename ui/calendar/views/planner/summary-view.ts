@@ -1,6 +1,7 @@
+import { countOf } from "../../../../shared/count-of";
 import { addDaysToDateKey } from "../../../routines/records/date-keys";
 import { buildElement } from "../../../shell/kit/build-element";
-import { countOf, summarizeCalendarDayDuration } from "../day-rows";
+import { summarizeCalendarDayDuration } from "../day-rows";
 import { formatCalendarDayLabels, formatCalendarRangeLabel, weekFromDay } from "../labels";
 import { pageThroughDays } from "../week-paging";
 import { buildDayButton, taskSuffix } from "./day-button";

@@ -1,6 +1,7 @@
 import { forceParsing, syntaxTree, syntaxTreeAvailable } from "@codemirror/language";
 import { EditorState, type Extension, type Range, StateField, Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, WidgetType } from "@codemirror/view";
+import { countOf } from "../../../../shared/count-of";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { ContentFilterCriterion, ContentFilterGap, ContentFilterSnapshot } from "../contracts/view-modes";
 import { textHiders } from "../hidden-ranges";
@@ -246,7 +247,7 @@ export class ContentFilterHideContextWidget extends GapButton {
 }
 
 function sections({ contentUnitCount }: ContentFilterGap, kind: string): string {
-  return `${contentUnitCount} ${kind} section${contentUnitCount === 1 ? "" : "s"}`;
+  return countOf(contentUnitCount, `${kind} section`);
 }
 
 function criterionLabel(criterion: ContentFilterCriterion): string {

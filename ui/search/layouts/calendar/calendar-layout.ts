@@ -1,7 +1,8 @@
+import { countOf } from "../../../../shared/count-of";
 import { extractManagedCalendarDescription } from "../../../calendar/records/managed-body";
 import { buildEntryLine, buildEntryRow, keepFocusByKey, startTimeOf } from "../../../calendar/views/calendar-entries";
 import { type CalendarEventIndex, createCalendarEventIndex } from "../../../calendar/views/calendar-event-index";
-import { type CalendarDayRow, type CalendarListRow, countOf } from "../../../calendar/views/day-rows";
+import type { CalendarDayRow, CalendarListRow } from "../../../calendar/views/day-rows";
 import { ItemPreview } from "../../../calendar/views/item-preview";
 import { formatCalendarDayLabels } from "../../../calendar/views/labels";
 import { openExternalLink } from "../../../editor/kit/external-links";

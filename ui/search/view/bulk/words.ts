@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 export function countFiles(count: number): string {
-  return `${count} file${count === 1 ? "" : "s"}`;
+  return countOf(count, "file");
 }

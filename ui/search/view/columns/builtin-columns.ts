@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import { joinPath } from "../../../../shared/fs/paths";
 import { summarizeRepeatRule } from "../../../editor/properties/repeat-rule";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../../note/types/builtins";
@@ -77,7 +78,7 @@ export function durationText(row: ViewRow): string {
   const minutes = Math.round((end - start) / MINUTE_MS);
   // The last day of an event without hours is one of its days.
   if (row.allDay || (row.start.length <= 10 && row.end.length <= 10))
-    return counted(Math.floor(minutes / 1440) + 1, "day");
+    return countOf(Math.floor(minutes / 1440) + 1, "day");
   const parts = [
     [Math.floor(minutes / 1440), "d"],
     [Math.floor((minutes % 1440) / 60), "h"],
@@ -89,10 +90,6 @@ export function durationText(row: ViewRow): string {
       .map(([count, unit]) => `${count} ${unit}`)
       .join(" ") || "0 min"
   );
-}
-
-function counted(count: number, unit: string): string {
-  return `${count} ${unit}${count === 1 ? "" : "s"}`;
 }
 
 const NO_REPEAT = "No repeat";

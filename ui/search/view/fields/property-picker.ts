@@ -1,5 +1,6 @@
 import Sortable from "sortablejs";
 import { clamp } from "../../../../shared/clamp";
+import { countOf } from "../../../../shared/count-of";
 import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
 import { trapTab } from "../../../shell/kit/focus";
 import { createIcon } from "../../../shell/kit/icons";
@@ -646,7 +647,7 @@ function normalizeItems(items: readonly PickerItem[]): ReadonlyMap<string, Avail
 }
 
 function statusOf({ valueCount, definedGlobally, inView }: AvailableField): string {
-  if (valueCount > 0) return `${valueCount} ${valueCount === 1 ? "file" : "files"}`;
+  if (valueCount > 0) return countOf(valueCount, "file");
   if (definedGlobally) return "Defined globally · no values here";
   return inView ? "Already in view · no values here" : "Available on files here";
 }

@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import type { SearchViewDefinition } from "../../records/search-config";
@@ -43,7 +44,7 @@ export function renderActiveFilterBar(
       buildElement("span", { text: preset.name }),
       buildElement("span", {
         class: "quimbel-search-active-filter-count",
-        text: `${count} ${count === 1 ? "criterion" : "criteria"}`,
+        text: countOf(count, "criterion", "criteria"),
       }),
     );
     top.append(

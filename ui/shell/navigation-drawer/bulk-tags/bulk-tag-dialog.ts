@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { compareNames } from "../../../../shared/name-order";
 import { colourPill } from "../../../editor/kit/preview/inline-text";
@@ -302,5 +303,5 @@ function shown(tag: string): string {
 }
 
 function countFiles(count: number): string {
-  return `${count} file${count === 1 ? "" : "s"}`;
+  return countOf(count, "file");
 }
