@@ -97,6 +97,27 @@ it("writes only what was approved, and takes it back after a restart", async () 
   expect(trash.some((name) => name.includes("Seeds"))).toBe(true);
 });
 
+it("takes questions that are typed faster than it opens and answers", async () => {
+  const { app, web, page } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
+  const asked = () => web.requests.map(({ body }) => /(One|Two|Three|Four)\?(?!.*\?)/s.exec(body)?.[0]);
+  const ask = async (first: string, second: string) => {
+    await page.keyboard.press("Control+Shift+L");
+    for (const question of [first, second]) {
+      await page.keyboard.type(question);
+      await page.keyboard.press("Enter");
+    }
+  };
+  // A conversation that is open already, and a new one.
+  await page.getByRole("tab", { name: "Garden", exact: true }).click();
+  await ask("One?", "Two?");
+  await expect.poll(asked).toEqual(["One?", "Two?"]);
+  await page.getByRole("treeitem", { name: "Seeds" }).click();
+  await page.locator(".cm-line", { hasText: "Beans" }).waitFor();
+  await app.whileHostWaits(() => ask("Three?", "Four?"));
+  await expect.poll(asked).toEqual(["One?", "Two?", "Three?", "Four?"]);
+  expect(await app.read("Seeds.md")).toMatch(/\nBeans\n$/);
+});
+
 it("plans meals into free slots and keeps a recipe from the conversation", async () => {
   const soup = "---\nid: soup\ntitle: Soup\ntype: recipe\nservings: 4\n---\n## Ingredients\n\n- 2 leeks\n";
   const { app, web, page, ask } = await start({ ...files, "Soup.md": soup });

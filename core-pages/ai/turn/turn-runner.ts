@@ -57,6 +57,8 @@ export class TurnRunner {
   private running: AbortController | null = null;
   private said = "";
   private keptAt = 0;
+  /** The question that was sent during an answer. It is asked after that, unless it is written on. */
+  private next: string | null = null;
   /** Offers to ask the last question once more. */
   private retry: HTMLElement | null = null;
 
@@ -67,6 +69,7 @@ export class TurnRunner {
   }
 
   stop(): void {
+    this.next = null;
     this.running?.abort();
   }
 
@@ -79,15 +82,24 @@ export class TurnRunner {
   /** Sends what stands in the input. A refusal leaves it there. */
   async send(): Promise<void> {
     const { page } = this;
+    const { transcript, elements } = page;
+    const sent = elements.input.value;
+    const text = sent.trim();
+    if (text === "") return;
+    if (this.running) {
+      this.next = sent;
+      return;
+    }
     // Right after a start they are still being read.
     await startApiKeys().catch(() => {});
-    const { transcript, elements, conversation } = page;
-    const text = elements.input.value.trim();
-    if (this.running || page.isDestroyed || text === "") return;
+    const { conversation } = page;
+    const now = elements.input.value;
+    if (this.running || page.isDestroyed || !now.startsWith(sent)) return;
     const planned = this.planTurn(text);
     if (!planned) return page.refresh();
     const { plan, apiKey } = planned;
-    elements.setInput("");
+    // The next question may have been begun meanwhile.
+    elements.setInput(now.slice(sent.length));
     const message = userMessage(text);
     this.setHistory([...conversation.history, message]);
     page.keep();
@@ -235,6 +247,8 @@ export class TurnRunner {
     page.transcript.setStatus(null);
     page.refresh();
     page.elements.focusAfterAnswer();
+    if (this.next !== null && this.next === page.elements.input.value) void this.send();
+    this.next = null;
   }
 
   private setHistory(history: readonly ChatMessage[], isPartial = false): void {

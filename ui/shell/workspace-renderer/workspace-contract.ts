@@ -22,6 +22,7 @@ export interface Workspace {
   /** False when there is no hover preview. */
   closeTopPreview(): boolean;
 
+  /** Brings a tab to the front, with the caret in its page. */
   activateLeaf(leafId: string): void;
   closeLeaves(leafIds: Iterable<string>): void;
   /** These four act on the active tab when no other is named. */

@@ -450,6 +450,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   activateLeaf(leafId: string): void {
     activateLeaf(this, leafId);
+    goToLeafPage(this, leafId);
   }
 
   // Arranging
@@ -499,7 +500,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   activateTab(groupId: string, index: number): void {
     const leaf = findTabGroup(this.layout.root, groupId)?.children[index];
-    if (leaf) this.activateLeaf(leaf.id);
+    if (leaf) activateLeaf(this, leaf.id);
   }
 
   enterTab(groupId: string, index: number): void {
@@ -508,7 +509,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   }
 
   enterPane(leafId: string): void {
-    if (leafId !== this.layout.activeLeafId) this.activateLeaf(leafId);
+    if (leafId !== this.layout.activeLeafId) activateLeaf(this, leafId);
   }
 
   /** The closed tab may have had the focus: the keyboard goes on in the tab bar, the pointer in the page. */
