@@ -121,6 +121,7 @@ function emailTableToMarkdown(table: Element, convert: (cell: Element) => string
   const isLayout =
     columnCount < 2 ||
     rows.length < 2 ||
+    columnCount * rows.length > MAX_SPREAD * rows.flat().length ||
     table.querySelector(`[${TABLE_MARK}]`) !== null ||
     rows.some((cells) => cells.some((cell) => span(cell, "rowspan") > 1));
   if (isLayout) {
@@ -145,5 +146,7 @@ function emailTableToMarkdown(table: Element, convert: (cell: Element) => string
 
 /** A table of the web is never wider. */
 const MAX_SPAN = 1000;
+/** For each cell that is written, the table may have so many. A few cells can claim to be as wide as millions. */
+const MAX_SPREAD = 20;
 
 const tableLine = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;

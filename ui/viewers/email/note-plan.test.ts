@@ -83,6 +83,11 @@ it.each([
     "x\n\ny\n\n| a | b |\n| --- | --- |\n| c | d |\n\nz",
   ],
   ["a cell over two rows", "<table><tr><td rowspan=2>a<td>b<tr><td>c</table>", "a\n\nb\n\nc"],
+  [
+    "cells that claim to be wide",
+    `<table><tr>${"<td colspan=1000>a".repeat(30)}${"<tr><td>b".repeat(30)}</table>`,
+    [..."a".repeat(30), ..."b".repeat(30)].join("\n\n"),
+  ],
   ["a tracker", 'a<img width="1" src="https://example.com/t.gif">b', "ab"],
   [
     "a picture of the web",
