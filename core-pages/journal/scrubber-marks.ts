@@ -1,3 +1,5 @@
+import { MONTH_NAMES } from "../../ui/search/records/date-display";
+
 export interface ScrubberMark {
   readonly kind: "year" | "month" | "tick";
   /** Its place among the dates. */
@@ -6,8 +8,6 @@ export interface ScrubberMark {
   readonly top: number;
   readonly text: string;
 }
-
-export const MONTHS = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"] as const;
 
 const LABEL_GAP = 22;
 const TICK_GAP = 7;
@@ -33,7 +33,7 @@ export function layoutScrubberMarks(dates: readonly string[], height: number): r
     const top = topOf(index);
     if (labels.every((mark) => Math.abs(mark.top - top) >= LABEL_GAP)) labels.push({ kind, index, top, text });
   };
-  const monthName = (index: number) => MONTHS[Number(monthOf(index)) - 1] ?? "";
+  const monthName = (index: number) => MONTH_NAMES[Number(monthOf(index)) - 1]?.slice(0, 3) ?? "";
   for (const index of years) {
     place("year", index, density === "month" ? `${monthName(index)} ${yearOf(index)}` : yearOf(index));
   }

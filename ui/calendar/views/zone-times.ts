@@ -1,4 +1,4 @@
-import { numberOfDateKey } from "../../routines/records/date-keys";
+import { dateKeyOfNumber, numberOfDateKey } from "../../routines/records/date-keys";
 import { isValidTimeZone } from "../../routines/records/time-zones";
 import { wallTimeInZone } from "../../search/records/day-keys";
 import { calendarDateInZone, isCalendarDate, normalizeCalendarInstant } from "../records/dates";
@@ -49,10 +49,7 @@ export function instantOfStored(value: string, timeZone: string): string {
 
 /** A stored day or time some days later, at the same time of the clock and in the form in which it was written. */
 export function shiftStored(value: string, days: number, timeZone: string): string | null {
-  const shifted = (date: string) => {
-    const key = new Date(numberOfDateKey(date) * DAY_MS + days * DAY_MS);
-    return Number.isNaN(key.getTime()) || !/^\d{4}-/.test(key.toISOString()) ? null : key.toISOString().slice(0, 10);
-  };
+  const shifted = (date: string) => dateKeyOfNumber(numberOfDateKey(date) + days);
   const date = value.slice(0, 10);
   if (isCalendarDate(value) || (LOCAL_TIME.test(value) && isCalendarDate(date))) {
     const next = shifted(date);

@@ -1,4 +1,4 @@
-import { type DateDisplaySettings, formatDatePattern, formatViewDate } from "../../search/records/date-display";
+import { type DateDisplaySettings, formatViewDate, localDateTimeText } from "../../search/records/date-display";
 
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;
@@ -10,7 +10,7 @@ export function toInputDateTime(value: unknown): string {
   if (!/^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/.test(text)) return "";
   if (!WITH_ZONE.test(text)) return text.slice(0, 16).replace(" ", "T");
   const date = new Date(text);
-  return Number.isNaN(date.getTime()) ? "" : localText(date);
+  return Number.isNaN(date.getTime()) ? "" : localDateTimeText(date);
 }
 
 /** What an input gives, in the form of the value it replaces: an instant stays one, a local time stays local. */
@@ -26,9 +26,4 @@ export function formatDateTime(value: unknown, settings: DateDisplaySettings): s
   if (input === "") return value ? String(value) : "";
   const day = formatViewDate(input.slice(0, 10), settings);
   return DAY.test(String(value).trim()) ? day : `${day} ${input.slice(11, 16)}`;
-}
-
-function localText(date: Date): string {
-  const two = (number: number) => String(number).padStart(2, "0");
-  return `${formatDatePattern(date, "YYYY-MM-DD")}T${two(date.getHours())}:${two(date.getMinutes())}`;
 }

@@ -1,4 +1,5 @@
 import { localDateKey } from "../../routines/records/completion-inputs";
+import { addDaysToDateKey, dateKeysInRange } from "../../routines/records/date-keys";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import { isDateKey, journalDateOf } from "./journal-entry";
@@ -21,7 +22,6 @@ export interface JournalDateNavigation {
 }
 
 const RECENT_DAYS = 7;
-const DAY_MS = 86_400_000;
 const DAY_NAMES = ["Mo", "Tu", "We", "Th", "Fr", "Sa", "Su"];
 
 const format = (options: Intl.DateTimeFormatOptions) =>
@@ -236,13 +236,9 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
   };
 }
 
-/** The days up to this one, oldest first. Counted in UTC, so that no change of clocks skips or doubles one. */
+/** The days up to this one, oldest first. */
 function recentDays(today: string): readonly string[] {
-  if (!isDateKey(today)) return [];
-  const last = timeOf(today);
-  return Array.from({ length: RECENT_DAYS }, (_, at) =>
-    new Date(last - (RECENT_DAYS - 1 - at) * DAY_MS).toISOString().slice(0, 10),
-  );
+  return isDateKey(today) ? dateKeysInRange(addDaysToDateKey(today, 1 - RECENT_DAYS), today) : [];
 }
 
 const timeOf = (key: string) => Date.parse(`${key}T00:00:00Z`);

@@ -74,6 +74,7 @@ export function dateKeyOfNumber(number: number): DateKey | null {
   return number >= FIRST_DAY && number <= LAST_DAY ? dayKeyOf(number) : null;
 }
 
+/** Counted from Sunday. Day 0 was a Thursday. */
 export function weekdayOfNumber(number: number): number {
   return (((number + 4) % 7) + 7) % 7;
 }

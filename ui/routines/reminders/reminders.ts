@@ -1,3 +1,4 @@
+import { localDateTimeText } from "../../search/records/date-display";
 import type { NoteMeta } from "../../vault/index/records";
 import { remindAtKey, reminderTime } from "../records/task-reminder";
 
@@ -106,10 +107,7 @@ export function reminderNotificationBody({ due }: TaskRow): string {
 
 /** What a field for a local date and time holds. */
 export function toLocalDateTimeInput(time: number): string {
-  const date = new Date(time);
-  const two = (part: number) => String(part).padStart(2, "0");
-  const key = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-  return `${key}T${two(date.getHours())}:${two(date.getMinutes())}`;
+  return localDateTimeText(new Date(time));
 }
 
 export function fromLocalDateTimeInput(text: string): string | null {

@@ -1,3 +1,4 @@
+import { weekdayOfNumber } from "../../routines/records/date-keys";
 import type { SearchDateContext } from "../records/date-groups";
 import { calendarDayNumber, dateOfDayKey, dayKeyInZone, dayKeyOf, dayNumberOf } from "../records/day-keys";
 import { normalizeSearchDateContext } from "./context";
@@ -156,7 +157,7 @@ function baseDays(base: DateOperand["base"], today: number, weekStart: SearchDat
     case "last30d":
       return { first: today - 30, last: today };
     case "thisweek": {
-      const first = today - ((weekdayOf(today) - (weekStart === "monday" ? 1 : 0) + 7) % 7);
+      const first = today - ((weekdayOfNumber(today) - (weekStart === "monday" ? 1 : 0) + 7) % 7);
       return { first, last: first + 6 };
     }
     case "thismonth":
@@ -164,11 +165,6 @@ function baseDays(base: DateOperand["base"], today: number, weekStart: SearchDat
     default:
       return null;
   }
-}
-
-/** Counted from Sunday. Day 0 was a Thursday. */
-export function weekdayOf(dayNumber: number): number {
-  return (((dayNumber + 4) % 7) + 7) % 7;
 }
 
 function monthOf(day: number): Days | null {

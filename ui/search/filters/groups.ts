@@ -3,8 +3,9 @@ import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
+import { weekdayOfNumber } from "../../routines/records/date-keys";
 import { normalizeSearchDateContext } from "../dates/context";
-import { resolveDateInterval, weekdayOf } from "../dates/resolve";
+import { resolveDateInterval } from "../dates/resolve";
 import { dayOf, displayText, isEmptyValue } from "../formulas/values";
 import { WEEKDAY_NAMES } from "../records/date-display";
 import { groupRowsByDate, type SearchDateContext } from "../records/date-groups";
@@ -192,7 +193,10 @@ export function buildUpcomingBuckets(dateContext?: SearchDateContext): UpcomingB
   const today = calendarDayNumber(context.now);
   const week = resolveDateInterval("thisweek", context);
   const lastDay = week ? calendarDayNumber(week.end) : today;
-  const dayAt = (day: number): UpcomingDay => ({ label: WEEKDAY_NAMES[weekdayOf(day)] ?? "", date: dayKeyOf(day) });
+  const dayAt = (day: number): UpcomingDay => ({
+    label: WEEKDAY_NAMES[weekdayOfNumber(day)] ?? "",
+    date: dayKeyOf(day),
+  });
   const thisWeekDays = Array.from({ length: lastDay - today }, (_, index) => {
     const day = dayAt(today + 1 + index);
     return index === 0 ? { ...day, label: "Tomorrow" } : day;

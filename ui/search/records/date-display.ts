@@ -60,6 +60,12 @@ export function formatDatePattern(date: Date, pattern: string): string {
   return pattern.replace(TOKENS, (token) => texts[token]!);
 }
 
+/** What a field for a local date and time holds: "2026-05-01T14:05". */
+export function localDateTimeText(date: Date): string {
+  const two = (part: number) => String(part).padStart(2, "0");
+  return `${formatDatePattern(date, "YYYY-MM-DD")}T${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
 /** A day as seen from today, up to a week away; beyond that the day itself. */
 export function formatRelativeDay(date: Date, now: Date = new Date()): string {
   const daysAgo = calendarDayNumber(now) - calendarDayNumber(date);

@@ -1,4 +1,5 @@
 import { parseYouTubeUrl } from "../../note/links/media-url";
+import { localDateTimeText } from "../../search/records/date-display";
 import { watchUrlOf } from "../transcripts/transcript-text";
 
 export interface CaptureClassification {
@@ -107,9 +108,7 @@ export function defaultCaptureTitle(found: CaptureClassification, time: Date): s
 
 /** "2026-05-01 14.05": a file can be called that everywhere. */
 export function captureTimeText(time: Date): string {
-  const two = (value: number) => String(value).padStart(2, "0");
-  const day = `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`;
-  return `${day} ${two(time.getHours())}.${two(time.getMinutes())}`;
+  return localDateTimeText(time).replace("T", " ").replace(":", ".");
 }
 
 const MAX_TITLE = 160;

@@ -1,3 +1,5 @@
+import { MONTH_NAMES, WEEKDAY_NAMES } from "../../../search/records/date-display";
+
 /** A date in words at the end of a text. */
 export interface DatePhrase {
   readonly from: number;
@@ -7,21 +9,8 @@ export interface DatePhrase {
   readonly matched: string;
 }
 
-const WEEKDAYS = ["sunday", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday"];
-const MONTHS = [
-  "january",
-  "february",
-  "march",
-  "april",
-  "may",
-  "june",
-  "july",
-  "august",
-  "september",
-  "october",
-  "november",
-  "december",
-];
+const WEEKDAYS = WEEKDAY_NAMES.map((name) => name.toLowerCase());
+const MONTHS = MONTH_NAMES.map((name) => name.toLowerCase());
 
 const WEEKDAY = namesPattern(WEEKDAYS);
 const MONTH = namesPattern(MONTHS);

@@ -1,4 +1,5 @@
 import { isDateKey } from "../../../routines/records/date-keys";
+import { MONTH_NAMES } from "../../../search/records/date-display";
 import type { MealPlanningPort } from "../../../vault/data-layer/operations/meals";
 import type { MealEntry } from "../../contracts/meals";
 import type {
@@ -100,13 +101,11 @@ function factorOf(wanted: number | null, servings: number | null): number {
   return wanted !== null && servings !== null ? wanted / servings : 1;
 }
 
-const MONTHS = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
-
 /** "Shopping 14–20 Sep". */
 export function defaultShoppingListTitle(from: string, to: string): string {
   const [start, end] = [from, to].map((date) => ({
     day: Number(date.slice(8)),
-    month: MONTHS[Number(date.slice(5, 7)) - 1],
+    month: MONTH_NAMES[Number(date.slice(5, 7)) - 1]?.slice(0, 3),
   }));
   const first = start!.month === end!.month ? start!.day : `${start!.day} ${start!.month}`;
   return `Shopping ${first}–${end!.day} ${end!.month}`;
