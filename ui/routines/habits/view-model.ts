@@ -198,68 +198,60 @@ export function buildHabitHistoryGrid(model: ModelDays, weeks: number): readonly
   );
 }
 
-const BREAKS_STREAK: ReadonlySet<HabitDayState> = new Set(["missed", "partial", "skipped", "unknown"]);
+/** What a day or a week does to a streak. */
+type StreakStep = "adds" | "ends" | "passes";
 
-/**
- * Days done in a row. Days on which nothing was due, and a today that still is, neither count nor end it. The present
- * streak is counted to its first day; the best one is that of the shown weeks.
- */
+const ENDS_STREAK: ReadonlySet<HabitDayState> = new Set(["missed", "partial", "skipped", "unknown"]);
+
+/** Days done in a row. Days on which nothing was due, and a today that still is, neither count nor end it. */
 export function computeHabitDayStreak(model: ModelDays & Pick<HabitViewModel, "historyGrid">): HabitStreak {
-  let [run, best] = [0, 0];
-  for (const { date, state } of model.historyGrid) {
-    if (date > model.today) break;
-    if (state === "completed") best = Math.max(best, ++run);
-    else if (BREAKS_STREAK.has(state)) run = 0;
-  }
-  const current = Math.max(run, presentStreak(model));
-  return { current, best: Math.max(best, current) };
+  const stepOf = ({ state }: HabitDayCell): StreakStep =>
+    state === "completed" ? "adds" : ENDS_STREAK.has(state) ? "ends" : "passes";
+  const shown = model.historyGrid.filter(({ date }) => date <= model.today).map(stepOf);
+  return streakOf(model, shown, (date) => ({ step: stepOf(computeHabitDayCell(model, date, 0)), from: date }));
 }
 
-function presentStreak(model: ModelDays): number {
-  const { projection, today, lifecycle } = model;
-  if (!projection || lifecycle !== "active") return 0;
-  const { from, earlierStreak } = projection;
-  let days = 0;
-  for (let date = today; date >= from; date = addDaysToDateKey(date, -1)) {
-    // The days before are counted already, also when more of them have been loaded since.
-    if (earlierStreak && date < earlierStreak.before) break;
-    const { state } = computeHabitDayCell(model, date, 0);
-    if (state === "completed") days += 1;
-    else if (BREAKS_STREAK.has(state)) return days;
-  }
-  return days + (earlierStreak?.days ?? 0);
-}
-
-/**
- * Weeks in a row that reached their count. The present one can only add to it. As with days, the present streak is
- * counted to its first week.
- */
+/** Weeks in a row that reached their count. The present one can only add to it. */
 export function computeHabitPeriodStreak(model: HabitViewModel): HabitStreak {
-  let [run, best] = [0, 0];
-  for (const { unknown, required, isComplete, period } of periodsOf(model)) {
-    if (required === 0) continue;
-    if (unknown) run = 0;
-    else if (isComplete) best = Math.max(best, ++run);
-    else if (period.to < model.today) run = 0;
-  }
-  const current = Math.max(run, presentPeriodStreak(model));
-  return { current, best: Math.max(best, current) };
+  const stepOf = ({ unknown, required, isComplete, period }: HabitViewPeriod): StreakStep => {
+    if (required === 0) return "passes";
+    if (unknown) return "ends";
+    if (isComplete) return "adds";
+    return period.to < model.today ? "ends" : "passes";
+  };
+  return streakOf(model, periodsOf(model).map(stepOf), (date) => {
+    const period = periodOf(model, date);
+    return period ? { step: stepOf(period), from: period.period.from } : { step: "ends", from: date };
+  });
 }
 
-function presentPeriodStreak(model: ModelDays): number {
-  const { projection, today, lifecycle } = model;
-  if (!projection || lifecycle !== "active") return 0;
-  const { from, earlierStreak } = projection;
-  let weeks = 0;
-  for (let date = today; date >= (earlierStreak?.before ?? from); ) {
-    const progress = periodOf(model, date);
-    if (!progress) return weeks;
-    const { unknown, required, isComplete, period } = progress;
-    if (required > 0 && isComplete && !unknown) weeks += 1;
-    else if (required > 0 && (unknown || period.to < today)) return weeks;
-    date = addDaysToDateKey(period.from, -1);
+/** The best streak is that of the shown weeks; the present one is counted to its first day. */
+function streakOf(
+  { projection, lifecycle, today }: ModelDays,
+  shown: readonly StreakStep[],
+  stepAt: (date: DateKey) => { readonly step: StreakStep; readonly from: DateKey },
+): HabitStreak {
+  let [run, best] = [0, 0];
+  for (const step of shown) {
+    if (step === "adds") best = Math.max(best, ++run);
+    else if (step === "ends") run = 0;
   }
-  return weeks + (earlierStreak?.days ?? 0);
+  const current = Math.max(run, present());
+  return { current, best: Math.max(best, current) };
+
+  function present(): number {
+    if (!projection || lifecycle !== "active") return 0;
+    const { from: first, earlierStreak } = projection;
+    let length = 0;
+    // The days before are counted already, also when more of them have been loaded since.
+    for (let date = today; date >= (earlierStreak?.before ?? first); ) {
+      const { step, from } = stepAt(date);
+      if (step === "ends") return length;
+      if (step === "adds") length += 1;
+      date = addDaysToDateKey(from, -1);
+    }
+    return length + (earlierStreak?.days ?? 0);
+  }
 }
 
 /** The periods of the shown weeks, the oldest first. */
