@@ -1,5 +1,5 @@
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { FilePreviewPage, type FilePreviewVault } from "./file-preview-page";
 
 /** Shows a file of the vault that is no note. */
@@ -10,8 +10,7 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<F
 }
 
 function openVault(): FilePreviewVault {
-  const data = openVaultData();
-  if (!data) throw new Error("No vault is open.");
+  const data = requireVaultData();
   return {
     kind: data.workspacePolicy.kind,
     stat: data.statFile,

@@ -1,5 +1,5 @@
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { PdfPage, type PdfVault } from "./pdf-page";
 
 /** Shows a PDF of the vault, and what is marked in it. */
@@ -8,7 +8,5 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
 }
 
 function openVault(): PdfVault {
-  const data = openVaultData();
-  if (!data) throw new Error("No vault is open.");
-  return data;
+  return requireVaultData();
 }

@@ -16,8 +16,7 @@ import { openMenu } from "../../ui/shell/kit/menu";
 import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import { createSettingsSelect } from "../../ui/shell/settings/controls";
-import { openVaultData } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { createManagerFilter } from "./manager-controls";
 import { type PropertyUsage, readPropertyUsage, type UsedProperty } from "./property-usage";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
@@ -121,7 +120,7 @@ class PropertyManager implements MountedTab {
   }
 
   async reload(): Promise<void> {
-    const usage = await readPropertyUsage(vault());
+    const usage = await readPropertyUsage(requireVaultData());
     if (this.isDestroyed) return;
     this.usage = usage;
     const known = new Set(usage.unregistered.map(({ key }) => key));
@@ -259,7 +258,7 @@ class PropertyManager implements MountedTab {
   }
 
   private async rename({ key, count }: UsedProperty): Promise<void> {
-    const data = vault();
+    const data = requireVaultData();
     const store = getPropertyDefinitionStore();
     const unfinished = keptRenames(localStorage);
     const references = countReferences(key);
@@ -336,12 +335,6 @@ class PropertyManager implements MountedTab {
     }
     await this.reload().catch((error: unknown) => console.warn("[settings]", error));
   }
-}
-
-function vault(): VaultDataLayer {
-  const data = openVaultData();
-  if (!data) throw new Error("No vault is open.");
-  return data;
 }
 
 function countReferences(key: string): number {

@@ -8,6 +8,7 @@ import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/v
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
+import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { describeEntry, keyOf, titleOf } from "./entry-text";
 import { listenForMarquees } from "./marquee";
 import "./trash.css";
@@ -23,11 +24,7 @@ export interface TrashPorts {
 
 export async function mount(container: HTMLElement, ctx: PageContext): Promise<PageInstance> {
   ctx.setTitle("Trash");
-  const page = new TrashPage(container, () => {
-    const data = openVaultData();
-    if (!data) throw new Error("No vault is open.");
-    return data;
-  });
+  const page = new TrashPage(container, requireVaultData);
   // A note that was deleted since the last visit has to be here.
   let isStale = false;
   let reloading: ReturnType<typeof setTimeout> | undefined;

@@ -7,6 +7,7 @@ import { mount, TrashPage } from "./index";
 
 const data = vi.hoisted(() => ({ listTrash: vi.fn(), onVaultChange: vi.fn() }));
 vi.mock("../../ui/shell/workspace-vault", () => ({ openVaultData: () => data }));
+vi.mock("../../ui/vault/data-layer/workspace-scope", () => ({ requireVaultData: () => data }));
 
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;

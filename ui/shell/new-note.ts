@@ -5,6 +5,7 @@ import { createRequestedNote } from "../note-actions/create-note";
 import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
+import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
 import { rememberFocus } from "./kit/focus-place";
 import { keepTyping } from "./kit/keep-typing";
@@ -88,8 +89,7 @@ export async function createNoteFromShell(
 
 /** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */
 export async function writeNoteFromStart({ id: newId, title, text, caret }: TypedNote, open: (noteId: string) => void) {
-  const data = openVaultData();
-  if (!data) throw new Error("No vault is open.");
+  const data = requireVaultData();
   const handOverWords = keepTyping();
   let hasCaret = false;
   try {

@@ -1,5 +1,6 @@
 import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
+import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { CommandTable } from "./commands";
 import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
@@ -14,20 +15,15 @@ export function provideNoteCommands(
   activeParams: () => PageParams,
   openNote: (noteId: string) => void,
 ): void {
-  const vault = () => {
-    const data = openVaultData();
-    if (!data) throw new Error("No vault is open.");
-    return data;
-  };
   const commands = createNoteCommands({
     activeParams,
     getMeta: (noteId) => openVaultData()?.getDerivedReadableMetaById(noteId),
-    folderTree: () => vault().listFolderTree(),
-    moveFile: (noteId, folder) => vault().moveFile(noteId, folder),
+    folderTree: () => requireVaultData().listFolderTree(),
+    moveFile: (noteId, folder) => requireVaultData().moveFile(noteId, folder),
     async writeNoteProperty(noteId, key, value, { current }) {
       const { writeNoteProperty } = await import("../editor/pane/note-property-write");
       const { createPaneData } = await import("../editor/pane/vault-pane-data");
-      const data = createPaneData(vault());
+      const data = createPaneData(requireVaultData());
       const context = { data, currentValue: current as FrontmatterValue };
       const result = await writeNoteProperty(noteId, key, value as FrontmatterValue, context);
       if (result.status === "conflict") throw new Error("They were changed elsewhere meanwhile.");
@@ -48,7 +44,7 @@ export function provideNoteCommands(
       let hasCaret = false;
       try {
         const { captureQuickly } = await import("./capture/quick-capture");
-        hasCaret = await captureQuickly(vault(), openNote);
+        hasCaret = await captureQuickly(requireVaultData(), openNote);
       } finally {
         handOverTyping(hasCaret);
       }
@@ -60,7 +56,7 @@ export function provideNoteCommands(
     isAvailable,
     async run() {
       const { showUnresolvedLinksDialog } = await import("./dialogs/unresolved-links-dialog");
-      showUnresolvedLinksDialog(vault());
+      showUnresolvedLinksDialog(requireVaultData());
     },
   });
   const openNew = (noteId: string | null) => {

@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { getWorkspaceScope, whenDataLayerInstalled } from "../vault/data-layer/workspace-scope";
+import { getWorkspaceScope, requireVaultData, whenDataLayerInstalled } from "../vault/data-layer/workspace-scope";
 import type { WorkspaceVault } from "./workspace-renderer/ports";
 
 /** The data of the open vault, or null before one is open. */
@@ -32,8 +32,7 @@ export const workspaceVault: WorkspaceVault = {
     openVaultData()?.resolveWikilinkTarget(target, { targetNoteId, ...(sourceNoteId && { sourceNoteId }) }),
   whenDataLayerReady: (callback) => whenVaultOpens(() => callback()),
   vaultChangeFeed() {
-    const data = openVaultData();
-    if (!data) throw new Error("No vault is open.");
+    const data = requireVaultData();
     return { subscribe: (listener) => data.onVaultChange(listener) };
   },
   subscribeFilePathMoves: (listener) => openVaultData()?.onFilePathMoves(listener) ?? (() => {}),

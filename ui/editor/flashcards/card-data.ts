@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { MatchCard } from "./matcher";
 
 /** What flashcards need of the open vault. */
@@ -17,9 +17,7 @@ export type FlashcardData = Pick<
 >;
 
 export function openFlashcardData(): FlashcardData {
-  const data = getWorkspaceScope().dataLayer;
-  if (!data) throw new Error("No vault is open.");
-  return data;
+  return requireVaultData();
 }
 
 /** The note that a card is. A file of another program becomes one with its first use. */

@@ -5,7 +5,7 @@ import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
 import { showToast } from "../../shell/kit/toast";
 import type { HistoryOperations, HistoryVersion } from "../../vault/data-layer/operations/history";
 import type { InkOperations } from "../../vault/data-layer/operations/ink";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { InkSurface } from "../contracts/surface";
 import { createInkSurface } from "../surface/ink-surface";
 import { fixedInkPreview } from "./fixed-preview";
@@ -21,8 +21,7 @@ export function openInkHistory(
   noteId: string,
   { title = "Ink", dataApi }: { readonly title?: string; readonly dataApi?: InkHistoryData } = {},
 ): void {
-  const data = dataApi ?? getWorkspaceScope().dataLayer;
-  if (!data) throw new Error("No vault is open.");
+  const data = dataApi ?? requireVaultData();
   void new HistoryDialog(noteId, title, data).load();
 }
 

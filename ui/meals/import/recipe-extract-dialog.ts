@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { RecipeSource } from "../contracts/recipe-draft";
 import { segmentedButtons } from "../dialogs/meal-controls";
 import { type MealDialogHandle, mealField, openMealDialog } from "../dialogs/meal-dialog";
@@ -28,8 +28,7 @@ interface Extraction extends ExtractedRecipe {
 
 /** Has a model read a recipe from pasted text or a photo. Gives the new recipe's id, or null when there is none. */
 export async function showRecipeExtractDialog(options: RecipeExtractOptions = {}): Promise<string | null> {
-  const data = options.data ?? getWorkspaceScope().dataLayer;
-  if (!data) throw new Error("No vault is open.");
+  const data = options.data ?? requireVaultData();
   const extraction = await new ExtractDialog(options, data).dialog.closed;
   if (!extraction) return null;
   const { draft, photo } = extraction;

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { getSettings } from "../../vault/settings/settings";
 import type { RecipeDraft, RecipeSource } from "../contracts/recipe-draft";
 import { type MealDialogHandle, mealField, mealInput, mealSelect, openMealDialog } from "../dialogs/meal-dialog";
@@ -50,8 +50,7 @@ class RecipeImportDialog {
 
   constructor(private readonly options: RecipeImportDialogOptions) {
     const { draft, source, noteId, photo } = options;
-    const data = options.data ?? getWorkspaceScope().dataLayer;
-    if (!data) throw new Error("No vault is open.");
+    const data = options.data ?? requireVaultData();
     const settings = getSettings().mealPlanning;
     this.data = data;
     this.draft = draft;

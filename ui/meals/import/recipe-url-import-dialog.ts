@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { mealField, mealInput, openMealDialog } from "../dialogs/meal-dialog";
 import { type RecipeImportData, showRecipeImportDialog } from "./recipe-import-dialog";
 import { importRecipeFromUrl, RecipeUrlImportError } from "./recipe-page";
@@ -20,8 +20,7 @@ export async function showRecipeUrlImportDialog({
   url = "",
   data: given,
 }: RecipeUrlImportOptions = {}): Promise<string | null> {
-  const data = given ?? getWorkspaceScope().dataLayer;
-  if (!data) throw new Error("No vault is open.");
+  const data = given ?? requireVaultData();
   const dialog = openMealDialog<NextStep>({
     heading: "Import recipe from the web",
     subtitle:

@@ -5,7 +5,7 @@ import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { onChange as onSettingsChange } from "../../vault/settings/settings";
 import { getSearchDateContext } from "../dates/context";
 import { filtersDependOnToday } from "../filters/validate";
@@ -149,8 +149,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   get data(): SearchViewData {
-    const data = this.options.dataAdapter ?? getWorkspaceScope().dataLayer;
-    if (!data) throw new Error("No vault is open.");
+    const data = this.options.dataAdapter ?? requireVaultData();
     return data;
   }
 

@@ -1,7 +1,7 @@
 import { showPromptDialog } from "../../shell/kit/dialogs";
 import { showFilePlacementPickerDialog } from "../../shell/navigation-drawer/placement-picker";
 import type { PlacementParent } from "../../shell/navigation-drawer/records/placements";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { showSearchQueryDialog } from "../inputs/search-query-dialog";
 import { DEFAULT_SEARCH_QUERY } from "../records/constants";
@@ -23,8 +23,7 @@ export interface CreateSavedViewOptions {
 /** Keeps a search under a name, in a place of the file browser. Null when the person changed their mind. */
 export async function showCreateSavedViewDialog(options: CreateSavedViewOptions = {}): Promise<SavedViewRecord | null> {
   const { heading = "Create Saved View", suggestedName = "", editQuery = false } = options;
-  const data = getWorkspaceScope().dataLayer;
-  if (!data) throw new Error("No vault is open.");
+  const data = requireVaultData();
   // The copy is a search of its own, with a state of its own.
   const { id: _, ...config } = normalizeSearchConfig(options.config ?? DEFAULT_CONFIG);
   const lastStep = options.parent ? "Create" : "Choose location";

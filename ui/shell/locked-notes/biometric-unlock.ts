@@ -1,8 +1,8 @@
 import { fromBase64, toBase64 } from "../../../shared/base64";
 import { isPlainObject } from "../../../shared/json/values";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import { openVaultData } from "../workspace-vault";
 
 /** Keeps a key behind the device's own prompt, where the device can. */
 export interface LockerBiometricPlugin {
@@ -112,9 +112,7 @@ export function getLockerBiometricUnlock(): LockerBiometricUnlock | null {
         plugin,
         store: localStorage,
         data() {
-          const data = openVaultData();
-          if (!data) throw new Error("No vault is open.");
-          return data;
+          return requireVaultData();
         },
       })
     : null;

@@ -1,10 +1,10 @@
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { showConfirmDialog } from "../kit/dialogs";
 import { keepTyping } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
-import { openVaultData } from "../workspace-vault";
 import { getLockerBiometricUnlock, type LockerBiometricUnlock } from "./biometric-unlock";
 import { announceNoteLock } from "./lock-notices";
 import { askChangePassword, askNewPassword, askPassword } from "./password-dialogs";
@@ -186,8 +186,7 @@ async function withoutEditors<T>(
 }
 
 function withDefaults(given: Partial<LockedNotePorts>): LockedNotePorts {
-  const data = given.data ?? openVaultData();
-  if (!data) throw new Error("No vault is open.");
+  const data = given.data ?? requireVaultData();
   return {
     data,
     confirm: showConfirmDialog,

@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { showPromptDialog } from "../kit/dialogs";
 import type { MenuAction } from "../kit/menu";
 import { showToast } from "../kit/toast";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
-import { openVaultData } from "../workspace-vault";
 
 export interface NewSurfacePorts {
   readonly shell: ShellActions;
@@ -27,7 +27,7 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
   const entries: MenuAction[] = [];
   if (hasPage("canvases")) {
     const create = async (title: string) => {
-      const data = vaultData();
+      const data = requireVaultData();
       const id = await data.create("canvas", { title }, "", folder);
       await data.putCanvas(id, { version: 1, nodes: [], edges: [] });
       closeTemporary();
@@ -37,7 +37,7 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
   }
   if (hasPage("drawing")) {
     const create = async (title: string) => {
-      const id = await vaultData().createDrawing({ title, subdir: folder });
+      const id = await requireVaultData().createDrawing({ title, subdir: folder });
       closeTemporary();
       shell.navigateToDrawing?.(id);
     };
@@ -46,7 +46,7 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
   if (hasPage("ink")) {
     const create = async (title: string) => {
       const { createInkNote } = await import("../../ink/creation/create-ink-note");
-      const created = await createInkNote(vaultData(), { title, subdir: folder });
+      const created = await createInkNote(requireVaultData(), { title, subdir: folder });
       if (created.status === "blocked") throw new Error(created.message);
       closeTemporary();
       shell.shellNavigate?.("ink", { inkId: created.noteId });
@@ -65,12 +65,6 @@ async function askForName(noun: string): Promise<string | null> {
     confirmText: "Create",
   });
   return name?.trim() ?? null;
-}
-
-function vaultData() {
-  const data = openVaultData();
-  if (!data) throw new Error("No vault is open.");
-  return data;
 }
 
 function capitalized(noun: string): string {

@@ -82,6 +82,12 @@ export function getWorkspaceScope(): WorkspaceScope {
   return { context, dataLayer: active, workspaceKey: workspaceKeyOf(context, active), epoch };
 }
 
+/** The data of the open vault, for what can do nothing without one. */
+export function requireVaultData(): VaultDataLayer {
+  if (!active) throw new Error("No vault is open.");
+  return active;
+}
+
 export function assertWorkspaceScopeCurrent(scope: Pick<WorkspaceScope, "dataLayer" | "epoch">): void {
   if (scope.epoch !== epoch || scope.dataLayer !== active) throw new WorkspaceScopeError();
 }

@@ -6,7 +6,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showToast } from "../../shell/kit/toast";
 import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
-import { openVaultData } from "../../shell/workspace-vault";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { PreviewRenderer, PreviewRendererInput } from "../preview-renderer";
 import { convertEmailFileToNote } from "./convert-email";
 import { readEmail } from "./email-readers";
@@ -139,7 +139,7 @@ class EmailView {
 
   private async save(attachment: EmailAttachment): Promise<void> {
     try {
-      const path = await saveEmailAttachment(vault(), this.input.path, attachment);
+      const path = await saveEmailAttachment(requireVaultData(), this.input.path, attachment);
       showToast({ message: `Saved ${path}` });
     } catch (error) {
       showToast({ message: `Could not save ${attachment.filename}: ${messageOf(error)}` });
@@ -154,14 +154,11 @@ class EmailView {
 
   private async convert(): Promise<void> {
     const { path, page } = this.input;
-    await convertEmailFileToNote(path, { vault: vault(), openNote: (noteId) => page.navigate("notes", { noteId }) });
+    await convertEmailFileToNote(path, {
+      vault: requireVaultData(),
+      openNote: (noteId) => page.navigate("notes", { noteId }),
+    });
   }
-}
-
-function vault() {
-  const data = openVaultData();
-  if (!data) throw new Error("No vault is open.");
-  return data;
 }
 
 /** A button that can't be pressed again while its work runs. */
