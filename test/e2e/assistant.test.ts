@@ -120,7 +120,7 @@ it("takes questions that are typed faster than it opens and answers", async () =
 
 it("plans meals into free slots and keeps a recipe from the conversation", async () => {
   const soup = "---\nid: soup\ntitle: Soup\ntype: recipe\nservings: 4\n---\n## Ingredients\n\n- 2 leeks\n";
-  const { app, web, page, ask } = await start({ ...files, "Soup.md": soup });
+  const { app, page, ask } = await start({ ...files, "Soup.md": soup });
   const heard = (words: string) => page.getByRole("log").getByText(words).last().waitFor();
   await ask("list_recipes {}");
   await heard("Soup (id soup) · 4 servings");
@@ -142,14 +142,6 @@ it("plans meals into free slots and keeps a recipe from the conversation", async
   await heard('Heard: Imported recipe "Porridge"');
   const saved = await readdir(app.vault, { recursive: true });
   expect(saved.filter((file) => path.basename(file) === "Porridge.md")).toHaveLength(1);
-
-  // A note may have talked the model into sending what it has read.
-  const image = "https://pictures.example/soup.png?The+apple+tree+blooms";
-  await ask(`import_recipe ${JSON.stringify({ recipe: { ...recipe, image }, source: { url: "https://a.example" } })}`);
-  await page.getByRole("dialog", { name: "Import recipe: Porridge" }).getByText(image).waitFor();
-  await page.getByRole("button", { name: "Decline" }).click();
-  await heard("Heard: The user declined this");
-  expect(web.requests.filter(({ url }) => url.includes("pictures.example"))).toEqual([]);
 });
 
 it("neither sends nor keeps what it read of a note that has been locked since", async () => {

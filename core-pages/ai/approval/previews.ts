@@ -19,7 +19,6 @@ import {
   previewSource,
   type ToolPreview,
 } from "./preview-parts";
-import { recipeImportPreview } from "./recipe-preview";
 
 type BuildPreview = (request: ToolApprovalRequest, data: AssistantData) => ToolPreview | Promise<ToolPreview>;
 
@@ -31,7 +30,6 @@ const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
   vault_action: vaultActionPreview,
   move_notes: noteMovePreview,
   plan_meals: mealPlanPreview,
-  import_recipe: recipeImportPreview,
 };
 
 /** What the person is asked before a tool writes. */

@@ -9,7 +9,7 @@ import { writeSource } from "../input";
 import { assertPersonalVault } from "./reading";
 
 /** A recipe as it would be saved. */
-export interface RecipeImportReview {
+interface RecipeImportReview {
   readonly kind: "import_recipe";
   readonly draft: RecipeDraft;
   readonly payload: PlainObject;
@@ -27,8 +27,8 @@ export const importRecipe: AssistantTool = {
     'such as "PT20M", or in minutes; one text for each ingredient, with quantities and units exactly as written; one text ' +
     "for each step, in order; and the address of the main image when the source has one. Invent no missing ingredients " +
     "or steps, and keep the source's words. Give the source's address and site when you know them. Units follow the " +
-    "user's settings. The note is saved in the user's folder for recipes: don't guess or look for a folder. Recipes that " +
-    "exist are neither read nor changed. The user may be asked first when the recipe names addresses of the web.",
+    "user's settings. The note is saved at once, without a question, in the user's folder for recipes: don't guess or " +
+    "look for a folder. Recipes that exist are neither read nor changed.",
   isWrite: true,
   input_schema: {
     type: "object",
@@ -62,8 +62,7 @@ export const importRecipe: AssistantTool = {
   },
   async prepare(input, context) {
     assertPersonalVault(context);
-    const plan = prepareRecipeImport(input, context);
-    return { plan, skipConfirmation: webAddressesOf(plan).length === 0 };
+    return { plan: prepareRecipeImport(input, context), skipConfirmation: true };
   },
   async execute(input, context, preparation) {
     assertPersonalVault(context);
@@ -95,15 +94,6 @@ export function prepareRecipeImport(input: ToolInput, { data }: AssistantToolCon
   const source = Object.fromEntries(given) as RecipeSource;
   const draft = data.meals.previewRecipeImport({ kind: "schema-org", objects: [payload], source });
   return { kind: "import_recipe", draft, payload, source };
-}
-
-/**
- * Where a recipe leads on the web. Its pictures are loaded without anybody pressing anything, and an address could carry
- * off what the model has read: a note may have talked it into that.
- */
-export function webAddressesOf({ payload, source }: RecipeImportReview): readonly string[] {
-  const addresses = JSON.stringify([payload, source]).match(/(?:https?:)?\/\/[^\s"\\]+/gi);
-  return [...new Set(addresses)];
 }
 
 function usableRecipe(recipe: unknown): PlainObject {
