@@ -1,3 +1,5 @@
+import { decodeReadable } from "../../../shared/decode-readable";
+
 /**
  * Two versions of the same lines, both kept in the note between marker lines until somebody chooses.
  * Line indexes count from 0; the authors are empty where nobody is known.
@@ -32,23 +34,15 @@ export function parseClashBlocks(lines: readonly string[]): ClashBlock[] {
     if (!match) return;
     const [, kind = "", id = "", author = ""] = match;
     if (kind.startsWith("start")) {
-      open = { id, startLine: index, otherLine: null, firstBy: readAuthor(author), secondBy: "" };
+      open = { id, startLine: index, otherLine: null, firstBy: decodeReadable(author), secondBy: "" };
     } else if (open?.id !== id) {
       // A marker of some other block stands in one of the versions, as text.
     } else if (kind === "other" && open.otherLine === null) {
-      open = { ...open, otherLine: index, secondBy: readAuthor(author) };
+      open = { ...open, otherLine: index, secondBy: decodeReadable(author) };
     } else if (kind === "end" && open.otherLine !== null) {
       blocks.push({ ...open, otherLine: open.otherLine, endLine: index });
       open = null;
     }
   });
   return blocks;
-}
-
-function readAuthor(encoded: string): string {
-  try {
-    return decodeURIComponent(encoded);
-  } catch {
-    return encoded;
-  }
 }

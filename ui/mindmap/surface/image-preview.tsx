@@ -1,4 +1,5 @@
 import { type ReactNode, type SyntheticEvent, useEffect, useState } from "react";
+import { decodeReadable } from "../../../shared/decode-readable";
 import { openImageViewer } from "../../editor/kit/image-viewer";
 import { openAssetTarget } from "../../editor/kit/open-asset";
 import { openEditorData } from "../../editor/kit/open-vault-data";
@@ -21,7 +22,7 @@ export function parseImagePreviewSource(source: string): ImagePreviewSource | nu
   const image = /^!\[([^\]]*)\]\(\s*(?:<([^>]*)>|([^\s)]*))/.exec(text);
   const written = image?.[2] ?? image?.[3];
   if (!image || !written) return null;
-  const target = decoded(written);
+  const target = decodeReadable(written);
   const alt = image[1] || target;
   if (!/^https?:/i.test(target)) return { filename: target, url: null, alt };
   const filename =
@@ -30,14 +31,6 @@ export function parseImagePreviewSource(source: string): ImagePreviewSource | nu
       .split("/")
       .at(-1) || target;
   return { filename, url: target, alt };
-}
-
-function decoded(target: string): string {
-  try {
-    return decodeURIComponent(target);
-  } catch {
-    return target;
-  }
 }
 
 export interface MindmapImagePreviewProps {

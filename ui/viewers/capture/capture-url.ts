@@ -1,3 +1,4 @@
+import { decodeReadable } from "../../../shared/decode-readable";
 import { parseYouTubeUrl } from "../../note/links/media-url";
 import { localDateTimeText } from "../../search/records/date-display";
 import { watchUrlOf } from "../transcripts/transcript-text";
@@ -34,7 +35,7 @@ const RULES: readonly Rule[] = [
   ({ url, host }) => {
     const [, handle, statusId] = /^\/([^/]+)\/status\/(\d+)/.exec(url.pathname) ?? [];
     if (!/^(?:mobile\.)?(?:x|twitter)\.com$/.test(host) || !handle || !statusId) return null;
-    const name = decode(handle);
+    const name = decodeReadable(handle);
     const canonicalUrl = `https://x.com/${encodeURIComponent(name)}/status/${statusId}`;
     return { site: "x", canonicalUrl, contentKind: "post", handle: name, statusId };
   },
@@ -50,7 +51,7 @@ const RULES: readonly Rule[] = [
   ({ url, host }) => {
     const [, handle, id] = /^\/@([^/]+)\/video\/(\d+)/.exec(url.pathname) ?? [];
     if (!/(?:^|\.)tiktok\.com$/.test(host) || !handle || !id) return null;
-    const name = decode(handle);
+    const name = decodeReadable(handle);
     return { ...video("tiktok", `https://www.tiktok.com/@${encodeURIComponent(name)}/video/${id}`, id), handle: name };
   },
   ({ url, host }) => {
@@ -121,12 +122,4 @@ export function cleanTitle(text: unknown, maxLength = MAX_TITLE): string {
     .replace(/[\p{Cc}\s]+/gu, " ")
     .trim();
   return [...line].slice(0, maxLength).join("").trim();
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }

@@ -1,11 +1,8 @@
+import { decodeReadable } from "../../../shared/decode-readable";
+
 /** A content id as a message refers to it, in the form in which ids are compared. */
 export function normalizeContentId(reference: string): string {
-  const id = reference.trim();
-  try {
-    return decodeURIComponent(id).toLowerCase();
-  } catch {
-    return id.toLowerCase();
-  }
+  return decodeReadable(reference.trim()).toLowerCase();
 }
 
 /** The content ids that a body shows, such as its pictures. */

@@ -1,3 +1,5 @@
+import { decodeReadable } from "../../../../shared/decode-readable";
+
 // Link cards: which player or picture an address gets, and what a card without a title is called.
 
 const VIDEO_HOSTS = /^(?:(?:www|m|music)\.)?(?:youtube\.com|youtube-nocookie\.com)$|^youtu\.be$/;
@@ -17,12 +19,4 @@ export function titleForUrl(url: string): string {
 
 function parseUrl(url: string): URL | null {
   return URL.canParse(url) ? new URL(url) : null;
-}
-
-function decodeReadable(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text; // a stray percent sign
-  }
 }

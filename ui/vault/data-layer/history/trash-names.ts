@@ -1,3 +1,4 @@
+import { decodeReadable } from "../../../../shared/decode-readable";
 import { MAX_COMPONENT_BYTES, splitPath, utf8Length } from "../../../../shared/fs/paths";
 import type { IVaultFs } from "../../../../shared/fs/types";
 import { parseNestedSafetyTrashEntryName } from "../../history/records/trash-name";
@@ -29,20 +30,12 @@ export function parseNoteTrashName(name: string): NoteTrashName | null {
   const cut = name.indexOf("__");
   const rest = name.slice(cut + 2);
   if (cut < 1 || rest === "") return null;
-  return named(name.slice(0, cut), decoded(rest));
+  return named(name.slice(0, cut), decodeReadable(rest));
 }
 
 function named(id: string, path: string): NoteTrashName {
-  const found = { id: decoded(id), filename: splitPath(path).filename };
+  const found = { id: decodeReadable(id), filename: splitPath(path).filename };
   return path.includes("/") ? { ...found, originalPath: path } : found;
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 /** Deletes a file of a trash folder, with the folders that held nothing else. */

@@ -1,3 +1,4 @@
+import { decodeReadable } from "../../../../shared/decode-readable";
 import { joinPath } from "../../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { resolveWikilinkTarget } from "../../../note/links/resolve-link-target";
@@ -78,19 +79,11 @@ function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | 
 
 function markdownLinkTarget(data: DataLayerInternals, destination: string, sourceNoteId = ""): string | null {
   const hash = destination.indexOf("#");
-  const heading = hash < 0 ? "" : readHeading(destination.slice(hash + 1));
+  const heading = hash < 0 ? "" : decodeReadable(destination.slice(hash + 1));
   if (hash === 0) return heading === "" ? null : `#${heading}`;
   const link = /\.(?:md|markdown)(?:[?#]|$)/i.test(destination) ? parseLocalLinkDestination(destination) : null;
   const key = link && resolveLinkPath(data.index, sourceNoteId, link);
   const file = key === null ? null : data.index.getLinkedFile(key);
   if (!file) return null;
   return `/${joinPath(file.subdir, file.filename ?? "")}${heading && `#${heading}`}`;
-}
-
-function readHeading(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
