@@ -1,3 +1,4 @@
+import { escapeMarkup } from "../../../shared/escape-markup";
 import type { AssistantContext } from "../../../ui/ai/assistant/contracts";
 import type { WebResearchOptions } from "../../../ui/ai/records/chat";
 
@@ -75,11 +76,4 @@ function contextPart(context: AssistantContext | null): string {
     "</context>",
   ];
   return `${shared}\n\n${lines.join("\n")}`;
-}
-
-const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-
-/** So that a title can't end its attribute or open an element. */
-function escapeMarkup(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);
 }

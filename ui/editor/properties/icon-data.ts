@@ -1,6 +1,7 @@
 import type { IconNode } from "lucide";
+import { escapeMarkup } from "../../../shared/escape-markup";
 import { emojiReference, isEmoji, parseIconReference, setIconReference } from "../../note/types/icon-reference";
-import { escapeMarkup, provideVectorIcons } from "../../note/types/icons";
+import { provideVectorIcons } from "../../note/types/icons";
 import { wordsForIcon } from "./icon-words";
 
 /** One icon to choose. */

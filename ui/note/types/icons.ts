@@ -29,6 +29,7 @@ import {
   Video,
   Workflow,
 } from "lucide";
+import { escapeMarkup } from "../../../shared/escape-markup";
 import { normalizeHexColor } from "../properties/color";
 import { ownValue, recordFrom } from "../properties/plain-data";
 import { parseIconReference } from "./icon-reference";
@@ -148,9 +149,4 @@ function attributesOf(attributes: Readonly<Record<string, string | number>>): st
   return Object.entries(attributes)
     .map(([name, value]) => ` ${name}="${escapeMarkup(String(value))}"`)
     .join("");
-}
-
-/** A text as it stands in markup or between the quotes of an attribute. */
-export function escapeMarkup(text: string): string {
-  return text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -1,6 +1,7 @@
 import createPurifier, { type Config } from "dompurify";
 import { toBase64 } from "../../../shared/base64";
 import { emailFrameCsp } from "../../../shared/email-frame";
+import { escapeMarkup } from "../../../shared/escape-markup";
 import { Slices } from "../../../shared/slices";
 import { normalizeContentId } from "./content-ids";
 import type { EmailAttachment } from "./message";
@@ -48,7 +49,7 @@ export async function buildEmailFrameDocument(
   allowsRemoteImages: boolean,
 ): Promise<EmailFrameDocument> {
   const purifier = new BodyPurifier(inlineImageDataUrls(attachments));
-  const source = body.html ?? `<pre class="email-plain-text">${escapeHtml(body.text ?? "")}</pre>`;
+  const source = body.html ?? `<pre class="email-plain-text">${escapeMarkup(body.text ?? "")}</pre>`;
   const page = await parseInParts(source);
   const styles = [...page.head.querySelectorAll("style")].map((style) => purifier.purifyStyle(style));
   const content = await purifier.purify(page.body);
@@ -179,6 +180,3 @@ function inlineImageDataUrls(attachments: readonly EmailAttachment[]): ReadonlyM
   }
   return urls;
 }
-
-const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => ENTITIES[sign] ?? sign);

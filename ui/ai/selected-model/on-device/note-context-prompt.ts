@@ -1,3 +1,5 @@
+import { escapeMarkup } from "../../../../shared/escape-markup";
+
 /** The note that the user is looking at, or what stands for it. */
 export interface NoteContext {
   readonly missing?: boolean;
@@ -29,10 +31,4 @@ export function buildNoteContextPrompt(context: NoteContext | null): string {
   ]);
   const scope = title === "" ? [] : [`<scope>${escapeMarkup(title)}</scope>`];
   return [BASE_PROMPT, "", "<context>", ...scope, ...notes, "</context>"].join("\n");
-}
-
-const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-
-function escapeMarkup(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);
 }
