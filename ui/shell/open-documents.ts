@@ -1,3 +1,5 @@
+import { watchPageHide } from "./kit/page-hide";
+
 // Documents that save themselves a moment after each change, such as canvases and drawings.
 
 const documents = new Set<() => Promise<unknown>>();
@@ -8,7 +10,9 @@ let savesWhenHidden = false;
  * ends that: call it once nothing is left to save.
  */
 export function followOpenDocument(flush: () => Promise<unknown>): () => void {
-  saveWhenHidden();
+  // Whoever couldn't be saved says so where it is shown.
+  if (!savesWhenHidden) watchPageHide(() => void flushOpenDocuments().catch(() => {}));
+  savesWhenHidden = true;
   documents.add(flush);
   return () => documents.delete(flush);
 }
@@ -16,16 +20,4 @@ export function followOpenDocument(flush: () => Promise<unknown>): () => void {
 /** Brings every open document to disk. Rejects when one can't be saved. */
 export async function flushOpenDocuments(): Promise<void> {
   await Promise.all([...documents].map((flush) => flush()));
-}
-
-/** A window that goes out of sight may never come back. */
-function saveWhenHidden(): void {
-  if (savesWhenHidden) return;
-  savesWhenHidden = true;
-  // Whoever couldn't be saved says so where it is shown.
-  const save = () => void flushOpenDocuments().catch(() => {});
-  document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "hidden") save();
-  });
-  window.addEventListener("pagehide", save);
 }

@@ -1,3 +1,4 @@
+import { watchPageHide } from "../../shell/kit/page-hide";
 import { followOpenDocument } from "../../shell/open-documents";
 import type { InkEditorBinding, InkWatchEvent } from "../../vault/data-layer/operations/ink";
 import {
@@ -279,18 +280,4 @@ function untilAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Pro
     signal.addEventListener("abort", abort, { once: true });
     work.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
   });
-}
-
-/** Calls when the window goes out of sight: it may never come back. */
-export function watchPageHide(listener: () => void): () => void {
-  if (typeof document === "undefined") return () => {};
-  const hidden = () => {
-    if (document.visibilityState === "hidden") listener();
-  };
-  window.addEventListener("pagehide", listener);
-  document.addEventListener("visibilitychange", hidden);
-  return () => {
-    window.removeEventListener("pagehide", listener);
-    document.removeEventListener("visibilitychange", hidden);
-  };
 }

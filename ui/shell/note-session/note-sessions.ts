@@ -1,4 +1,5 @@
 import type { LiveDocs } from "../../vault/live/ports";
+import { watchPageHide } from "../kit/page-hide";
 import type { NoteSessionLease } from "./lease";
 import { type AcquireOptions, createNoteSessionRegistry, type PausedNoteInput } from "./registry";
 import { createVaultPorts } from "./vault-ports";
@@ -14,12 +15,15 @@ const noteSessions = createNoteSessionRegistry(
   workspaceIdentityKey,
 );
 
+let savesWhenHidden = false;
+
 /**
  * Opens a note of the current workspace, or joins those who have it open. Rejects with `NoteSessionAcquisitionError`
  * when it can't be opened.
  */
 export async function acquireNoteSession(noteId: string, options: AcquireOptions = {}): Promise<NoteSessionLease> {
-  saveWhenHidden();
+  if (!savesWhenHidden) watchPageHide(() => void noteSessions.flush());
+  savesWhenHidden = true;
   return noteSessions.acquire(createSessionIdentity(noteId), options);
 }
 
@@ -36,17 +40,4 @@ export function provideLiveDocs(docs: LiveDocs | null): void {
 /** Saves the open locked notes, which can't be saved once they are closed. False when one of them isn't. */
 export function flushLockedNoteSessions(): Promise<boolean> {
   return noteSessions.flushLocked();
-}
-
-let savesWhenHidden = false;
-
-/** A window that goes out of sight may never come back. */
-function saveWhenHidden(): void {
-  if (savesWhenHidden || !globalThis.document) return;
-  savesWhenHidden = true;
-  const save = () => void noteSessions.flush();
-  document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "hidden") save();
-  });
-  window.addEventListener("pagehide", save);
 }
