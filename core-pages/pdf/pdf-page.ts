@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { hashOf } from "../../shared/json/digest";
+import { copyTextToClipboard } from "../../ui/editor/kit/copy-text";
 import { normalizePdfAnnotation, type PdfAnnotation } from "../../ui/editor/kit/interactions/pdf-annotations";
 import { buildPdfAnnotationQuote, newPdfAnnotationId } from "../../ui/editor/kit/interactions/pdf-quote";
 import { getActiveNoteTarget } from "../../ui/shell/active-note-target";
@@ -17,7 +18,6 @@ import type {
 import type { RawFileOperations } from "../../ui/vault/data-layer/operations/raw-files";
 import { type OpenedPdf, openPdf, PdfPasswordError, startPdfWorker } from "../../ui/viewers/pdf/pdf-document";
 import { AnnotationsPanel } from "./annotations-panel";
-import { copyTextToClipboard } from "./clipboard";
 import { type PageRect, turnRect } from "./highlight-rects";
 import { PageColumn, type PageSlot, pageText } from "./page-column";
 import { readPdfSelection, steadySelection } from "./pdf-selection";
@@ -535,8 +535,15 @@ export class PdfPage implements PageInstance {
     return buildPdfAnnotationQuote(this.path, annotation);
   }
 
+  private tryCopy(annotation: PdfAnnotation): Promise<boolean> {
+    return copyTextToClipboard(this.quoteOf(annotation)).then(
+      () => true,
+      () => false,
+    );
+  }
+
   private async copyQuote(annotation: PdfAnnotation): Promise<void> {
-    const copied = await copyTextToClipboard(this.quoteOf(annotation)).catch(() => false);
+    const copied = await this.tryCopy(annotation);
     this.say(copied ? "Annotation quote copied." : "Copying failed.", copied ? "ok" : "error");
   }
 
@@ -548,7 +555,7 @@ export class PdfPage implements PageInstance {
       this.say("Annotation quote inserted into the last active note.", "ok");
       return;
     }
-    const copied = await copyTextToClipboard(this.quoteOf(annotation)).catch(() => false);
+    const copied = await this.tryCopy(annotation);
     this.say(copied ? "Annotation quote copied." : "Annotation created. Copy failed.", copied ? "ok" : "error");
   }
 
