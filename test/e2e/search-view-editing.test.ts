@@ -17,7 +17,12 @@ const savedView = {
     query: "type:task",
     activeView: "v1",
     views: [
-      { id: "v1", name: "Table", type: "table", columns: ["title", "tags", "Hours", "status"].map((key) => ({ key })) },
+      {
+        id: "v1",
+        name: "Table",
+        type: "table",
+        columns: ["title", "tags", "Hours", "status", "Stage"].map((key) => ({ key })),
+      },
     ],
   },
   defaultPresentationId: "v1",
@@ -31,7 +36,10 @@ async function openTasks(more: Readonly<Record<string, string>> = {}) {
       ...more,
       "Plan.md": plan("a", "Text"),
       "Foreign.md": "---\ntype: task\nstatus: done\ntags: x, y\n---\nWritten elsewhere\n",
-      ".quimbel/property-defs.json": JSON.stringify({ Hours: { type: "number", decimals: 1 } }),
+      ".quimbel/property-defs.json": JSON.stringify({
+        Hours: { type: "number", decimals: 1 },
+        Stage: { type: "list", options: ["Planned"], allowNewOptions: true },
+      }),
       ".quimbel/saved-views.json": JSON.stringify({ tasks: savedView, __schema: 1 }),
     },
   });
@@ -103,6 +111,19 @@ it("writes cells into their files, also while another program writes there", asy
   await page.getByRole("dialog").getByRole("button", { name: "Apply" }).click();
   await file("Plan.md").toMatch(/theirs[\s\S]*spring/);
   await file("Foreign.md").toMatch(/x[\s\S]*y[\s\S]*spring/);
+});
+
+it("takes a new choice, and what is typed into the next cell before the choice is there", async () => {
+  const { application, page, cell, file } = await openTasks();
+  await cell("Plan", "Stage").focus();
+  await application.whileHostWaits(async () => {
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("Half done\n");
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.type("\nPla\n");
+  });
+  await file("Plan.md").toContain("Stage: Half done");
+  await file("Foreign.md").toContain("Stage: Planned");
 });
 
 it("comes back to the page of a long table", async () => {

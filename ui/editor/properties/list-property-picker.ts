@@ -4,6 +4,7 @@ import { ownValue } from "../../note/properties/plain-data";
 import { foldText } from "../../search/fold-text";
 import { buildElement } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
+import { keepTyping } from "../../shell/kit/keep-typing";
 import { type Dropdown, openDropdown } from "./dropdown";
 import { createListOptionMarker } from "./list-option";
 import { optionLabel } from "./option-label";
@@ -265,8 +266,19 @@ export class ListPropertyPicker {
   private async choose(index: number): Promise<void> {
     const item = this.items[index];
     if (!item || this.isAdding) return;
-    const value = "add" in item ? await this.add(item.add) : item.option.value;
-    if (value === null || this.isDestroyed) return;
+    if ("option" in item) {
+      this.take(item.option.value);
+      return;
+    }
+    // Whoever knows that it will be there goes on with the next field or cell.
+    const handOverTyping = keepTyping();
+    const value = await this.add(item.add);
+    const isTaken = value !== null && !this.isDestroyed;
+    if (isTaken) this.take(value);
+    handOverTyping(isTaken);
+  }
+
+  private take(value: string): void {
     this.value = value;
     this.close(false);
     this.showValue();

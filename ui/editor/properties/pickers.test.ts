@@ -96,6 +96,15 @@ it.each([
   picker.destroy();
 });
 
+it("goes down by an arrow that came before the notes", async () => {
+  const picker = new ReferencePicker({ loadCandidates: async () => [note("a", "Plan"), note("b", "Road")] });
+  document.body.append(picker.el);
+  picker.open();
+  press(document.querySelector(".reference-picker__filter")!, "ArrowDown");
+  await vi.waitFor(() => expect(document.querySelector('[aria-selected="true"]')?.textContent).toBe("Road"));
+  picker.destroy();
+});
+
 it("doesn't claim that nothing matches while it has no notes to look through", async () => {
   const picker = new ReferencePicker({ loadCandidates: () => Promise.reject(new Error("No search")) });
   document.body.append(picker.el);

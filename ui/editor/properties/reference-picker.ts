@@ -1,6 +1,7 @@
 import { foldText } from "../../search/fold-text";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
+import { keepTyping } from "../../shell/kit/keep-typing";
 import type { HoverWikilink } from "./contracts";
 import { type Dropdown, openDropdown } from "./dropdown";
 import {
@@ -201,9 +202,9 @@ class PickerPopup {
   private all: readonly ReferenceCandidate[] = [];
   private found: readonly ReferenceCandidate[] = [];
   private shared: ReadonlySet<string> = new Set();
-  private isLoaded = false;
-  /** Enter came before the candidates did, and means the best match. */
-  private isConfirmed = false;
+  private state: "loading" | "loaded" | "failed" = "loading";
+  /** A key that goes through the candidates came before they did. It waits for them, and what is typed after it, too. */
+  private handOverTyping: ReturnType<typeof keepTyping> | undefined;
   private selected = 0;
   private listHeight = MIN_LIST_HEIGHT;
 
@@ -220,8 +221,8 @@ class PickerPopup {
       autocomplete: "off",
       spellcheck: "false",
       onInput: () => {
-        this.isConfirmed = false;
-        if (this.isLoaded) this.search();
+        this.endWait(false);
+        if (this.state === "loaded") this.search();
       },
       onKeydown: (event) => this.takeKey(event),
     });
@@ -270,6 +271,7 @@ class PickerPopup {
 
   destroy(): void {
     this.loading.abort();
+    this.endWait(false);
     this.dropdown.close();
   }
 
@@ -279,14 +281,23 @@ class PickerPopup {
     try {
       const all = await this.options.load({ signal });
       if (signal.aborted) return;
-      this.isLoaded = true;
+      this.state = "loaded";
       this.all = all;
       this.shared = sharedTitles(all);
       this.search();
-      if (this.isConfirmed) this.choose(0);
+      this.endWait(true);
     } catch {
-      if (!signal.aborted) this.tell("error", "Could not load files");
+      if (signal.aborted) return;
+      this.state = "failed";
+      this.tell("error", "Could not load files");
+      this.endWait(false);
     }
+  }
+
+  private endWait(hasCome: boolean): void {
+    const { handOverTyping } = this;
+    this.handOverTyping = undefined;
+    handOverTyping?.(hasCome);
   }
 
   private tell(status: string, text: string): void {
@@ -365,12 +376,13 @@ class PickerPopup {
   private takeKey(event: KeyboardEvent): void {
     if (event.isComposing) return;
     const count = Math.max(1, this.found.length);
-    if (event.key === "ArrowDown") this.select((this.selected + 1) % count);
+    const isChoice = event.key === "Enter" || (event.key === "Tab" && !event.shiftKey);
+    if (this.state === "loading" && (isChoice || event.key === "ArrowDown" || event.key === "ArrowUp")) {
+      this.handOverTyping ??= keepTyping({ first: event });
+    } else if (event.key === "ArrowDown") this.select((this.selected + 1) % count);
     else if (event.key === "ArrowUp") this.select((this.selected - 1 + count) % count);
-    else if (event.key === "Enter" && !this.isLoaded) this.isConfirmed = true;
-    else if ((event.key === "Enter" || (event.key === "Tab" && !event.shiftKey)) && this.found[this.selected]) {
-      this.choose(this.selected);
-    } else return;
+    else if (isChoice && this.found[this.selected]) this.choose(this.selected);
+    else return;
     event.preventDefault();
   }
 
