@@ -1,6 +1,7 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
+import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
 import { defaultPropertyValue } from "../../ui/note/properties/field-specs";
 import { listOptionsOf } from "../../ui/note/properties/list-options";
@@ -127,10 +128,7 @@ export async function addPropertyToHabits(
     existingKeys: Object.keys(definitions),
     count: models.length,
     heading: "Add property to habits",
-    async createProperty(existingKeys, initialName) {
-      const { openPropertyConfigPanel } = await import("../../ui/editor/properties/config/property-config-panel");
-      return openPropertyConfigPanel(existingKeys, { initialName });
-    },
+    createProperty: (existingKeys, initialName) => openUsualPropertyConfigPanel(existingKeys, { initialName }),
   });
   if (!chosen) return null;
   const [key, def] = chosen.kind === "existing" ? [chosen.property.key, chosen.property.def] : [chosen.key, chosen.def];

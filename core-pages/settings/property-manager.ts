@@ -1,5 +1,6 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
+import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import { editProperty } from "../../ui/editor/pane/property-flows";
 import type { UnregisteredProperty } from "../../ui/note/properties/infer";
 import { inferPropertyDefinition } from "../../ui/note/properties/infer";
@@ -251,10 +252,7 @@ class PropertyManager implements MountedTab {
   }
 
   private async edit(key: string): Promise<void> {
-    await this.work(async () => {
-      const { openPropertyConfigPanel } = await import("../../ui/editor/properties/config/property-config-panel");
-      await editProperty(key, openPropertyConfigPanel);
-    });
+    await this.work(() => editProperty(key, openUsualPropertyConfigPanel));
   }
 
   private async rename({ key, count }: UsedProperty): Promise<void> {

@@ -1,3 +1,4 @@
+import { openUsualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
 import { editProperty } from "../../../ui/editor/pane/property-flows";
 import {
   type CardNote,
@@ -112,9 +113,8 @@ function displayModes(value: CardSettingsRequest["displayMode"], change: (patch:
 }
 
 async function editCardProperty(editor: CanvasEditorInternals, nodeId: string, key: string): Promise<void> {
-  const { openPropertyConfigPanel } = await import("../../../ui/editor/properties/config/property-config-panel");
   const name = key.startsWith(CUSTOM_PROPERTY_PREFIX) ? key.slice(CUSTOM_PROPERTY_PREFIX.length) : key;
-  if (!(await editProperty(name, openPropertyConfigPanel))) return;
+  if (!(await editProperty(name, openUsualPropertyConfigPanel))) return;
   const propertyDefinitionsRevision = Date.now();
   editor.replaceNodes(
     editor

@@ -10,6 +10,7 @@ import type {
 } from "../../../ui/note/types/note-type";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
+import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { createSettingsSection, createSettingsSelect } from "../../../ui/shell/settings/controls";
 import { labelOfProperty } from "./catalogue";
@@ -218,12 +219,13 @@ export function createPropertiesSection({ draft, resolved, snapshot, change }: T
   async function addDraftProperty(): Promise<void> {
     try {
       const store = getPropertyDefinitionStore();
-      await store.loadDefs();
       const taken = new Set([...draft.properties.map(({ key }) => key), ...draft.fixedProperties, ...NEVER_OFFERED]);
       const builtins = Object.entries(BUILTIN_PROPERTY_FIELDS).flatMap(([key, def]) =>
         def.readOnly || def.hidden || taken.has(key) ? [] : [{ key, def }],
       );
-      const chosen = await openPropertyConfigPanel(taken, { initialName: "", builtins });
+      const chosen = await openWhenLoaded(store.loadDefs(), () =>
+        openPropertyConfigPanel(taken, { initialName: "", builtins }),
+      );
       if (!chosen) return;
       if (!chosen.builtin) await store.savePropertyDefinition(chosen.name, chosen.def);
       await chosen.afterStoring?.();

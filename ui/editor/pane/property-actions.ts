@@ -7,6 +7,7 @@ import type { EditorPaneOptions } from "./contracts";
 import { patchNote } from "./note-property-write";
 import { noteFrontmatterRecord } from "./note-type-backfill";
 import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
+import { openUsualPropertyConfigPanel } from "./open-property-config";
 import type { PaneMessages } from "./pane-messages";
 import type { PaneProperties } from "./pane-properties";
 import type { OpenPropertyConfigPanel } from "./property-config";
@@ -24,12 +25,6 @@ export interface PropertyActionPorts {
   readonly focusProperties: () => Promise<PropertyPanel | null>;
   readonly onTypeChanged: (type: string) => void;
 }
-
-const loadUsualPanel = async (): Promise<OpenPropertyConfigPanel> =>
-  (await import("../properties/config/property-config-panel")).openPropertyConfigPanel;
-
-const openUsualPanel: OpenPropertyConfigPanel = async (existingKeys, options) =>
-  (await loadUsualPanel())(existingKeys, options);
 
 /** What a person does to a note's properties beyond changing a value: add, remove, repeat, another type. */
 export class PropertyActions {
@@ -65,10 +60,10 @@ export class PropertyActions {
       }
       const setNoteType = (type: string) => this.changeType(type);
       const openPropertyConfigPanel: OpenPropertyConfigPanel = async (taken, given) => {
-        const open = options.openPropertyConfigPanel ?? (await loadUsualPanel());
-        const answer = open(taken, given);
+        const open = options.openPropertyConfigPanel ?? openUsualPropertyConfigPanel;
         handOverTyping?.(true);
-        const chosen = await answer;
+        // At once: the first key is handed over in a moment.
+        const chosen = await open(taken, given);
         // Its value follows, and the field for it has yet to be drawn.
         if (chosen) handOverValue = keepTyping();
         return chosen;
@@ -97,7 +92,7 @@ export class PropertyActions {
   }
 
   async edit(key: string): Promise<void> {
-    const { noteId, editPropertyAction, openPropertyConfigPanel = openUsualPanel } = this.ports.options;
+    const { noteId, editPropertyAction, openPropertyConfigPanel = openUsualPropertyConfigPanel } = this.ports.options;
     const properties = this.ports.getProperties();
     const refresh = () => properties.refresh();
     await this.reporting(async () => {

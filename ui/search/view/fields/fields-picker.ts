@@ -1,6 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { asPlainObject } from "../../../../shared/json/values";
-import type { OpenPropertyConfigPanel } from "../../../editor/pane/property-config";
+import { openUsualPropertyConfigPanel } from "../../../editor/pane/open-property-config";
 import { editProperty } from "../../../editor/pane/property-flows";
 import { getPropertyDefinitionStore } from "../../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search-config";
@@ -92,18 +92,13 @@ export function propertyActions(view: SearchView): {
   };
 }
 
-const openPanel: OpenPropertyConfigPanel = async (...args) => {
-  const { openPropertyConfigPanel } = await import("../../../editor/properties/config/property-config-panel");
-  return openPropertyConfigPanel(...args);
-};
-
 /** Defines a property of the vault and shows it in the view. */
 export async function createPropertyFromPicker(view: SearchView, initialName = ""): Promise<void> {
   if (!view.can.editValues) return;
   const store = getPropertyDefinitionStore();
   try {
     const taken = new Set(Object.keys(await store.loadDefs()));
-    const created = await openPanel(taken, { initialName });
+    const created = await openUsualPropertyConfigPanel(taken, { initialName });
     if (!created || view.isDestroyed) return;
     await store.savePropertyDefinition(created.name, created.def);
     await created.afterStoring?.();
@@ -115,7 +110,10 @@ export async function createPropertyFromPicker(view: SearchView, initialName = "
 
 async function editPropertyFromPicker(view: SearchView, { key, source }: AvailableField): Promise<void> {
   try {
-    const isChanged = await editProperty(source === "builtin" ? key : propertyNameOf(key), openPanel);
+    const isChanged = await editProperty(
+      source === "builtin" ? key : propertyNameOf(key),
+      openUsualPropertyConfigPanel,
+    );
     if (isChanged && !view.isDestroyed) view.render();
   } catch (error) {
     view.showToast(`Could not save property: ${messageOf(error)}`, TOAST_FAILURE_MS);
