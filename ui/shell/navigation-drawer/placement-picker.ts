@@ -3,6 +3,7 @@ import { buildElement, uniqueElementId } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { createFolderPickerDialog } from "../kit/folder-picker";
 import { createIcon } from "../kit/icons";
+import { keepTyping } from "../kit/keep-typing";
 import { openModalFrame } from "../kit/modal-shell";
 import { allDestinations, type Destination, filterDestinations } from "./destinations";
 import { RecentFolders } from "./recent-folders";
@@ -29,11 +30,14 @@ type MaybePromise<T> = T | Promise<T>;
 export function showFilePlacementPickerDialog(options: PlacementPickerOptions): Promise<PlacementParent | null> {
   const { placeholder = "Search folders and Collections…", ariaLabel = "Destination", showKindLabels = true } = options;
   return new Promise((resolve) => {
-    const shell = openModalFrame({ testIdPrefix: "placement-picker", onCancel: () => resolve(null), onKey });
+    const shell = openModalFrame({ testIdPrefix: "placement-picker", onCancel: cancel, onKey });
     const listId = uniqueElementId("placements");
     let all: readonly Destination[] = [];
     let shown: readonly Destination[] = [];
     let active = 0;
+    let isLoading = true;
+    /** A key that goes through the folders came before they did. It waits for them, and what is typed after it, too. */
+    let handOverTyping: ReturnType<typeof keepTyping> | undefined;
     const input = buildElement("input", {
       type: "text",
       class: "kit-input",
@@ -76,11 +80,20 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
       try {
         const [tree, placements] = await Promise.all([options.getFolderTree(), options.getPlacements?.()]);
         all = allDestinations(tree, placements?.collections);
+        isLoading = false;
         show();
+        handOverTyping?.(!shell.isClosed());
       } catch (error) {
         console.error("[file-panel] Failed to load folders:", error);
+        isLoading = false;
         status.textContent = "Could not load folders";
+        handOverTyping?.(false);
       }
+    }
+
+    function cancel(): void {
+      handOverTyping?.(false);
+      resolve(null);
     }
 
     function show(): void {
@@ -126,7 +139,8 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
     function onKey(event: KeyboardEvent): boolean {
       if (event.target !== input) return false;
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-      if (step && shown.length > 0)
+      if (isLoading && (step || event.key === "Enter")) handOverTyping ??= keepTyping({ first: event });
+      else if (step && shown.length > 0)
         activate((Math.max(active, step > 0 ? -1 : 0) + step + shown.length) % shown.length);
       else if (event.key === "Enter") choose(shown[active]);
       else return false;

@@ -485,7 +485,7 @@ export class PropertyPicker {
   }
 
   private focusFirstRelated(): void {
-    requestAnimationFrame(() => this.list.querySelector<HTMLElement>(`.${CLASS}__related-item`)?.focus());
+    this.list.querySelector<HTMLElement>(`.${CLASS}__related-item`)?.focus();
   }
 
   private buildFooter(): HTMLElement {
@@ -574,11 +574,9 @@ export class PropertyPicker {
     else this.selected = keys;
     this.report();
     this.draw();
-    requestAnimationFrame(() =>
-      this.list
-        .querySelector<HTMLElement>(`[data-property-picker-key="${CSS.escape(key)}"] .${CLASS}__drag-handle`)
-        ?.focus(),
-    );
+    this.list
+      .querySelector<HTMLElement>(`[data-property-picker-key="${CSS.escape(key)}"] .${CLASS}__drag-handle`)
+      ?.focus();
   }
 
   private report(): void {

@@ -3,6 +3,7 @@ import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { createTemplates } from "../../../note-actions/templates";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField } from "../../../shell/kit/controls";
+import { openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { openModalFrame } from "../../../shell/kit/modal-shell";
 import type { FolderTreeNode } from "../../../vault/index/listings";
 import { SEARCH_TABLE_PAGE_SIZE_MAX, SEARCH_TABLE_PAGE_SIZE_MIN } from "../../../vault/settings/limits";
@@ -44,13 +45,12 @@ export async function openSearchSettings(view: SearchView): Promise<void> {
   const templates = createTemplates(data);
   const paging = asPlainObject(active.pagination);
   const { searchTablePageSize: globalPageSize } = getSettings().general;
-  const answer = await showSearchSettingsDialog({
+  const options: Omit<SearchSettingsOptions, "folders"> = {
     showNewItems: can.create,
     typeOptions: newRowTypeChoices(config.newRowType ?? context.type),
     type: context.type,
     folder: config.newRowSubdir,
     defaultFolderForType: (type) => getNoteTypeRegistry().resolve(type).folder ?? data.getSubdirForType(type),
-    folders: listFolders(await data.listFolderTree()),
     loadTemplates: (type) => {
       const { chain } = getNoteTypeRegistry().resolve(type);
       return templates.listTemplates({ targetType: type, targetTypes: chain.length > 0 ? chain : [type] });
@@ -64,7 +64,10 @@ export async function openSearchSettings(view: SearchView): Promise<void> {
         globalPageSize,
       },
     }),
-  });
+  };
+  const answer = await openWhenLoaded(data.listFolderTree(), (tree) =>
+    showSearchSettingsDialog({ ...options, folders: listFolders(tree) }),
+  );
   if (!answer || view.isDestroyed) return;
   const { folder, type, templateId, pagination } = answer;
   const asked = context.query.subdir;
