@@ -1,12 +1,14 @@
 import { useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import type { BacklinkTarget } from "../../../ui/editor/kit/contracts/block-backlinks";
+import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
 import { createEditableMarkdownSurface } from "../../../ui/editor/surfaces/editable/editable-markdown-surface";
 import { createSessionColumnsController } from "../../../ui/note-actions/columns/session-columns";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { keepTyping } from "../../../ui/shell/kit/keep-typing";
+import { focusNewNoteEditor, takeNewNoteCaret } from "../../../ui/shell/kit/new-note-focus";
 import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
 import { useLeaveOnPress } from "./leave-on-press";
@@ -37,6 +39,7 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
     if (!container) return;
     let isCurrent = true;
     setState({ isWaiting: true, error: "" });
+    let editor: NoteEditorView | null = null;
     const frontmatter = () => ({ title: newest.current.title, type: "note" });
     const onOpenBlockBacklink = (target: BacklinkTarget) => newest.current.onNavigate?.(target);
     const surface = createEditableMarkdownSurface(container, {
@@ -57,7 +60,7 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
         }),
       createEditor(request) {
         const { ytext, content, propertyPort, columnsController } = request;
-        return createEditor({
+        editor = createEditor({
           onOpenBlockBacklink,
           el: request.container,
           noteId,
@@ -69,6 +72,7 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
           isolatedContent: true,
           onChange: request.onChange,
         });
+        return editor;
       },
       onEditorMounted() {
         if (isCurrent) setState({ isWaiting: false, error: "" });
@@ -77,8 +81,11 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
         if (isCurrent) setState({ isWaiting: false, error: messageOf(error) });
       },
     });
+    // Whoever made a new note keeps its first words until it has its caret.
+    const caret = takeNewNoteCaret(noteId);
+    const handOverTyping = caret === null ? keepTyping() : () => {};
+    if (caret !== null) focusNewNoteEditor(() => editor?.getView(), { isCurrent: () => isCurrent, caret });
     // A card that was opened for writing takes the caret at once.
-    const handOverTyping = keepTyping();
     surface.activate().then(
       (active) => {
         if (isCurrent) active?.focus();

@@ -63,11 +63,10 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
     (editor.page.openNewFileDialog ?? shellActions.newNoteFromShell)?.({
       defaultType: "note",
       onCreated({ id }) {
-        leaveNewNoteClosed();
         const card = makeItemCardNode({ kind: "meta", id }, position);
         add(editor, card);
         // Who makes a note has something to write.
-        beginWriting(editor, card.id);
+        if (!beginWriting(editor, card.id)) leaveNewNoteClosed();
       },
     }),
   find: (editor) => editor.view.set({ isFinderOpen: true }),
