@@ -240,3 +240,36 @@ it("copies cards with their arrow from one canvas to another by keys, and pastes
   await page.keyboard.press("ControlOrMeta+V");
   await expect.poll(async () => (await others())[3]?.height).toBeGreaterThan(200);
 });
+
+it("does what slow hands would do, however quickly the keys follow each other", async () => {
+  const { application, page, stored } = await openVault(FILES);
+  const input = await page.context().newCDPSession(page);
+  const codes: Readonly<Record<string, number>> = { Enter: 13, ArrowDown: 40, Delete: 46, x: 88, v: 86, z: 90 };
+  /** All of them come before the window has drawn what the first one does. */
+  const press = (keys: readonly string[], modifiers = 0) =>
+    keys.map((key) => {
+      const text = modifiers ? undefined : key === "Enter" ? "\r" : key.length === 1 ? key : undefined;
+      const event = { key, modifiers, windowsVirtualKeyCode: codes[key] ?? 0, ...(text && { text }) };
+      return input.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", ...event });
+    });
+  const ctrl = (key: string) => press([key], 2);
+  await page.getByRole("treeitem", { name: "Board" }).first().click();
+  await nodeOf(page, "a").click({ position: { x: 60, y: 12 } });
+
+  await Promise.all([ctrl("x"), ctrl("v"), press(["Enter", ..."Fast "])].flat());
+  await expect.poll(() => application.read("Plan.md")).toContain("Fast Text");
+  await page.keyboard.press("Escape");
+  await expect.poll(async () => (await stored()).length).toBe(2);
+
+  await nodeOf(page, "b").click({ position: { x: 60, y: 12 } });
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(async () => (await stored()).find(({ id }) => id === "b")?.y).toBeGreaterThan(0);
+  await Promise.all([ctrl("z"), press(["Delete"])].flat());
+  await expect.poll(async () => (await stored()).filter(({ id }) => id === "b")).toEqual([]);
+
+  await page.locator(".canvas-board").focus();
+  await page.keyboard.press("n");
+  await page.getByRole("textbox", { name: "Title" }).fill("Leeks");
+  await Promise.all(press(["Enter", ..."Sand"]));
+  await expect.poll(() => application.read("inbox/Leeks.md")).toMatch(/\n---\nSand$/);
+});

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from "react";
 import { clamp } from "../../../shared/clamp";
+import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { beginEditing } from "../editor/begin-editing";
 import { actionOfKey, chooseAction } from "../menus/choose-action";
@@ -31,7 +32,7 @@ function commandOf(event: KeyboardEvent): Command | null {
   const hasModifier = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();
   if (!hasModifier) return event.altKey || event.shiftKey ? null : (PLAIN[key] ?? commandOfLetter(key));
-  if (key === "z") return (editor) => void editor.applyCanvasUndoRedo(event.shiftKey ? "redo" : "undo");
+  if (key === "z") return event.shiftKey ? redo : undo;
   return event.shiftKey || event.altKey ? null : (WITH_MODIFIER[key] ?? null);
 }
 
@@ -41,9 +42,11 @@ function commandOfLetter(key: string): Command | null {
 }
 
 const remove: Command = (editor) => editor.removeCanvasNodes(editor.selectedIds());
+const undo: Command = (editor) => goThroughHistory(editor, "undo");
+const redo: Command = (editor) => goThroughHistory(editor, "redo");
 const PLAIN: Readonly<Record<string, Command>> = { delete: remove, backspace: remove, escape: () => {} };
 const WITH_MODIFIER: Readonly<Record<string, Command>> = {
-  y: (editor) => void editor.applyCanvasUndoRedo("redo"),
+  y: redo,
   a: (editor) => editor.select(editor.nodes().flatMap((node) => (node.hidden ? [] : [node.id]))),
   "=": (editor) => zoomBy(editor, 1.2),
   "+": (editor) => zoomBy(editor, 1.2),
@@ -52,6 +55,12 @@ const WITH_MODIFIER: Readonly<Record<string, Command>> = {
   "[": (editor) => goToViewport(editor, "back"),
   "]": (editor) => goToViewport(editor, "forward"),
 };
+
+/** The next keys wait for it: what they do would be taken back in place of what was done before. */
+function goThroughHistory(editor: CanvasEditorInternals, direction: "undo" | "redo"): void {
+  const handOverTyping = keepTyping();
+  void editor.applyCanvasUndoRedo(direction).finally(() => handOverTyping(true));
+}
 
 /** Zooms around the middle of the board. */
 export function zoomBy(editor: CanvasEditorInternals, factor: number): void {

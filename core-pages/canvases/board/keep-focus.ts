@@ -26,6 +26,9 @@ export function useKeptFocus(editor: CanvasEditorInternals, host: RefObject<HTML
     document.addEventListener("focusin", follow, options);
     document.addEventListener("pointerdown", follow, options);
     const stop = editor.subscribeNodes(() => {
+      // At once: the next key may come before the nodes are drawn.
+      const focused = isOurs && document.activeElement?.closest(".react-flow__node")?.getAttribute("data-id");
+      if (focused && !editor.node(focused)) host.current?.focus({ preventScroll: true });
       cancelAnimationFrame(frame);
       // Once the nodes are drawn.
       frame = requestAnimationFrame(() => {
