@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -56,6 +56,25 @@ async function dragBy(page: Page, id: string, [x, y]: readonly [number, number],
   await page.mouse.move(box.x + 60 + x, box.y + 12 + y, { steps: 4 });
   await page.mouse.up();
 }
+
+it("writes a canvas that was left while the disk refused it, once the disk takes it", async () => {
+  const { application, page, stored } = await openVault(FILES);
+  const versions = join(application.vault, ".quimbel/versions");
+  await page.getByRole("treeitem", { name: "Board" }).click();
+  await nodeOf(page, "a").waitFor();
+  // With a file in the place of its folder, neither the canvas nor its History can be written.
+  await rm(versions, { recursive: true, force: true });
+  await mkdir(dirname(versions), { recursive: true });
+  await writeFile(versions, "");
+  await dragBy(page, "a", [0, 150]);
+  await page.getByText("The canvas could not be saved").waitFor();
+  await page.getByRole("treeitem", { name: "Road" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  expect((await stored())[0]?.y).toBe(0);
+  await rm(versions);
+  await expect.poll(async () => (await stored())[0]?.y).toBeGreaterThan(50);
+  await page.getByText("The canvas could not be saved").waitFor({ state: "detached" });
+});
 
 it("joins two notes on a new canvas by an arrow that follows them, also after the application was killed", async () => {
   const { application, page, stored } = await openVault({ "Plan.md": FILES["Plan.md"], "Road.md": FILES["Road.md"] });

@@ -20,6 +20,7 @@ import {
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { pathBesideNote, SIDECAR_KINDS } from "../../../ui/vault/data-layer/vault-files";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
+import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
 import { notePath } from "../../../ui/vault/index/path-rules";
 import type {
   CanvasEditOptions,
@@ -100,6 +101,7 @@ export class CanvasEditor implements CanvasEditorCore {
   private viewTimer: ReturnType<typeof setTimeout> | undefined;
   private refreshTimer: ReturnType<typeof setTimeout> | undefined;
   private isDisposed = false;
+  private readonly lastTry = new DiskRetry(() => this.leave());
   private keptList: CanvasNodeList | null = null;
   private readonly stopFollowing = followOpenDocument(() => this.bringToRest());
 
@@ -408,6 +410,13 @@ export class CanvasEditor implements CanvasEditorCore {
     }
   }
 
+  /** What neither its file nor History takes is kept in memory until the disk does, as long as the canvas exists. */
+  private leave(): void {
+    this.bringToRest().then(this.stopFollowing, () => {
+      if (this.data.getDerivedReadableMetaById(this.canvasId)) this.lastTry.wait();
+    });
+  }
+
   private sayFailure(error: unknown): void {
     this.failure?.();
     this.failure = showToast({
@@ -502,7 +511,7 @@ export class CanvasEditor implements CanvasEditorCore {
     }
     for (const end of this.endings) end();
     this.saves.dispose();
-    this.bringToRest().then(this.stopFollowing, () => {});
+    this.leave();
   }
 }
 
