@@ -62,6 +62,8 @@ export class DrawingEditor {
   private readonly endings: (() => void)[] = [];
   private canvas: DrawingCanvas | null = null;
   private isOpen = true;
+  /** Takes back the message that the closed drawing isn't saved. */
+  private dropFailure: (() => void) | null = null;
   private toldName: string;
   private mayFocus: () => boolean = () => false;
 
@@ -129,7 +131,10 @@ export class DrawingEditor {
       if (drawn) this.session.changed();
     }
     const release = followOpenDocument(() => this.session.flush());
-    void this.session.close().finally(release);
+    void this.session.close().finally(() => {
+      release();
+      this.dropFailure?.();
+    });
     for (const end of this.endings.reverse()) end();
     this.element.remove();
   }
@@ -202,8 +207,12 @@ export class DrawingEditor {
 
   private tell(status: DrawingStatus, message: string): void {
     if (!this.isOpen) {
+      // Once for all the tries that follow.
       if (status === "Save failed") {
-        showToast({ message: `“${this.name}” could not be saved yet. It is tried again until it works. ${message}` });
+        this.dropFailure ??= showToast({
+          message: `“${this.name}” could not be saved yet. It is tried again until it works. ${message}`,
+          duration: 0,
+        });
       }
       return;
     }
