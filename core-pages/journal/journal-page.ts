@@ -51,6 +51,7 @@ export class JournalPage {
   private selecting = 0;
   private isCleaning = false;
   private isDestroyed = false;
+  private dropProblem = () => {};
   private frame = 0;
 
   constructor(
@@ -234,7 +235,9 @@ export class JournalPage {
       try {
         await ensureJournalEntry(this.data, date);
       } catch (error) {
-        showToast({ message: `${dayLabel(date)} can't be written: ${messageOf(error)}` });
+        // The start may ask for the same day twice.
+        this.dropProblem();
+        this.dropProblem = showToast({ message: `${dayLabel(date)} can't be written: ${messageOf(error)}` });
         return;
       }
       if (this.isDestroyed) return;
