@@ -39,9 +39,15 @@ it("keeps a closed note that can't be saved, says so, and saves it when asked", 
   await rm(versions, { recursive: true, force: true });
   await mkdir(path.dirname(versions), { recursive: true });
   await writeFile(versions, "");
-  await application.page.keyboard.press("Control+End");
-  await application.page.keyboard.type("precious words");
-  await application.page.getByRole("treeitem", { name: "Road" }).click();
+  const { page } = application;
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("precious");
+  // It stays in its place while one types on, and the text below it, too.
+  const notice = await page.getByRole("alert").filter({ hasText: "The note could not be saved" }).elementHandle();
+  await page.keyboard.type(" words");
+  for (const status of ["Saving…", "Save failed"]) await page.getByText(status, { exact: true }).waitFor();
+  expect(await notice?.isVisible()).toBe(true);
+  await page.getByRole("treeitem", { name: "Road" }).click();
   await application.page.getByText("“Plan” is not saved yet").waitFor();
   expect(await application.read("Plan.md")).not.toContain("precious");
   await rm(versions);

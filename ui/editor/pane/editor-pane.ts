@@ -99,6 +99,8 @@ class NotePane implements EditorPane {
   private newTitle: string | null = null;
   private highlight: { readonly line: number; readonly options: ScrollToLineOptions } | null = null;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
+  /** What the notice about a failed save says, also after it was dismissed. */
+  private saveNotice = "";
   private dropSaveNotice = () => {};
   private dropRenameNotice = () => {};
 
@@ -577,8 +579,6 @@ class NotePane implements EditorPane {
       this.options.onSaved?.(this.session?.getCurrent().body ?? "");
     }
     this.wasDirty = view.dirty;
-    this.dropSaveNotice();
-    this.dropSaveNotice = () => {};
     const { error } = view;
     // A deleted note has a notice of its own, until it is back.
     const isMissing = error instanceof NoteSessionAcquisitionError && error.kind === "missing-note";
@@ -587,11 +587,28 @@ class NotePane implements EditorPane {
       this.wasMissing = false;
       this.dropDeletionNotice();
     }
-    if (!error || isMissing) return;
+    // While somebody types on, the last failure still holds. A notice that came and went would move the text each time.
+    if (!error && view.dirty) return;
+    const notice = error && !isMissing ? `The note could not be saved. ${messageOf(error)}` : "";
+    if (notice !== this.saveNotice) this.dropSaveNotice();
+    if (!error || isMissing) {
+      this.saveNotice = "";
+      return;
+    }
     retry.start(error);
+    if (notice === this.saveNotice) return;
+    this.saveNotice = notice;
+    const actions = this.retryActions(error, () => void this.session?.flushPersistence().catch(() => {}));
     this.dropSaveNotice = this.messages.showNotice(
-      `The note could not be saved. ${messageOf(error)}`,
-      this.retryActions(error, () => void this.session?.flushPersistence().catch(() => {})),
+      notice,
+      actions.map(({ label, onClick }) => ({
+        label,
+        onClick: () => {
+          // Whoever tries again wants to hear how it went.
+          this.saveNotice = "";
+          onClick();
+        },
+      })),
     );
   }
 
