@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { GENERAL_SETTINGS_PATH, STYLE_SETTINGS_PATH } from "../vault/data-layer/vault-files";
 import { appSettings } from "../vault/settings/settings";
@@ -16,6 +17,10 @@ export const vaultSettings = new VaultSettingsSync({
   store: localStorage,
   generalPath: GENERAL_SETTINGS_PATH,
   stylePath: STYLE_SETTINGS_PATH,
+  onUnsaved: (error) =>
+    showToast({
+      message: `What you set could not be saved in the vault yet. It is tried again until it works. ${messageOf(error)}`,
+    }),
 });
 
 /** To be called for each vault that is opened. Settings that can't be read or written stop nothing. */

@@ -17,6 +17,8 @@ export interface MirroredSettings {
   complete(flat: FlatSettings): FlatSettings;
   /** What a file holds beside settings, and has to keep. */
   others?(flat: FlatSettings): FlatSettings;
+  /** The file doesn't take what was set. It is tried again, without another word until it has worked. */
+  onUnsaved?(error: unknown): void;
 }
 
 export interface MirrorFile {
@@ -41,6 +43,7 @@ export class VaultMirror {
   private isWorking = false;
   private working: Promise<void> = Promise.resolve();
   private failures = 0;
+  private isUnsavedTold = false;
   private retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly settings: MirroredSettings) {}
@@ -56,6 +59,7 @@ export class VaultMirror {
     this.file = null;
     this.isWanted = false;
     this.failures = 0;
+    this.isUnsavedTold = false;
     clearTimeout(this.retry);
     this.base = this.settings.current();
     return () => this.turn === turn;
@@ -106,6 +110,7 @@ export class VaultMirror {
         try {
           await this.exchangeWith(file);
           this.failures = 0;
+          this.isUnsavedTold = false;
         } catch (error) {
           if (this.file === file) return this.tryLater(error);
         }
@@ -127,6 +132,10 @@ export class VaultMirror {
 
   private tryLater(error: unknown): void {
     if (this.failures === 0) console.warn(`failed to reload vault ${this.settings.label} settings`, error);
+    if (!this.isUnsavedTold && Object.keys(this.changes()).length > 0) {
+      this.isUnsavedTold = true;
+      this.settings.onUnsaved?.(error);
+    }
     this.isWanted = true;
     this.retry = setTimeout(() => this.exchange(), Math.min(LONGEST_RETRY_MS, RETRY_MS * 2 ** this.failures));
     this.failures += 1;

@@ -41,14 +41,16 @@ function open(files: { general?: FlatSettings; style?: FlatSettings } = {}, devi
     ),
     putNoteTypeDefs: vi.fn(async () => {}),
   } satisfies SettingsVault;
+  const onUnsaved = vi.fn();
   const sync = new VaultSettingsSync({
     settings,
     store,
     openVault: async () => vault,
     generalPath: "general.json",
     stylePath: "style.json",
+    onUnsaved,
   });
-  return { settings, vault, sync, held, entries, changed: (path: string) => watchers.get(path)?.() };
+  return { settings, vault, sync, onUnsaved, held, entries, changed: (path: string) => watchers.get(path)?.() };
 }
 
 it("leaves a vault alone when neither it nor the device has settings", async () => {
@@ -163,16 +165,18 @@ it("lets each setting go where it hasn't changed", async () => {
   expect([seen().taskDateFormat, vault.putVaultGeneralSettings.mock.calls.length]).toEqual(["short", writes]);
 });
 
-it("tries again when the vault can't be written", async () => {
+it("tries again when the vault can't be written, and says so once", async () => {
   vi.useFakeTimers();
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  const { sync, settings, vault, held } = open();
+  const { sync, settings, vault, held, onUnsaved } = open();
   await sync.initVaultGeneralSync();
-  vault.putVaultGeneralSettings.mockRejectedValueOnce(new Error("disk full"));
+  const full = new Error("disk full");
+  vault.putVaultGeneralSettings.mockRejectedValueOnce(full).mockRejectedValueOnce(full);
   settings.updateSettings({ general: { weekStart: "monday" } });
   await vi.runAllTimersAsync();
   expect(held.general).toMatchObject({ "general.weekStart": "monday" });
   expect(warn).toHaveBeenCalledOnce();
+  expect(onUnsaved.mock.calls).toEqual([[full]]);
   vi.useRealTimers();
 });
 

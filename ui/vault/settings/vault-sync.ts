@@ -41,6 +41,8 @@ export interface VaultSettingsPorts {
   readonly store: Pick<Storage, "getItem" | "removeItem">;
   readonly generalPath: string;
   readonly stylePath: string;
+  /** What was set is only on this device so far. */
+  onUnsaved?(error: unknown): void;
 }
 
 export interface VaultSyncResult {
@@ -74,6 +76,7 @@ export class VaultSettingsSync {
       complete: (flat) => flattenGeneralForVault(generalFromVaultFlat(flat)),
       // They wait for a registry of note types that can be read.
       others: legacyMembersOfVaultFlat,
+      onUnsaved: (error) => ports.onUnsaved?.(error),
     });
     this.style = new VaultMirror({
       label: "style",
@@ -81,6 +84,7 @@ export class VaultSettingsSync {
       replace: (flat) =>
         settings.replaceStyle(styleFromVaultFlat(flat), { persistStyleToVault: false, preserveDeviceLocal: true }),
       complete: (flat) => flattenStyleForVault(styleFromVaultFlat(flat)),
+      onUnsaved: (error) => ports.onUnsaved?.(error),
     });
     settings.installMirrors({ writeGeneral: () => this.general.exchange(), writeStyle: () => this.style.exchange() });
   }
