@@ -1,3 +1,5 @@
+import { rm } from "node:fs/promises";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -32,6 +34,20 @@ async function start(more: Readonly<Record<string, string>> = {}) {
   const saved = (path: string) => expect.poll(() => application.read(path).catch(() => ""));
   return { application, page, saved };
 }
+
+it("makes a note that the disk refused once it doesn't, with all that was filled in", async () => {
+  const { application, page, saved } = await start({ inbox: "A file where the folder should be" });
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  await page.getByRole("dialog").getByRole("combobox", { name: "Add tags" }).fill("urgent");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Create", exact: true }).click();
+  await page.getByText("Could not create “Monday”: There is a file where a folder should be.").waitFor();
+  await rm(path.join(application.vault, "inbox"));
+  await page.getByRole("button", { name: "Try again" }).click();
+  await saved("inbox/Monday.md").toMatch(/^tags: .*urgent/m);
+  await page.getByRole("tab", { name: "Monday" }).waitFor();
+});
 
 /** Keeps a script of the application from loading until the answer is called. */
 async function holdBack(page: Page, script: RegExp): Promise<() => void> {

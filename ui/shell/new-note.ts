@@ -48,43 +48,61 @@ export async function createNoteFromShell(
     handOverTyping(asking !== undefined);
   }
   const request = await asking;
-  // The focus is back in the note from before, but the first words are meant for the new one.
-  const handOverWords = keepTyping();
-  const restoreFocus = rememberFocus();
-  let hasCaret = false;
-  try {
-    if (!request) return;
-    // What can't be held, such as a paste or an input method's word, must not change that note either.
-    if (!request.insertLink) leaveText();
-    if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
-    const before = shownPages();
-    const { id, cursorOffset } = await createRequestedNote(data, templates, request, { firstLine });
-    // In a large vault, taking the note in and showing it are each enough for a turn.
-    await nextTurn();
-    const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
-    // Whoever leaves a link goes on writing where they are.
-    if (meta && linkPlace?.insert(meta)) {
-      hasCaret = true;
-      onCreated?.({ id });
-      return;
-    }
-    // Who went on to another page meanwhile isn't called back from it.
-    if (!onCreated && shownPages() !== before) {
-      showToast({ message: `“${request.title}” was created.`, action: { label: "Open", onClick: () => open(id) } });
-      return;
-    }
-    markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
-    const settled = whenNewNoteSettles();
-    if (onCreated) onCreated({ id });
-    else open(id);
-    hasCaret = await settled;
-  } catch (error) {
-    if (document.activeElement === document.body) restoreFocus();
-    showToast({ message: `Could not create “${request?.title}”: ${messageOf(error)}` });
-  } finally {
+  if (!request) {
     linkPlace?.release();
-    handOverWords(hasCaret);
+    return;
   }
+
+  const create = async (): Promise<void> => {
+    // The focus is back in the note from before, but the first words are meant for the new one.
+    const handOverWords = keepTyping();
+    const restoreFocus = rememberFocus();
+    let hasCaret = false;
+    let mayTryAgain = false;
+    try {
+      // What can't be held, such as a paste or an input method's word, must not change that note either.
+      if (!request.insertLink) leaveText();
+      if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
+      const before = shownPages();
+      mayTryAgain = true;
+      const { id, cursorOffset } = await createRequestedNote(data, templates, request, { firstLine });
+      mayTryAgain = false;
+      // In a large vault, taking the note in and showing it are each enough for a turn.
+      await nextTurn();
+      const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
+      // Whoever leaves a link goes on writing where they are.
+      if (meta && linkPlace?.insert(meta)) {
+        hasCaret = true;
+        onCreated?.({ id });
+        return;
+      }
+      // Who went on to another page meanwhile isn't called back from it.
+      if (!onCreated && shownPages() !== before) {
+        showToast({ message: `“${request.title}” was created.`, action: { label: "Open", onClick: () => open(id) } });
+        return;
+      }
+      markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
+      const settled = whenNewNoteSettles();
+      if (onCreated) onCreated({ id });
+      else open(id);
+      hasCaret = await settled;
+    } catch (error) {
+      if (document.activeElement === document.body) restoreFocus();
+      showToast({
+        message: `Could not create “${request.title}”: ${messageOf(error)}`,
+        // The request holds all that was filled in, and is gone with the message.
+        ...(mayTryAgain && {
+          duration: 0,
+          action: { label: "Try again", onClick: () => void create() },
+          onDismiss: ({ reason }) => reason !== "action" && linkPlace?.release(),
+        }),
+      });
+    } finally {
+      if (!mayTryAgain) linkPlace?.release();
+      handOverWords(hasCaret);
+    }
+  };
+  await create();
 }
 
 /** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */
