@@ -126,6 +126,18 @@ it("writes a list below a heading as it is typed, and one undo takes it back", a
   await expect.poll(async () => (await readBody(application)).replace(/ <!--mm:\w+-->/, "")).toBe(BODY);
 });
 
+it("deletes a text as soon as it was written", async () => {
+  const application = await openMap();
+  const { page } = application;
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Alt+Enter");
+  await page.locator(".canvas-mindmap-preview [contenteditable=true]").waitFor();
+  await page.keyboard.type("sand");
+  await Promise.all(["Escape", "Delete"].map((key) => page.keyboard.press(key)));
+  await page.locator(".canvas-mindmap-preview", { hasText: "sand" }).waitFor({ state: "detached" });
+});
+
 it("keeps a heading in view while it is written, though it grows towards the edge", async () => {
   const { page } = await openMap();
   await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();

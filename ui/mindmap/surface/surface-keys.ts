@@ -1,3 +1,4 @@
+import { keepTyping } from "../../shell/kit/keep-typing";
 import type { MindmapArrow } from "../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapLayoutNode } from "../contracts/layout";
@@ -31,8 +32,12 @@ export function runSurfaceKey(session: SurfaceSession, gestures: FrameGestures, 
   return node ? runNodeKey(session, node, event) : false;
 }
 
-function runNodeKey(session: SurfaceSession, node: MindmapLayoutNode, { key, shiftKey, altKey }: KeyboardEvent) {
+function runNodeKey(session: SurfaceSession, node: MindmapLayoutNode, event: KeyboardEvent) {
   const { controller } = session;
+  const { key, shiftKey, altKey } = event;
+  if (isSaving(session) && !altKey && /^(Enter|Tab|Delete|Backspace)$/.test(key)) {
+    return done(() => runOnceSaved(session, event));
+  }
   const isSeveral = session.snapshot.selectionIds.length > 1;
   switch (key) {
     case "Enter":
@@ -60,6 +65,18 @@ function runNodeKey(session: SurfaceSession, node: MindmapLayoutNode, { key, shi
     default:
       return false;
   }
+}
+
+/** While a heading gets its anchor, or a place is saved, the note takes no other command. */
+function isSaving({ snapshot }: SurfaceSession): boolean {
+  return snapshot.pending !== null && snapshot.pending !== "confirm";
+}
+
+async function runOnceSaved(session: SurfaceSession, event: KeyboardEvent): Promise<void> {
+  const handOverTyping = keepTyping({ first: event });
+  const isOpen = () => session.root?.isConnected === true;
+  while (isOpen() && isSaving(session)) await new Promise(requestAnimationFrame);
+  handOverTyping(isOpen());
 }
 
 /** Shows the actions of the selected node, and gives them the keys. */

@@ -1,3 +1,4 @@
+import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
 import type { MindmapSurfaceProps } from "../contracts/surface";
@@ -162,15 +163,17 @@ export class SurfaceSession {
 
   /**
    * The same for a node that may not be drawn yet. The map has the keys until then, as the next one may come at once.
-   * Whoever writes in a node by then keeps them.
+   * Whoever writes in a node by then keeps them, and so does a question that the next key has asked.
    */
   focusSoon(id?: string | null): void {
-    const focus = () => {
+    const isFree = () => {
       const isWriting = this.state.edit !== null || this.snapshot.blockEdit !== null;
-      if (!this.isDisposed && !isWriting) this.focusNode(id);
+      return !this.isDisposed && !isWriting && !hasOpenKeyLayer();
     };
-    focus();
-    requestAnimationFrame(focus);
+    // A text that was written in until now is drawn anew, and would take the keys along.
+    const isLeaving = this.meter.elementOf(id ?? this.snapshot.selectedId ?? "")?.matches(".is-editing");
+    if (isFree()) this.focusNode(isLeaving ? null : id);
+    requestAnimationFrame(() => isFree() && this.focusNode(id));
   }
 
   reveal(node: MindmapLayoutNode | undefined): void {
