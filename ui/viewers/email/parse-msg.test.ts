@@ -110,6 +110,7 @@ it.each<[string, string, string | null, number?]>([
   ["characters of two bytes", "\\'82\\'a0\\'82\\'a2", "あい", 932],
   ["other programs' groups", "a{\\*\\mhtmltag x}\\{b\\}\\~c", "a{b}\u00a0c"],
   ["nothing but blanks", " \\par", null],
+  ["what stands before groups without an end", `a${"{".repeat(20_000)}b`, "a"],
 ])("finds the HTML within rich text: %s", (_, body, html, codepage) => {
   expect(rtf(body, codepage)).toBe(html);
 });

@@ -10,6 +10,9 @@ const CODE_PAGES: Readonly<Record<string, string>> = {
   950: "big5",
 };
 
+/** No program nests groups so deeply. What is kept of each would fill the memory. */
+const MAX_DEPTH = 10_000;
+
 /** Groups that hold no text of the message. */
 const DESTINATIONS = new Set(
   `fonttbl colortbl stylesheet info pict header footer headerl headerr footerl footerr object themedata
@@ -96,6 +99,7 @@ class RtfReader {
     while (this.at < this.bytes.length) {
       const code = this.bytes[this.at++] as number;
       if (code === OPEN) {
+        if (this.stack.length === MAX_DEPTH) break;
         this.stack.push(this.state);
         this.set({ isFresh: true, isStarred: false });
       } else if (code === CLOSE) {
