@@ -12,3 +12,10 @@ it.each(["[[a]] ", "[", "$x$ ", "![a](b) ", "http://a.b ", "a@b.c ", '{"a":[1,2]
     expect(tree.length).toBe(text.length);
   },
 );
+
+it("parses many blanks within a line in a moment", () => {
+  const start = performance.now();
+  const tree = noteMarkdown.language.parser.parse(`a${" ".repeat(190_000)}b  \nc`);
+  expect(performance.now() - start).toBeLessThan(5_000);
+  expect(tree.toString()).toBe("Document(Paragraph(HardBreak))");
+});

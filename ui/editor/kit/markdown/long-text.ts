@@ -24,6 +24,16 @@ export const longText: MarkdownConfig = {
         return isTooLongForLinks(context) && beginsLink(next) ? position + 1 : -1;
       },
     },
+    {
+      // From each blank, the parser would look through all that follow for the end of the line.
+      name: "Blanks",
+      before: "HardBreak",
+      parse: (context, next, position) => {
+        let end = position;
+        if (next === BLANK) while (context.char(end) === BLANK) end += 1;
+        return end > position && context.char(end) !== LINE_FEED ? end : -1;
+      },
+    },
   ],
 };
 
@@ -32,4 +42,6 @@ function beginsLink(char: number): boolean {
   return /[\w[\]!]/.test(String.fromCharCode(char)) && char !== UNDERSCORE;
 }
 
+const LINE_FEED = 10;
+const BLANK = 32;
 const UNDERSCORE = 95;
