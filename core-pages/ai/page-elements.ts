@@ -1,6 +1,6 @@
 import type { ModelSelection } from "../../ui/ai/records/providers";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
+import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
 import type { ApprovalMode } from "./approval/policy";
 import type { ContextLabel } from "./context/context-chip";
@@ -102,15 +102,12 @@ export function createPageElements(gestures: PageGestures): PageElements {
   };
   const models = new ModelPicker(gestures.chooseModel);
   const deviceNote = buildElement("span", { class: "ai-device-note", role: "status" });
-  const approval = buildElement(
-    "select",
-    {
-      class: "kit-input ai-approval",
-      "aria-label": "Approval of changes",
-      onChange: () => gestures.chooseApproval(approval.value as ApprovalMode),
-    },
-    APPROVAL_MODES.map(([value, text]) => buildElement("option", { value, text })),
-  );
+  const approval = createSelect({
+    choices: APPROVAL_MODES,
+    label: "Approval of changes",
+    onChoose: (mode) => gestures.chooseApproval(mode as ApprovalMode),
+    attributes: { class: "kit-input ai-approval" },
+  });
   const send = createIconButton({ label: "Send", icon: "arrow-up", shortcut: "Enter", onClick: gestures.send });
   send.classList.add("ai-send");
   const stop = createButton({ label: "Stop", small: true, onClick: gestures.stop });

@@ -1,6 +1,6 @@
 import Sortable from "sortablejs";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { createButton, createIconButton, createSelect } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
 import { openPopover } from "../../ui/shell/kit/popover";
 import type { HabitField, HabitSortLevel } from "./habit-list";
@@ -65,16 +65,12 @@ export function openHabitSortMenu(anchor: HTMLElement, { fields, get, set }: Sor
     const choices = fields.some((field) => field.key === key)
       ? fields
       : [{ key, label: key.replace(/^custom:/, "") }, ...fields];
-    const select = buildElement(
-      "select",
-      {
-        class: "kit-input",
-        "aria-label": `Habit sort level ${index + 1}`,
-        onChange: () => change(levels.with(index, { key: select.value, dir })),
-      },
-      choices.map((field) => buildElement("option", { value: field.key, text: field.label })),
-    );
-    select.value = key;
+    const select = createSelect({
+      choices: choices.map((field) => [field.key, field.label]),
+      value: key,
+      label: `Habit sort level ${index + 1}`,
+      onChoose: (chosen) => change(levels.with(index, { key: chosen, dir })),
+    });
     const direction = dir === "asc" ? "Ascending" : "Descending";
     return buildElement(
       "div",

@@ -1,6 +1,6 @@
 import type { DateKey } from "../../ui/routines/records/date-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { createButton, createIconButton, createSelect } from "../../ui/shell/kit/controls";
 import { longDate } from "./day-cells";
 import type { HabitField, HabitFilter } from "./habit-list";
 
@@ -78,7 +78,7 @@ export class HabitsToolbar {
         onClick: () => ports.setFilter({ tab }),
       }),
     );
-    this.group = select("Group habits by", [], (key) => ports.setGroup(key));
+    this.group = createSelect({ label: "Group habits by", choices: [], onChoose: (key) => ports.setGroup(key) });
     this.sort = createButton({
       label: "Sort",
       small: true,
@@ -105,9 +105,21 @@ export class HabitsToolbar {
       "div",
       { class: "habits-controls" },
       search,
-      select("Filter by cadence", CADENCES, (cadence) => ports.setFilter({ cadence })),
-      select("Filter by due or completion status", STATES, (status) => ports.setFilter({ status })),
-      select("Filter paused habits", PAUSED, (paused) => ports.setFilter({ paused })),
+      createSelect({
+        label: "Filter by cadence",
+        choices: CADENCES,
+        onChoose: (cadence) => ports.setFilter({ cadence }),
+      }),
+      createSelect({
+        label: "Filter by due or completion status",
+        choices: STATES,
+        onChoose: (status) => ports.setFilter({ status }),
+      }),
+      createSelect({
+        label: "Filter paused habits",
+        choices: PAUSED,
+        onChoose: (paused) => ports.setFilter({ paused }),
+      }),
       buildElement("label", { class: "habits-group" }, buildElement("span", { text: "Group by" }), this.group),
       this.sort,
     );
@@ -171,13 +183,4 @@ export class HabitsToolbar {
 function name(button: HTMLElement, label: string): void {
   button.setAttribute("aria-label", label);
   button.dataset["tooltip"] = label;
-}
-
-function select(label: string, choices: Choices, onChoose: (value: string) => void): HTMLSelectElement {
-  const element = buildElement(
-    "select",
-    { class: "kit-input", "aria-label": label, onChange: () => onChoose(element.value) },
-    choices.map(([value, text]) => buildElement("option", { value, text })),
-  );
-  return element;
 }

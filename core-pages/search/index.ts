@@ -16,7 +16,7 @@ import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { SEARCH_LAYOUTS } from "../../ui/search/view/layouts";
 import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
+import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
 import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
@@ -57,11 +57,12 @@ export function searchDiagnosticMessage({ error, parsed }: SearchAnswer): string
 /** One query over the whole vault, as a list of the page's own or in any layout of a search view. */
 class SearchPage {
   private readonly control: SearchQueryControl;
-  private readonly sort = buildElement(
-    "select",
-    { class: "kit-input search-sort", "aria-label": "Sort", onChange: () => this.setSort(this.sort.value) },
-    SORTS.map(({ value, label }) => buildElement("option", { value, text: label })),
-  );
+  private readonly sort = createSelect({
+    choices: SORTS.map(({ value, label }) => [value, label]),
+    label: "Sort",
+    onChoose: (sort) => this.setSort(sort),
+    attributes: { class: "kit-input search-sort" },
+  });
   private readonly modes = buildElement("div", {
     class: "kit-segmented search-modes",
     role: "radiogroup",

@@ -1,5 +1,5 @@
 import { buildElement } from "../shell/kit/build-element";
-import { createButton, createField } from "../shell/kit/controls";
+import { createButton, createField, createSelect } from "../shell/kit/controls";
 import { openModalFrame } from "../shell/kit/modal-shell";
 import "./file-sort-dialog.css";
 
@@ -39,13 +39,13 @@ export function showFileSortDialog(
         return true;
       },
     });
-    const field = buildElement(
-      "select",
-      { class: "kit-input", "aria-label": "Sort files by", onChange: () => showOrders(order.value) },
-      FIELDS.map(([value, text]) => buildElement("option", { value, text })),
-    );
+    const field = createSelect({
+      choices: FIELDS,
+      value: FIELDS.find(([known]) => known === sort?.field)?.[0] ?? "name",
+      label: "Sort files by",
+      onChoose: () => showOrders(order.value),
+    });
     const order = buildElement("select", { class: "kit-input", "aria-label": "File sort order" });
-    field.value = FIELDS.find(([known]) => known === sort?.field)?.[0] ?? "name";
     showOrders(sort?.direction);
 
     shell.overlay.classList.add("file-sort-dialog-overlay");

@@ -5,7 +5,7 @@ import { WEEKDAY_LABELS } from "../../routines/records/habit-schedule-text";
 import { validateTaskRepeatRule } from "../../routines/records/task-repeat";
 import type { TaskRepeatRule } from "../../routines/records/types";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { createButton, createSelect } from "../../shell/kit/controls";
 import { openModalFrame } from "../../shell/kit/modal-shell";
 import { getSettings } from "../../vault/settings/settings";
 import { formatDateTime } from "./date-times";
@@ -99,46 +99,46 @@ export function showRecurrenceDialog(options: RecurrenceDialogOptions): Promise<
 }
 
 function createForm(initial: RepeatRuleForm) {
-  const preset = choice(Object.entries(PRESET_LABELS), initial.preset);
+  const preset = createSelect({ choices: Object.entries(PRESET_LABELS), value: initial.preset });
   const start = input("date", initial.start);
-  const scheduleFrom = choice(
-    [
+  const scheduleFrom = createSelect({
+    choices: [
       ["due", "The due date"],
       ["completion", "The day it was done"],
     ],
-    initial.scheduleFrom,
-  );
+    value: initial.scheduleFrom,
+  });
   const customInterval = input("number", initial.customInterval, { min: 1, max: MAX_INTERVAL });
-  const customFrequency = choice(
-    FREQUENCIES.map((frequency) => [frequency, FREQUENCY_LABELS[frequency]]),
-    initial.customFrequency,
-  );
+  const customFrequency = createSelect({
+    choices: FREQUENCIES.map((frequency) => [frequency, FREQUENCY_LABELS[frequency]]),
+    value: initial.customFrequency,
+  });
   const weekdays = WEEKDAY_TOKENS.map((token) => {
     const box = buildElement("input", { type: "checkbox", value: token });
     box.checked = initial.weekdays.includes(token);
     return { token, box, chip: buildElement("label", { class: "recurrence-weekday" }, box, WEEKDAY_LABELS[token]) };
   });
-  const monthlyMode = choice(
-    [
+  const monthlyMode = createSelect({
+    choices: [
       ["monthDay", "A day of the month"],
       ["ordinal", "A weekday"],
     ],
-    initial.monthlyMode,
-  );
+    value: initial.monthlyMode,
+  });
   const monthDay = input("number", initial.monthDay, { min: 1, max: 31 });
-  const ordinal = choice(
-    [...ORDINAL_LABELS].map(([place, label]) => [String(place), label]),
-    String(initial.ordinal),
-  );
-  const ordinalWeekday = choice(Object.entries(WEEKDAY_LABELS), initial.ordinalWeekday);
-  const endType = choice(
-    [
+  const ordinal = createSelect({
+    choices: [...ORDINAL_LABELS].map(([place, label]) => [String(place), label]),
+    value: String(initial.ordinal),
+  });
+  const ordinalWeekday = createSelect({ choices: Object.entries(WEEKDAY_LABELS), value: initial.ordinalWeekday });
+  const endType = createSelect({
+    choices: [
       ["never", "Never"],
       ["date", "On a day"],
       ["count", "After a number of times"],
     ],
-    initial.endType,
-  );
+    value: initial.endType,
+  });
   const endDate = input("date", initial.endDate);
   const endCount = input("number", initial.endCount, { min: 1, max: MAX_END_COUNT });
 
@@ -200,16 +200,6 @@ function createForm(initial: RepeatRuleForm) {
   }
 
   return { element, read, focus: () => preset.focus() };
-}
-
-function choice(options: readonly (readonly [string, string])[], value: string): HTMLSelectElement {
-  const select = buildElement(
-    "select",
-    { class: "kit-input" },
-    options.map(([option, label]) => buildElement("option", { value: option, text: label })),
-  );
-  select.value = value;
-  return select;
 }
 
 function input(type: string, value: DateKey | number | string, limits: { min?: number; max?: number } = {}) {

@@ -44,16 +44,6 @@ export function createDialogField(label: string, control: HTMLElement, hint?: st
   };
 }
 
-export function createSelect(choices: readonly (readonly [string, string])[], value: string): HTMLSelectElement {
-  const select = buildElement(
-    "select",
-    { class: "kit-input" },
-    choices.map(([key, label]) => buildElement("option", { value: key, text: label })),
-  );
-  select.value = value;
-  return select;
-}
-
 export function createInput(type: string, value: string | number | null, attributes = {}): HTMLInputElement {
   const input = buildElement("input", { type, class: "kit-input", autocomplete: "off", ...attributes });
   input.value = value === null ? "" : String(value);

@@ -1,5 +1,5 @@
 import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { createButton, createSelect } from "../../shell/kit/controls";
 import { createModalShell } from "../../shell/kit/modal-shell";
 import type { NoteMeta } from "../../vault/index/records";
 import { defaultHabitSchedule, habitLegacyScheduleNotice } from "../habits/labels";
@@ -9,7 +9,7 @@ import { normalizeHabitSchedule, parseHabitSchedule } from "../records/habit-sch
 import { WEEKDAY_LABELS } from "../records/habit-schedule-text";
 import { habitTargetFromFields, normalizeHabitTarget } from "../records/habit-target";
 import type { HabitLifecycle, HabitSchedule, HabitScheduleKind, HabitTarget } from "../records/types";
-import { createDialogField, createInput, createSelect, tellErrors } from "./dialog-field";
+import { createDialogField, createInput, tellErrors } from "./dialog-field";
 import { createTargetFields } from "./target-fields";
 import "./habit-dialogs.css";
 
@@ -53,7 +53,7 @@ export function showHabitScheduleDialog(
     shell.card.classList.add("auth-modal-card--growing", "habit-dialog");
     shell.titleEl.textContent = options.title;
 
-    const kind = createSelect(KINDS, before.kind);
+    const kind = createSelect({ choices: KINDS, value: before.kind });
     const start = createInput("date", before.kind === "interval" ? before.anchorDate : before.start);
     const weekdays = createChoices(
       WEEKDAY_TOKENS.map((token) => [token, WEEKDAY_LABELS[token]]),
@@ -65,19 +65,23 @@ export function showHabitScheduleDialog(
       step: 1,
     });
     const count = createInput("number", before.kind === "timesPerWeek" ? before.count : 3, { min: 1, max: 7, step: 1 });
-    const weekStart = createSelect(
-      WEEKDAY_TOKENS.map((token) => [token, WEEKDAY_LABELS[token]]),
-      before.kind === "timesPerWeek" ? before.weekStart : "MO",
-    );
+    const weekStart = createSelect({
+      choices: WEEKDAY_TOKENS.map((token) => [token, WEEKDAY_LABELS[token]]),
+      value: before.kind === "timesPerWeek" ? before.weekStart : "MO",
+    });
     const monthDays = createChoices(
       Array.from({ length: 31 }, (_, index) => [String(index + 1), String(index + 1)]),
       before.kind === "monthDays" ? before.monthDays.map(String) : [String(Number(start.value.slice(8)) || 1)],
     );
     const timezone = createInput("text", before.timezone, { spellcheck: "false" });
-    const status = createSelect(
-      [["active", "Active"], ["paused", "Paused"], ...(allowArchive ? [["archived", "Archived"] as const] : [])],
-      lifecycleOf(habit, before, allowArchive),
-    );
+    const status = createSelect({
+      choices: [
+        ["active", "Active"],
+        ["paused", "Paused"],
+        ...(allowArchive ? [["archived", "Archived"] as const] : []),
+      ],
+      value: lifecycleOf(habit, before, allowArchive),
+    });
     const pausedUntil = createInput("date", before.pausedUntil);
     const targetFields = createTargetFields(target, "Choose a valid target mode.", "Fix the target fields.");
 

@@ -1,8 +1,9 @@
 import { buildElement } from "../../shell/kit/build-element";
+import { createSelect } from "../../shell/kit/controls";
 import { TARGET_MODE_LABELS } from "../habits/labels";
 import { normalizeHabitTarget } from "../records/habit-target";
 import type { HabitTarget, HabitTargetMode } from "../records/types";
-import { createDialogField, createInput, createSelect, tellErrors } from "./dialog-field";
+import { createDialogField, createInput, tellErrors } from "./dialog-field";
 
 export interface TargetFields {
   readonly element: HTMLElement;
@@ -19,7 +20,7 @@ export function createTargetFields(
   fallback: string,
   onChange: () => void = () => {},
 ): TargetFields {
-  const mode = createSelect(Object.entries(TARGET_MODE_LABELS), given.mode);
+  const mode = createSelect({ choices: Object.entries(TARGET_MODE_LABELS), value: given.mode });
   const quantity = createInput("number", given.quantity, { min: 0, step: "any" });
   const unit = createInput("text", given.unit, { placeholder: "such as min" });
   const fields = {

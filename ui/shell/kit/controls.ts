@@ -63,6 +63,27 @@ export function createIconButton(options: IconButtonOptions): HTMLButtonElement 
   );
 }
 
+export interface SelectOptions {
+  readonly choices: readonly (readonly [value: string, text: string])[];
+  /** The chosen one; without it, the first. */
+  readonly value?: string;
+  /** Its name for a screen reader, where no label stands beside it. */
+  readonly label?: string;
+  readonly onChoose?: (value: string) => void;
+  readonly attributes?: ElementAttributes;
+}
+
+/** One of several choices, which a press lists. */
+export function createSelect({ choices, value, label, onChoose, attributes }: SelectOptions): HTMLSelectElement {
+  const select = buildElement(
+    "select",
+    { class: "kit-input", "aria-label": label, onChange: onChoose && (() => onChoose(select.value)), ...attributes },
+    choices.map(([choice, text]) => buildElement("option", { value: choice, text })),
+  );
+  if (value !== undefined) select.value = value;
+  return select;
+}
+
 /** A control with its label above and, if there is something to know, a hint below. */
 export function createField(label: string, control: HTMLElement, hint?: string): HTMLElement {
   if (!control.id) control.id = uniqueElementId("field");

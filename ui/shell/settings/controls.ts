@@ -1,5 +1,5 @@
 import { buildElement, uniqueElementId } from "../kit/build-element";
-import { createButton } from "../kit/controls";
+import { createButton, createSelect } from "../kit/controls";
 import { openVaultData } from "../workspace-vault";
 import "./settings.css";
 
@@ -69,13 +69,12 @@ export function createSettingsSelect(
   value: string,
   write: Writer,
 ): HTMLSelectElement {
-  const select = buildElement(
-    "select",
-    { class: "settings-select kit-input", onChange: () => write(select.value) },
-    options.map((option) => buildElement("option", { value: option.value, text: option.label })),
-  );
-  select.value = value;
-  return select;
+  return createSelect({
+    choices: options.map((option) => [option.value, option.label]),
+    value,
+    onChoose: write,
+    attributes: { class: "settings-select kit-input" },
+  });
 }
 
 export function createSettingsSwitch(value: boolean, write: Writer<boolean>): HTMLInputElement {

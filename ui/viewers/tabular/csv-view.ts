@@ -1,6 +1,6 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { CSV_GRID_LIMITS, type CsvGridEncoding, type CsvGridResult } from "../../import/csv-grid";
-import { buildElement } from "../../shell/kit/build-element";
+import { createSelect } from "../../shell/kit/controls";
 import { createViewAction } from "../view-parts";
 import { codeOf, formatCount, LatestReading, type TableStage } from "./table-stage";
 
@@ -48,13 +48,23 @@ export class CsvView {
     this.readings = new LatestReading(stage);
     this.sourceButton = createViewAction("Source", () => this.toggleSource(), { pressed: false });
     stage.controls.append(
-      select("Delimiter", DELIMITERS, (value) => {
-        this.delimiter = value;
-        void this.read();
+      createSelect({
+        attributes: { class: "kit-input table-view-select" },
+        label: "Delimiter",
+        choices: DELIMITERS,
+        onChoose: (value) => {
+          this.delimiter = value;
+          void this.read();
+        },
       }),
-      select("Encoding", ENCODINGS, (value) => {
-        this.encoding = value as CsvGridEncoding | "auto";
-        void this.read();
+      createSelect({
+        attributes: { class: "kit-input table-view-select" },
+        label: "Encoding",
+        choices: ENCODINGS,
+        onChoose: (value) => {
+          this.encoding = value as CsvGridEncoding | "auto";
+          void this.read();
+        },
       }),
       this.sourceButton,
     );
@@ -142,17 +152,4 @@ function cuts({ truncatedRows, truncatedColumns, truncatedCells }: CsvGridResult
     truncatedCells && "Some long cells are cut short.",
   ];
   return notices.filter((notice) => notice !== false);
-}
-
-function select(
-  label: string,
-  choices: readonly (readonly [value: string, label: string])[],
-  choose: (value: string) => void,
-): HTMLElement {
-  const element = buildElement(
-    "select",
-    { class: "kit-input table-view-select", "aria-label": label, onChange: () => choose(element.value) },
-    choices.map(([value, text]) => buildElement("option", { value, text })),
-  );
-  return element;
 }

@@ -11,7 +11,7 @@ import {
 import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS } from "../../../note/types/builtins";
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
 import { buildElement } from "../../../shell/kit/build-element";
-import { createButton, createField } from "../../../shell/kit/controls";
+import { createButton, createField, createSelect } from "../../../shell/kit/controls";
 import { type ModalShellHandle, openModalFrame } from "../../../shell/kit/modal-shell";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { ConfiguredProperty, OpenPropertyConfigPanel, PropertyConfigOptions } from "../../pane/property-config";
@@ -103,11 +103,7 @@ class ConfigPanel {
 
     const allowed = isEdit ? null : given.allowedTypes;
     const types = TYPES.filter(([type]) => !allowed || allowed.includes(type));
-    this.type = buildElement(
-      "select",
-      { class: "kit-input", onChange: () => this.changeType(this.type.value) },
-      types.map(([value, text]) => buildElement("option", { value, text })),
-    );
+    this.type = createSelect({ choices: types, onChoose: (type) => this.changeType(type) });
     this.name = isEdit
       ? null
       : createNameField<Candidate>({
@@ -238,21 +234,17 @@ class ConfigPanel {
 
   private valueTypeField(): HTMLElement {
     const { draft } = this;
-    const select = buildElement(
-      "select",
-      {
-        class: "kit-input",
-        "data-config-key": "valueType",
-        onChange: () => {
-          draft.valueType = select.value;
-          this.draw();
-          this.settings.querySelector<HTMLElement>('[data-config-key="valueType"]')?.focus();
-        },
-      },
-      VALUE_TYPES.map(([value, text]) => buildElement("option", { value, text })),
-    );
     draft.valueType ||= "number";
-    select.value = draft.valueType;
+    const select = createSelect({
+      choices: VALUE_TYPES,
+      value: draft.valueType,
+      onChoose: (value) => {
+        draft.valueType = value;
+        this.draw();
+        this.settings.querySelector<HTMLElement>('[data-config-key="valueType"]')?.focus();
+      },
+      attributes: { "data-config-key": "valueType" },
+    });
     return createField("Result", select);
   }
 

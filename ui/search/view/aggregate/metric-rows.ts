@@ -1,6 +1,7 @@
 import Sortable from "sortablejs";
 import { getPropertyDefinitionStore } from "../../../note/properties/services";
 import { buildElement } from "../../../shell/kit/build-element";
+import { createSelect } from "../../../shell/kit/controls";
 import { createIcon } from "../../../shell/kit/icons";
 import {
   AGGREGATE_FUNCTIONS,
@@ -89,19 +90,19 @@ export class MetricRows {
       },
     });
     places.value = String(decimals);
-    const choice = select(
-      "Aggregate function",
-      AGGREGATE_FUNCTIONS.map((value) => [value, FUNCTION_LABELS[value]]),
-      fn,
-      (value) => this.change(id, { fn: value as AggregateFunction }),
-    );
+    const choice = createSelect({
+      label: "Aggregate function",
+      choices: AGGREGATE_FUNCTIONS.map((value) => [value, FUNCTION_LABELS[value]]),
+      value: fn,
+      onChoose: (value) => this.change(id, { fn: value as AggregateFunction }),
+    });
     choice.disabled = source.kind === "count";
-    const sources = select(
-      "Metric source",
-      sourceChoices(source.kind === "property" ? source.key : null),
-      source.kind === "count" ? COUNT : source.key,
-      (value) => this.changeSource(id, value),
-    );
+    const sources = createSelect({
+      label: "Metric source",
+      choices: sourceChoices(source.kind === "property" ? source.key : null),
+      value: source.kind === "count" ? COUNT : source.key,
+      onChoose: (value) => this.changeSource(id, value),
+    });
     return buildElement(
       "div",
       { class: "quimbel-aggregate-metric-row", "data-metric-id": id },
@@ -167,19 +168,4 @@ function sourceChoices(chosen: string | null): [value: string, label: string][] 
 function readable(key: string): string {
   const words = key.replace(/[-_]+/g, " ").trim();
   return words.replace(/(^|\s)(\S)/g, (_, before: string, letter: string) => before + letter.toUpperCase()) || "Value";
-}
-
-export function select(
-  label: string,
-  choices: readonly (readonly [value: string, label: string])[],
-  value: string,
-  onChoose: (value: string) => void,
-): HTMLSelectElement {
-  const element = buildElement(
-    "select",
-    { class: "kit-input", "aria-label": label, onChange: () => onChoose(element.value) },
-    choices.map(([key, text]) => buildElement("option", { value: key, text })),
-  );
-  element.value = value;
-  return element;
 }

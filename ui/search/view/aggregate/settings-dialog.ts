@@ -1,7 +1,7 @@
 import { enhanceColorInput } from "../../../editor/properties/color-picker";
 import { normalizeHexColor } from "../../../note/properties/color";
 import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
+import { createButton, createSelect } from "../../../shell/kit/controls";
 import { createModalShell } from "../../../shell/kit/modal-shell";
 import {
   type AggregateLayout,
@@ -13,7 +13,7 @@ import {
   DEFAULT_AGGREGATE_VALUE_STYLE,
 } from "../../../vault/canvas/records/aggregate-widget";
 import { createSearchQueryControl } from "../../inputs/search-query-control";
-import { MetricRows, select } from "./metric-rows";
+import { MetricRows } from "./metric-rows";
 
 /** Lets the person change an aggregate card. Null when they leave it as it is. */
 export function openAggregateSettingsDialog(config: AggregateWidgetConfig): Promise<AggregateWidgetConfig | null> {
@@ -87,15 +87,21 @@ class SettingsForm {
         grid(
           field(
             "Label",
-            select("Label position", LABEL_POSITIONS, layout.labelPosition, (value) =>
-              arrange({ labelPosition: value as AggregateLayout["labelPosition"] }),
-            ),
+            createSelect({
+              label: "Label position",
+              choices: LABEL_POSITIONS,
+              value: layout.labelPosition,
+              onChoose: (value) => arrange({ labelPosition: value as AggregateLayout["labelPosition"] }),
+            }),
           ),
           field(
             "Metrics",
-            select("Metric flow", FLOWS, layout.metricFlow, (value) =>
-              arrange({ metricFlow: value as AggregateLayout["metricFlow"] }),
-            ),
+            createSelect({
+              label: "Metric flow",
+              choices: FLOWS,
+              value: layout.metricFlow,
+              onChoose: (value) => arrange({ metricFlow: value as AggregateLayout["metricFlow"] }),
+            }),
           ),
           field(
             "Gap",
@@ -125,9 +131,12 @@ class SettingsForm {
           ),
           field(
             "Fill",
-            select("Background effect", EFFECTS, style.backgroundEffect, (value) =>
-              decorate({ backgroundEffect: value as AggregateStyle["backgroundEffect"] }),
-            ),
+            createSelect({
+              label: "Background effect",
+              choices: EFFECTS,
+              value: style.backgroundEffect,
+              onChoose: (value) => decorate({ backgroundEffect: value as AggregateStyle["backgroundEffect"] }),
+            }),
           ),
           field(
             "Border colour",
@@ -145,7 +154,12 @@ class SettingsForm {
           ),
           field(
             "Shadow",
-            select("Shadow", SHADOWS, style.shadow, (value) => decorate({ shadow: value as AggregateStyle["shadow"] })),
+            createSelect({
+              label: "Shadow",
+              choices: SHADOWS,
+              value: style.shadow,
+              onChoose: (value) => decorate({ shadow: value as AggregateStyle["shadow"] }),
+            }),
           ),
         ),
         checkbox("Border", style.border, (border) => decorate({ border })),
@@ -215,9 +229,12 @@ class SettingsForm {
         field(
           "Weight",
           named(
-            select(`${heading} weight`, WEIGHTS, String(style.fontWeight), (value) =>
-              change({ fontWeight: Number(value) }),
-            ),
+            createSelect({
+              label: `${heading} weight`,
+              choices: WEIGHTS,
+              value: String(style.fontWeight),
+              onChoose: (value) => change({ fontWeight: Number(value) }),
+            }),
             "font-weight",
           ),
         ),

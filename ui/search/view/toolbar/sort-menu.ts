@@ -1,5 +1,6 @@
 import Sortable from "sortablejs";
 import { buildElement } from "../../../shell/kit/build-element";
+import { createSelect } from "../../../shell/kit/controls";
 import { createIcon } from "../../../shell/kit/icons";
 import type { SearchSort } from "../../records/search-config";
 import type { SearchView } from "../contract/view";
@@ -82,21 +83,17 @@ function buildLevel(
   const replace = (next: SearchSort) => change((levels) => levels.with(index, next));
   const isAscending = level.dir === "asc";
   const label = fields.find(({ key }) => key === level.key)?.label ?? level.key.replace(/^custom:/, "");
-  const select = buildElement(
-    "select",
-    {
-      class: "kit-input quimbel-search-dropdown-select",
-      "aria-label": `Sort field ${index + 1}`,
-      "data-focus-key": `field-${index}`,
-      onChange: () => replace({ ...level, key: select.value }),
-    },
-    [
+  const select = createSelect({
+    choices: [
       // No row may have a value for it just now.
       ...(fields.some(({ key }) => key === level.key) ? [] : [{ key: level.key, label }]),
       ...fields,
-    ].map((field) => buildElement("option", { value: field.key, text: field.label })),
-  );
-  select.value = level.key;
+    ].map((field) => [field.key, field.label]),
+    value: level.key,
+    label: `Sort field ${index + 1}`,
+    onChoose: (key) => replace({ ...level, key }),
+    attributes: { class: "kit-input quimbel-search-dropdown-select", "data-focus-key": `field-${index}` },
+  });
   return buildElement(
     "div",
     { class: "quimbel-search-sort-row", "data-sort-idx": index },

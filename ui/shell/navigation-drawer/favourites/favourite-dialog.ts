@@ -1,6 +1,6 @@
 import { compareNames } from "../../../../shared/name-order";
 import { buildElement } from "../../kit/build-element";
-import { createButton, createField } from "../../kit/controls";
+import { createButton, createField, createSelect } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import { favouritesStore } from "./favourites-store";
 import "./favourites.css";
@@ -62,12 +62,10 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
       input.setAttribute("aria-expanded", "false");
     }
     input.value = defaultAlias;
-    const group = buildElement(
-      "select",
-      { class: "kit-input" },
-      favouritesStore.listFavouriteGroups().map(({ id, name }) => buildElement("option", { value: id, text: name })),
-    );
-    group.value = favouritesStore.lastUsedFavouriteGroup();
+    const group = createSelect({
+      choices: favouritesStore.listFavouriteGroups().map(({ id, name }) => [id, name]),
+      value: favouritesStore.lastUsedFavouriteGroup(),
+    });
     shell.body.append(buildElement("div", { class: "favourite-name" }, input, list), createField("Group", group));
     shell.footer.append(
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),
