@@ -1,4 +1,5 @@
 import { joinPath } from "../../../shared/fs/paths";
+import { compareNames } from "../../../shared/name-order";
 import { foldText } from "../../search/fold-text";
 import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
@@ -15,7 +16,6 @@ export interface RecipeChoice extends PickRow {
 }
 
 const MOST_SHOWN = 30;
-const byTitle = new Intl.Collator(undefined, { numeric: true });
 
 /** All recipes by title, also those in files of other programs. */
 export function listRecipes(data: Pick<VaultDataLayer, "listAllMeta" | "listBare">): readonly RecipeChoice[] {
@@ -36,7 +36,7 @@ export function listRecipes(data: Pick<VaultDataLayer, "listAllMeta" | "listBare
       const meta = [folder, mealMinutesLabel(totalMinutes), cooked].filter(Boolean).join(" · ");
       return { id, title: title || "Untitled", meta, servings: servings ?? null, folded: foldText(title) };
     })
-    .sort((a, b) => byTitle.compare(a.title, b.title));
+    .sort((a, b) => compareNames(a.title, b.title));
 }
 
 /** Below a list that ends before the recipes do. */

@@ -1,5 +1,6 @@
 import { isInFolder, normalizePathSegments } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
+import { compareNames } from "../../../shared/name-order";
 import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
 import { canonicalPath } from "../../vault/index/path-rules";
@@ -25,18 +26,15 @@ const BY_NAME: FileSortSpec = { field: "name", direction: "asc" };
 const LARGE = 1000;
 const STORE_KEY = "quimbel:file-sort:";
 
-/** The people's "Plan 2" comes before "Plan 10". */
-const collator = new Intl.Collator(undefined, { numeric: true });
-
-export function compareNames(a: { readonly name: string }, b: { readonly name: string }): number {
-  return collator.compare(a.name, b.name);
+export function byName(a: { readonly name: string }, b: { readonly name: string }): number {
+  return compareNames(a.name, b.name);
 }
 
 const sortedFolders = new WeakMap<readonly FolderItem[], readonly FolderItem[]>();
 
 /** The folders in a folder by their names. A tree never changes, so they are sorted once for all its drawings. */
 export function foldersIn({ folders }: FolderItem): readonly FolderItem[] {
-  const sorted = sortedFolders.get(folders) ?? [...folders].sort(compareNames);
+  const sorted = sortedFolders.get(folders) ?? [...folders].sort(byName);
   sortedFolders.set(folders, sorted);
   return sorted;
 }
@@ -193,7 +191,7 @@ export function compareSorted<T extends { readonly name: string }>(
   readDate: (item: T, field: DateField) => number | null,
 ): (a: T, b: T) => number {
   const sign = direction === "asc" ? 1 : -1;
-  if (field === "name") return (a, b) => sign * compareNames(a, b);
+  if (field === "name") return (a, b) => sign * byName(a, b);
   const dates = new Map<T, number | null>();
   const dateOf = (item: T) => {
     const known = dates.get(item);
@@ -204,7 +202,7 @@ export function compareSorted<T extends { readonly name: string }>(
   };
   return (a, b) => {
     const [first, second] = [dateOf(a), dateOf(b)];
-    if (first === second) return compareNames(a, b);
+    if (first === second) return byName(a, b);
     if (first === null) return 1;
     return second === null ? -1 : sign * (first - second);
   };

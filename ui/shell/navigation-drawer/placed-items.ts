@@ -1,6 +1,6 @@
 import type { SavedViewRecord } from "../../search/records/saved-views";
 
-import { compareNames } from "./folder-sorting";
+import { byName } from "./folder-sorting";
 import { type FileItem, folderKey } from "./panel-items";
 import type { FileCollection, FileLink, FilePlacements, PlacementParent, PlacementTarget } from "./records/placements";
 import type { VaultTree } from "./vault-tree";
@@ -100,8 +100,8 @@ export class PlacedItems {
       home(view.parent).items.push({ kind: "saved-view", key: `saved-view:${view.id}`, name: view.name, view });
     }
     for (const content of this.contents.values()) {
-      content.collections.sort(compareNames);
-      content.items.sort(compareNames);
+      content.collections.sort(byName);
+      content.items.sort(byName);
     }
     if (this.contents.has(UNPLACED_KEY)) this.contentAt(folderKey("")).collections.push(UNPLACED);
     this.tops = new Set(tops.flatMap(({ target }) => tree.fileOf(target)?.key ?? []));
