@@ -15,8 +15,9 @@ import type {
   VaultWriteOptions,
   VaultWriterGrant,
 } from "../../../shared/fs/types";
+import { getDesktopVaultBridge } from "../../platform/desktop/desktop-vault-platform";
 import { BatchedCalls } from "./batched-calls";
-import { getDesktopVaultBridge, rebuildVaultIpcError, wrapVaultBridge } from "./vault-bridge";
+import { rebuildVaultIpcError, wrapVaultBridge } from "./vault-bridge";
 
 /**
  * The open vault's files, through the host. It serves one vault selection: once the host has switched vaults or

@@ -1,7 +1,8 @@
 import type { VaultFileBridge, VaultWatchBatch } from "../../../shared/bridge/vault";
 import type { IVaultWatcher, VaultWatchEvent } from "../../../shared/fs/types";
+import { getDesktopVaultBridge } from "../../platform/desktop/desktop-vault-platform";
 import { requireVaultIdentity } from "./desktop-vault-fs";
-import { getDesktopVaultBridge, wrapVaultBridge } from "./vault-bridge";
+import { wrapVaultBridge } from "./vault-bridge";
 
 type Listener = (event: VaultWatchEvent) => void;
 

@@ -17,13 +17,6 @@ const PLATFORM_ERRORS = new Set([
   "TypeMismatchError",
 ]);
 
-/** The host's vault operations, as the page finds them. */
-export function getDesktopVaultBridge(): VaultFileBridge {
-  const bridge = globalThis.quimbelNative?.vault;
-  if (!bridge) throw new Error("The desktop vault bridge is unavailable.");
-  return bridge;
-}
-
 /** What the host said about a failed call; null when the failure came from elsewhere. */
 export function decodeVaultIpcError(error: unknown): VaultErrorRecord | null {
   const message = typeof error === "string" ? error : (error as { message?: unknown } | null)?.message;
