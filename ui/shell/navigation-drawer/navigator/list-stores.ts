@@ -1,6 +1,7 @@
 import type { ViewRow } from "../../../search/view/contract/columns";
 import type { ManualRanksStore, TopFilesStore } from "../../../search/view/contract/options";
 import type { FileRank, RankedPlacements } from "../../../vault/data-layer/operations/views";
+import { targetKey } from "../../../vault/data-layer/settings/placement-document";
 import type { PlacementTarget } from "../records/placements";
 import { ranksBetween } from "./ranks";
 
@@ -50,8 +51,8 @@ export class ListPlacements {
     try {
       const { tops, ranks } = await vault.getFilePlacements();
       if (vault !== this.vault) return;
-      this.tops = new Set(tops.map(({ target }) => keyOf(target)));
-      this.ranks = new Map(ranks.map(({ target, rank }) => [keyOf(target), rank]));
+      this.tops = new Set(tops.map(({ target }) => targetKey(target)));
+      this.ranks = new Map(ranks.map(({ target, rank }) => [targetKey(target), rank]));
       for (const listener of [...this.listeners]) listener();
     } catch (error) {
       console.error("[notes-list] Failed to read the places of files:", error);
@@ -99,12 +100,8 @@ function targetOf(id: string): PlacementTarget {
   return path === undefined ? { kind: "note", id } : { kind: "file", path };
 }
 
-function keyOf(target: PlacementTarget): string {
-  return target.kind === "note" ? `note:${target.id}` : `file:${target.path}`;
-}
-
 function keyOfId(id: string): string {
-  return keyOf(targetOf(id));
+  return targetKey(targetOf(id));
 }
 
 function keyOfRow({ id }: ViewRow): string {
