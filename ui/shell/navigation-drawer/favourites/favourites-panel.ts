@@ -16,6 +16,7 @@ import { openVaultData, whenVaultOpens } from "../../workspace-vault";
 import { createPanelSplitHandle } from "../panel-split";
 import { SidePanel } from "../side-panel";
 import { favouritesStore } from "./favourites-store";
+import { tellIfRefused } from "./item-favourites";
 import { nameOfFavourite, openFavourite } from "./open-favourite";
 import { captureSessionWorkspace, saveSessionAndTell } from "./sessions";
 import "./favourites.css";
@@ -127,7 +128,7 @@ export class FavouritesPanel {
     );
     this.takeDrops(section, (dragged) => {
       if (dragged.kind === "group") void this.reorderGroups(dragged.id, group.id);
-      else void this.work(favouritesStore.moveFavouriteToGroup(dragged.id, group.id));
+      else void tellIfRefused(favouritesStore.moveFavouriteToGroup(dragged.id, group.id));
     });
     return section;
   }
@@ -198,7 +199,7 @@ export class FavouritesPanel {
       ...otherGroups.map((group) => ({
         label: `Move to “${group.name}”`,
         icon: "folder" as const,
-        onSelect: () => void this.work(favouritesStore.moveFavouriteToGroup(item.id, group.id)),
+        onSelect: () => void tellIfRefused(favouritesStore.moveFavouriteToGroup(item.id, group.id)),
       })),
       ...variants.flatMap(({ id }, index) =>
         this.versionEntries(item.id, id, variants.length > 1 ? ` ${index + 1}` : ""),
@@ -208,7 +209,7 @@ export class FavouritesPanel {
         label: isSession ? "Remove session" : "Remove from favourites",
         icon: "delete",
         danger: true,
-        onSelect: () => void this.work(favouritesStore.removeFavourite(item.id)),
+        onSelect: () => void tellIfRefused(favouritesStore.removeFavourite(item.id)),
       },
     ];
     openMenu({ anchor, label: name, entries: entries.filter((entry) => entry !== false) });
@@ -216,8 +217,8 @@ export class FavouritesPanel {
 
   /** Two devices saved the session at the same time, and only one of the two shows. */
   private versionEntries(sessionId: string, id: string, number: string): readonly MenuEntry[] {
-    const keep = () => void this.work(favouritesStore.preserveSessionVersion(sessionId, id));
-    const discard = () => void this.work(favouritesStore.discardSessionVersion(sessionId, id));
+    const keep = () => void tellIfRefused(favouritesStore.preserveSessionVersion(sessionId, id));
+    const discard = () => void tellIfRefused(favouritesStore.discardSessionVersion(sessionId, id));
     return [
       { label: `Keep other version${number} as a session`, icon: "copy", onSelect: keep },
       { label: `Discard other version${number}`, icon: "close", onSelect: discard },
@@ -230,7 +231,7 @@ export class FavouritesPanel {
     const move = (by: number) => {
       const next = ids.filter((id) => id !== group.id);
       next.splice(at + by, 0, group.id);
-      void this.work(favouritesStore.reorderFavouriteGroups(next));
+      void tellIfRefused(favouritesStore.reorderFavouriteGroups(next));
     };
     const entries: (MenuEntry | false)[] = [
       { label: "Rename group…", icon: "edit", onSelect: () => void this.renameGroup(group) },
@@ -248,12 +249,12 @@ export class FavouritesPanel {
 
   private async addGroup(): Promise<void> {
     const name = await askForGroupName("New group", "Create");
-    if (name) await this.work(favouritesStore.createFavouriteGroup(name));
+    if (name) await tellIfRefused(favouritesStore.createFavouriteGroup(name));
   }
 
   private async renameGroup(group: FavouriteGroup): Promise<void> {
     const name = await askForGroupName("Rename group", "Rename", group);
-    if (name) await this.work(favouritesStore.renameFavouriteGroup(group.id, name));
+    if (name) await tellIfRefused(favouritesStore.renameFavouriteGroup(group.id, name));
   }
 
   private async deleteGroup(group: FavouriteGroup): Promise<void> {
@@ -268,7 +269,7 @@ export class FavouritesPanel {
         confirmText: "Delete group",
         danger: true,
       }));
-    if (isSure) await this.work(favouritesStore.deleteFavouriteGroup(group.id));
+    if (isSure) await tellIfRefused(favouritesStore.deleteFavouriteGroup(group.id));
   }
 
   private async editName(item: FavouriteItem): Promise<void> {
@@ -278,7 +279,7 @@ export class FavouritesPanel {
       placeholder: nameOfFavourite({ ...item, displayName: null }).name,
       confirmText: "Save",
     });
-    if (name !== null) await this.work(favouritesStore.updateFavourite(item.id, { displayName: name.trim() }));
+    if (name !== null) await tellIfRefused(favouritesStore.updateFavourite(item.id, { displayName: name.trim() }));
   }
 
   private async editSession(item: FavouriteItem): Promise<void> {
@@ -363,8 +364,8 @@ export class FavouritesPanel {
     const { items } = favouritesStore.getFavourites();
     const ids = items.map((item) => item.id).filter((other) => other !== id);
     ids.splice(ids.indexOf(target.id) + Number(isAfter), 0, id);
-    await this.work(favouritesStore.moveFavouriteToGroup(id, target.groupId ?? DEFAULT_GROUP.id));
-    await this.work(favouritesStore.reorderFavourites(ids));
+    await tellIfRefused(favouritesStore.moveFavouriteToGroup(id, target.groupId ?? DEFAULT_GROUP.id));
+    await tellIfRefused(favouritesStore.reorderFavourites(ids));
   }
 
   private async reorderGroups(id: string, targetId: string): Promise<void> {
@@ -373,17 +374,7 @@ export class FavouritesPanel {
     const ids = all.filter((other) => other !== id);
     // Downwards it lands behind the other, upwards before it.
     ids.splice(all.indexOf(targetId), 0, id);
-    await this.work(favouritesStore.reorderFavouriteGroups(ids));
-  }
-
-  /** Says when an edit was refused; the list shows what holds. */
-  private async work(edit: Promise<unknown>): Promise<void> {
-    try {
-      await edit;
-    } catch (error) {
-      console.warn("[favourites]", error);
-      showToast({ message: "The favourites could not be changed." });
-    }
+    await tellIfRefused(favouritesStore.reorderFavouriteGroups(ids));
   }
 }
 

@@ -9,9 +9,9 @@ import { favouritesStore } from "./favourites-store";
 export const itemFavourites: Favourites = {
   isFavourite: (id) => favouritesStore.isFavourite(id) || favouritesStore.isAssetFavourite(id),
   addFavouriteWithDialog: (id, alias) =>
-    told(isNote(id) ? addFavouriteWithDialog(id, alias) : addAssetFavouriteWithDialog(id, alias)),
+    tellIfRefused(isNote(id) ? addFavouriteWithDialog(id, alias) : addAssetFavouriteWithDialog(id, alias)),
   remove: (id) =>
-    told(
+    tellIfRefused(
       favouritesStore.isFavourite(id) ? favouritesStore.removeFavourite(id) : favouritesStore.removeAssetFavourite(id),
     ),
 };
@@ -24,8 +24,8 @@ function isNote(id: string): boolean {
   return Boolean(openVaultData()?.getDerivedReadableMetaById(id));
 }
 
-/** A refused edit says so. */
-async function told(work: Promise<unknown>): Promise<void> {
+/** Says when an edit of the favourites was refused. */
+export async function tellIfRefused(work: Promise<unknown>): Promise<void> {
   try {
     await work;
   } catch (error) {
