@@ -1,7 +1,7 @@
 import type { BareFileRef } from "../../vault/data-layer/operations/notes";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkSurface, InkSurfaceOptions } from "../contracts/surface";
-import { INK_LIMITS } from "../records/constants";
+import { checkBookmarkName } from "../planners/bookmark-planners";
 import { inkAcquisition } from "../session/ink-acquisition";
 import { createInkSurface } from "./ink-surface";
 import { inkNotePreviews } from "./note-previews";
@@ -24,7 +24,7 @@ export function mountInkNoteSurface(
     },
     async askName(request) {
       const { showPromptDialog } = await import("../../shell/kit/dialogs");
-      return showPromptDialog({ ...request, validate: nameProblem });
+      return showPromptDialog({ ...request, validate: checkBookmarkName });
     },
     links: {
       async pick(request) {
@@ -50,10 +50,4 @@ export function mountInkNoteSurface(
       return inkAcquisition.acquire(inkAcquisition.capture(noteId), { signal });
     },
   });
-}
-
-function nameProblem(name: string): string | null {
-  const { length } = name.trim();
-  if (length === 0) return "Give the bookmark a name";
-  return length > INK_LIMITS.bookmarkNameLength ? `At most ${INK_LIMITS.bookmarkNameLength} characters` : null;
 }
