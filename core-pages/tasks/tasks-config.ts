@@ -5,10 +5,10 @@ import {
   normalizeSearchConfig,
   type SearchColumn,
   type SearchConfig,
-  type SearchViewDefinition,
   withForeignFilters,
 } from "../../ui/search/records/search-config";
 import type { FilterCriteria, TasksViewConfig } from "../../ui/search/records/tasks-view";
+import { criteriaOf } from "../../ui/search/view/filters/criteria";
 
 /** The Tasks page as it looks before anybody has arranged it. */
 export const DEFAULT_TASKS_CONFIG: SearchConfig = normalizeSearchConfig({
@@ -131,10 +131,6 @@ export function tasksConfigFromDefinition(definition: TasksViewConfig, presentat
     }),
   };
   return withForeignFilters(normalizeSearchConfig(config), config);
-}
-
-function criteriaOf({ filterQuery, filter }: SearchViewDefinition): FilterCriteria {
-  return { query: filterQuery, filters: filter };
 }
 
 function isSame(criteria: FilterCriteria, { query, filters }: FilterCriteria): boolean {
