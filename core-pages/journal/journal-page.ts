@@ -15,12 +15,12 @@ import { createIconButton } from "../../ui/shell/kit/controls";
 import { claimFocus } from "../../ui/shell/kit/focus";
 import { openMenu } from "../../ui/shell/kit/menu";
 import { showToast } from "../../ui/shell/kit/toast";
+import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../../ui/shell/readable-width";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
-import { READABLE_WIDTH_KEY } from "../../ui/vault/settings/settings-store";
 import { DayView } from "./day-view";
 import { dayLabel, daysBetween } from "./days";
 import { removeEmptyJournals } from "./empty-journals";
@@ -76,7 +76,7 @@ export class JournalPage {
       label: "Toggle readable width",
       icon: MoveHorizontal,
       pressed: isReadableWidth(),
-      onClick: () => this.toggleWidth(),
+      onClick: toggleReadableWidth,
       attributes: { class: "kit-icon-button journal-width-toggle" },
     });
     const actions = createIconButton({
@@ -133,8 +133,6 @@ export class JournalPage {
         ),
       onChange: () => this.drawGaps(),
     });
-    const followWidth = () => this.showWidth();
-    window.addEventListener("quimbel:readable-width", followWidth);
     this.panel.addEventListener("scroll", this.followScroll, { passive: true });
     const back = new AbortController();
     for (const type of ["pointermove", "keydown"]) {
@@ -145,7 +143,7 @@ export class JournalPage {
     this.endings.push(
       followLinks(container),
       () => back.abort(),
-      () => window.removeEventListener("quimbel:readable-width", followWidth),
+      onReadableWidthChange(() => this.showWidth()),
       data.onVaultChange(({ changes, fullReset }) => {
         const isJournal = ({ id, meta }: { readonly id?: string; readonly meta?: { readonly type?: string } | null }) =>
           meta?.type === "journal" || this.entries.some((entry) => entry.id === id);
@@ -351,12 +349,6 @@ export class JournalPage {
     this.widthToggle.setAttribute("aria-pressed", String(isReadable));
   }
 
-  private toggleWidth(): void {
-    localStorage.setItem(READABLE_WIDTH_KEY, String(!isReadableWidth()));
-    // Open notes have the same width.
-    window.dispatchEvent(new Event("quimbel:readable-width"));
-  }
-
   private async removeEmpty(): Promise<void> {
     if (this.isCleaning) return;
     this.isCleaning = true;
@@ -396,4 +388,3 @@ export class JournalPage {
 const REST_MS = 3_600_000;
 
 const today = () => localDateKey(Date.now());
-const isReadableWidth = () => localStorage.getItem(READABLE_WIDTH_KEY) !== "false";

@@ -1,24 +1,13 @@
-import { READABLE_WIDTH_KEY } from "../../ui/vault/settings/settings-store";
+import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../../ui/shell/readable-width";
 import type { NoteExtraFactory } from "./contracts";
 
-/** Lines as long as one reads well, or as long as the window is wide. The choice holds for all notes on this device. */
+/** Lines as long as one reads well, or as long as the window is wide. */
 export const createReadableWidth: NoteExtraFactory = ({ pane }) => {
-  const isLimited = () => localStorage.getItem(READABLE_WIDTH_KEY) !== "false";
-  const apply = () => pane.getPaneEl().classList.toggle("notes-full-width", !isLimited());
+  const apply = () => pane.getPaneEl().classList.toggle("notes-full-width", !isReadableWidth());
   apply();
-  // The notes in other tabs follow.
-  window.addEventListener("quimbel:readable-width", apply);
   return {
-    actions: [
-      {
-        label: "Readable width",
-        isOn: isLimited,
-        run() {
-          localStorage.setItem(READABLE_WIDTH_KEY, String(!isLimited()));
-          window.dispatchEvent(new Event("quimbel:readable-width"));
-        },
-      },
-    ],
-    dispose: () => window.removeEventListener("quimbel:readable-width", apply),
+    actions: [{ label: "Readable width", isOn: isReadableWidth, run: toggleReadableWidth }],
+    // The notes in other tabs follow.
+    dispose: onReadableWidthChange(apply),
   };
 };

@@ -1,0 +1,21 @@
+import { READABLE_WIDTH_KEY } from "../vault/settings/settings-store";
+
+// Lines as long as one reads well, or as long as the window is wide. The choice holds for all notes and journals on
+// this device.
+
+const CHANGED = "quimbel:readable-width";
+
+export function isReadableWidth(): boolean {
+  return localStorage.getItem(READABLE_WIDTH_KEY) !== "false";
+}
+
+export function toggleReadableWidth(): void {
+  localStorage.setItem(READABLE_WIDTH_KEY, String(!isReadableWidth()));
+  window.dispatchEvent(new Event(CHANGED));
+}
+
+/** Calls after every change, whichever page made it. The answer ends that. */
+export function onReadableWidthChange(listener: () => void): () => void {
+  window.addEventListener(CHANGED, listener);
+  return () => window.removeEventListener(CHANGED, listener);
+}
