@@ -61,7 +61,7 @@ export class ComponentSurface implements DrawingSurface {
     const { api, component } = this;
     const live = new Map(api.getSceneElementsIncludingDeleted().map((element) => [element.id, element]));
     const next: ExcalidrawElement[] = [];
-    for (const element of component.restoreElements(scene.elements as readonly ExcalidrawElement[], null)) {
+    for (const element of component.restoreElements(shownElements(scene), null)) {
       const known = live.get(element.id);
       live.delete(element.id);
       // Somebody may be in the middle of drawing one of them.
@@ -100,10 +100,15 @@ export class ComponentSurface implements DrawingSurface {
 }
 
 const KNOWN_TYPES: ReadonlySet<unknown> = new Set(
-  "selection rectangle diamond ellipse arrow line text image frame magicframe iframe embeddable freedraw".split(" "),
+  "selection rectangle diamond ellipse arrow line text image frame magicframe embeddable freedraw".split(" "),
 );
 
-/** The component drops what it doesn't know. Members that it doesn't know it keeps by itself. */
+/** The component would run the pages that a drawing holds in the window, where they load what they name. */
+function shownElements({ elements }: DrawingScene): readonly ExcalidrawElement[] {
+  return (elements as readonly ExcalidrawElement[]).filter((element) => asPlainObject(element)["type"] !== "iframe");
+}
+
+/** What the component drops or doesn't get. Members that it doesn't know it keeps by itself. */
 function foreignElements(scene: DrawingScene): unknown[] {
   return scene.elements.filter((element) => {
     const { type, isDeleted } = asPlainObject(element);
@@ -113,11 +118,12 @@ function foreignElements(scene: DrawingScene): unknown[] {
 
 /** A scene as the component starts with it. */
 export function sceneForDrawingComponent(scene: DrawingScene, theme: "light" | "dark") {
-  const { elements, files, appState } = normalizeExcalidrawDocument(scene);
+  const normalized = normalizeExcalidrawDocument(scene);
+  const { files, appState } = normalized;
   // Others don't say where they looked.
   const scrollToContent = typeof appState["scrollX"] !== "number";
   return {
-    elements: elements as readonly ExcalidrawElement[],
+    elements: shownElements(normalized),
     files: files as BinaryFiles,
     appState: { ...appState, theme },
     scrollToContent,

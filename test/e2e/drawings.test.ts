@@ -67,6 +67,19 @@ it("writes the last stroke after its tab is closed, beside what another program 
   expect(outside).toEqual([]);
 });
 
+it("keeps a page that a drawing holds, and neither shows it nor loads what it names", async () => {
+  const html = '<p>Made by a model</p><img src="https://example.com/seen.png">';
+  const page = { ...box, id: "page", type: "iframe", x: 300, customData: { generationData: { status: "done", html } } };
+  const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box, page) };
+  const application = await Application.start({ files });
+  await openVault(application.page);
+  await application.page.getByRole("treeitem", { name: "Sketch" }).first().click();
+  await drawStroke(application.page, 400, 300);
+  const stored = async () => JSON.parse((await application.read("Sketch.excalidraw"))!).elements;
+  await expect.poll(stored).toMatchObject([{ type: "rectangle" }, { type: "freedraw" }, page]);
+  expect(await application.page.locator("iframe").count()).toBe(0);
+});
+
 it("shows a note as a card in a drawing, and the drawing in a note", async () => {
   const application = await Application.start({
     files: {
