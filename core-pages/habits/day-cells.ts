@@ -46,6 +46,8 @@ export function dayButton(model: HabitViewModel, cell: HabitDayCell, isWriting: 
     "data-state": state,
     "data-today": date === model.today,
     "data-note": occurrence?.note !== undefined,
-    disabled: isWriting || date > model.today || state === "archived",
+    // Not disabled: the keys would go on in another habit.
+    "aria-busy": isWriting && "true",
+    disabled: date > model.today || state === "archived",
   });
 }

@@ -14,17 +14,23 @@ async function openVault(files: Record<string, string>) {
 }
 
 it("checks a habit in with two presses, and refuses a pause without an end", async () => {
-  const application = await openVault({ "Read.md": habit });
+  const walk = habit.replace("id: h", "id: w").replace("Read", "Walk");
+  const application = await openVault({ "Read.md": habit, "Walk.md": walk });
   const { page } = application;
   await page
     .getByRole("button", { name: /^Habits/ })
     .first()
     .click();
-  await page.locator(".habit-strip [data-today]").click();
+  await page.locator(".habit-strip [data-today]").first().click();
   await page.getByRole("dialog").waitFor();
-  await page.keyboard.press("Enter");
+  // Today and the day before, while the first is still being written.
+  await application.whileHostWaits(async () => {
+    for (const key of ["Enter", "ArrowLeft"]) await page.keyboard.press(key);
+  });
+  for (const key of ["Enter", "Enter"]) await page.keyboard.press(key);
   await page.locator('.habit-strip [data-today][data-state="completed"]').waitFor();
-  await expect.poll(() => application.read("Read.md")).toMatch(/quimbel-habit-completions[\s\S]*status: completed/);
+  await expect.poll(() => application.read("Read.md")).toMatch(/(status: completed[\s\S]*){2}/);
+  expect(await application.read("Walk.md")).toBe(walk);
 
   await page.getByRole("button", { name: "Expand Read" }).click();
   await page.getByRole("button", { name: "Edit details" }).click();
