@@ -3,6 +3,8 @@ import { formatHistoryTime, versionSourceLabel } from "../../ui/note-actions/his
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
+import { keepTyping } from "../../ui/shell/kit/keep-typing";
+import { markRecentlyCreatedNote, whenNewNoteSettles } from "../../ui/shell/kit/new-note-focus";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
 import type { NoteExtraFactory, NoteScene } from "./contracts";
@@ -199,19 +201,25 @@ class HistoryPanel {
     button.disabled = true;
     label.textContent = "Restoring…";
     failure.replaceChildren();
+    const handOverTyping = keepTyping();
     try {
       // What was typed last has to be in the file, or the version that is kept now would lack it.
       await withSavedText(noteId, () => data.restoreVersion(noteId, version.filename));
     } catch (error) {
+      handOverTyping(false);
       if (view !== this.view) return;
       failure.replaceChildren(alertOf(error, "This version could not be restored."));
       button.disabled = false;
       label.textContent = "Restore this version";
       return;
     }
-    if (view !== this.view) return;
+    if (view !== this.view) return handOverTyping(false);
     this.close();
+    // Whoever brought an earlier text back goes on in it.
+    markRecentlyCreatedNote(noteId);
+    const settled = whenNewNoteSettles();
     this.scene.reopen();
+    handOverTyping(await settled);
   }
 }
 

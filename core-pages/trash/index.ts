@@ -4,6 +4,7 @@ import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
+import { keepTyping } from "../../ui/shell/kit/keep-typing";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
@@ -275,6 +276,8 @@ export class TrashPage {
     if (!entry || this.isRestoringAll || this.busy.has(key)) return;
     const hadFocus = this.rows.elementOf(key)?.contains(document.activeElement) ?? false;
     const index = this.rows.indexOf(key);
+    // The next Enter is meant for the next entry.
+    const handOverTyping = hadFocus ? keepTyping() : null;
     this.busy.add(key);
     this.render();
     try {
@@ -292,6 +295,7 @@ export class TrashPage {
     const next = this.rows.at(Math.min(index, this.rows.length - 1));
     const isLost = document.activeElement === null || document.activeElement === document.body;
     if (hadFocus && isLost && next && !this.isDestroyed) this.rows.reveal(next.key)?.querySelector("button")?.focus();
+    handOverTyping?.(!this.isDestroyed);
   }
 
   private async restoreSelected(): Promise<void> {

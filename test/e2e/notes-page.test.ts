@@ -27,10 +27,11 @@ it("brings an earlier text back, and keeps the one it replaces", async () => {
   await history.getByRole("button", { name: "Edited" }).click();
   await expect.poll(() => page.getByLabel("Text of this version").innerText()).toContain("The first thought.");
   await page.getByRole("button", { name: "Restore this version" }).click();
-  // It says "Restoring…" until the note is opened anew.
+  // Nobody waits for the note to be opened anew, either.
+  await page.keyboard.type("Again: ");
   await history.waitFor({ state: "detached" });
-  await expect.poll(() => text.innerText()).toContain("The first thought.");
-  await expect.poll(() => application.read("Plan.md")).toContain("The first thought.");
+  await expect.poll(() => text.innerText()).toContain("Again: The first thought.");
+  await expect.poll(() => application.read("Plan.md")).toMatch(/\nAgain: The first thought\.\n$/);
   const versions = await readdir(path.join(application.vault, ".quimbel/versions/plan"));
   const kept = await Promise.all(versions.map((name) => application.read(`.quimbel/versions/plan/${name}`)));
   expect(kept.some((version) => version?.includes("A better one."))).toBe(true);
@@ -74,6 +75,30 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await page.getByRole("button", { name: "Restore Plan" }).waitFor();
+});
+
+it("deletes and restores by keys that follow each other at once", async () => {
+  const road = "---\nid: road\ntitle: Road\n---\nLong.\n";
+  const application = await openVault({ "Plan.md": plan, "Road.md": road });
+  const { page } = application;
+  const both = async () => [await application.read("Plan.md"), await application.read("Road.md")];
+  await page.getByRole("treeitem", { name: "Plan" }).focus();
+  for (const key of ["Delete", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(both).toEqual([null, road]);
+  await page.getByRole("treeitem", { name: "Road" }).focus();
+  for (const key of ["Delete", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(both).toEqual([null, null]);
+
+  await page.locator('[data-nav="trash"]').click();
+  await page.getByRole("button", { name: "Restore Plan" }).waitFor();
+  await page
+    .getByRole("button", { name: /^Restore / })
+    .first()
+    .focus();
+  await application.whileHostWaits(async () => {
+    for (const key of ["Enter", "Enter"]) await page.keyboard.press(key);
+  });
+  await expect.poll(both).toEqual([plan, road]);
 });
 
 it("comes back to where one was in a long note", async () => {

@@ -164,6 +164,8 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
           if (body !== before.content || !hasSameProperties(current, before.frontmatter)) throw new ChangedError();
         },
       });
+      // At once: joined with a text that somebody types on, the replaced one would come back.
+      data._openBodySession(noteId)?.takeInFile?.(content);
       if (meta.type === "task") await forgetUndoneOccurrence(data, noteId, restored);
       return;
     } catch (error) {
