@@ -230,10 +230,11 @@ export class PlanTab implements TabView {
     const { services, data } = this;
     const preview = ({ menuId, startDate, replace }: MenuChoice) =>
       data.applyMenu(menuId, startDate, { replace, dryRun: true });
-    const menus = await services.attempt("The menus could not be listed.", () => data.listMenus());
-    if (!menus) return;
     const startDate = this.window.from;
-    const choice = await showApplyMenuDialog({ menus: menus.value, startDate, preview });
+    const listing = services.attempt("The menus could not be listed.", () => data.listMenus());
+    const choice = await openWhenLoaded(listing, async (menus) =>
+      menus ? showApplyMenuDialog({ menus: menus.value, startDate, preview }) : null,
+    );
     if (!choice || services.isDestroyed) return;
     if (choice.replace) {
       const check = await services.attempt("The menu could not be read.", () => preview(choice));

@@ -6,6 +6,7 @@ import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { mountSearchView } from "../../ui/search/view/mount";
 import { pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
@@ -114,17 +115,19 @@ export class RecipesTab implements TabView {
       showToast({ message });
       return;
     }
-    await this.import(async () => {
-      const { showRecipeUrlImportDialog } = await import("../../ui/meals/import/recipe-url-import-dialog");
-      return showRecipeUrlImportDialog();
-    });
+    await this.import(() =>
+      openWhenLoaded(import("../../ui/meals/import/recipe-url-import-dialog"), ({ showRecipeUrlImportDialog }) =>
+        showRecipeUrlImportDialog(),
+      ),
+    );
   }
 
   private extract(mode: RecipeExtractMode): Promise<void> {
-    return this.import(async () => {
-      const { showRecipeExtractDialog } = await import("../../ui/meals/import/recipe-extract-dialog");
-      return showRecipeExtractDialog({ mode });
-    });
+    return this.import(() =>
+      openWhenLoaded(import("../../ui/meals/import/recipe-extract-dialog"), ({ showRecipeExtractDialog }) =>
+        showRecipeExtractDialog({ mode }),
+      ),
+    );
   }
 
   private async import(ask: () => Promise<string | null>): Promise<void> {

@@ -5,6 +5,7 @@ import { createPaneColumnsController } from "../../ui/note-actions/columns/sessi
 import { getReadingMode, onReadingModeChange } from "../../ui/note-actions/reading-mode";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { focusNewNoteEditor, takeNewNoteCaret } from "../../ui/shell/kit/new-note-focus";
 import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-widget";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
@@ -60,8 +61,9 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     data: {
       ...createPaneData(data),
       async editHabitSchedule(id) {
-        const { editHabitById } = await import("../../ui/routines/dialogs/edit-habit");
-        return (await editHabitById(data, id, "manual")) ?? undefined;
+        const dialog = import("../../ui/routines/dialogs/edit-habit");
+        const edited = await openWhenLoaded(dialog, ({ editHabitById }) => editHabitById(data, id, "manual"));
+        return edited ?? undefined;
       },
     },
     renameNote: createNoteRename(data),

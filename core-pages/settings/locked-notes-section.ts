@@ -1,5 +1,6 @@
 import { createButton } from "../../ui/shell/kit/controls";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
+import { changeLockerPassword } from "../../ui/shell/locked-notes/locked-notes-app";
 import {
   getLockedNotesSettings,
   type LockedNotesSettings,
@@ -37,10 +38,7 @@ export function createLockedNotesSection(): HTMLElement {
   };
   const change = createButton({
     label: "Change password…",
-    onClick: async () => {
-      const { changeLockerPasswordWithDialogs } = await import("../../ui/shell/locked-notes/locked-note-actions");
-      await changeLockerPasswordWithDialogs();
-    },
+    onClick: () => void changeLockerPassword(),
   });
   const section = createSettingsSection(
     "Locked notes",

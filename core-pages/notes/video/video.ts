@@ -3,6 +3,7 @@ import { messageOf } from "../../../shared/error-message";
 import { getTranscriptSources } from "../../../shared/transcript-sources/registry";
 import { editorServices } from "../../../ui/editor/kit/services";
 import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
+import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { NoteExtraFactory, NoteScene } from "../contracts";
 import type { WatchMode } from "./watch-mode";
@@ -170,11 +171,13 @@ type ImportOptions = Parameters<
 >[0];
 
 async function openImport({ data }: NoteScene, options: Pick<ImportOptions, "initialVideoUrl" | "appendToNote">) {
-  const { showTranscriptImportDialog } = await import("../../../ui/viewers/transcripts/import-dialog");
-  return showTranscriptImportDialog({
-    ...options,
-    createNote: (fields, body, folder) => data.create("note", fields, body, folder, "transcript-import"),
-    pickFolder: async () =>
-      (await editorServices().pickFolder?.({ heading: "Folder for transcripts", confirmText: "Choose" })) ?? null,
-  });
+  const dialog = import("../../../ui/viewers/transcripts/import-dialog");
+  return openWhenLoaded(dialog, ({ showTranscriptImportDialog }) =>
+    showTranscriptImportDialog({
+      ...options,
+      createNote: (fields, body, folder) => data.create("note", fields, body, folder, "transcript-import"),
+      pickFolder: async () =>
+        (await editorServices().pickFolder?.({ heading: "Folder for transcripts", confirmText: "Choose" })) ?? null,
+    }),
+  );
 }

@@ -62,8 +62,9 @@ export function isTypingKept(): boolean {
 export async function openWhenLoaded<Loaded, Answer>(
   loading: Promise<Loaded>,
   open: (loaded: Loaded) => Promise<Answer>,
+  options?: { readonly isSecret?: boolean },
 ): Promise<Answer> {
-  const handOverTyping = keepTyping();
+  const handOverTyping = keepTyping(options);
   let answer: Promise<Answer> | undefined;
   try {
     answer = open(await loading);

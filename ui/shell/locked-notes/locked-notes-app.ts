@@ -1,6 +1,7 @@
 import { commitTypedValues } from "../../editor/properties/focused-control";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { CommandTable } from "../commands";
+import { openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { flushLockedNoteSessions } from "../note-session/note-sessions";
 import { openVaultData } from "../workspace-vault";
@@ -71,6 +72,14 @@ export function startLockedNotesSession(data: Locker): () => void {
   };
 }
 
+/** Asks for a new password. One that is typed before the question is there goes into it. */
+export function changeLockerPassword(): Promise<boolean> {
+  const actions = import("./locked-note-actions");
+  return openWhenLoaded(actions, ({ changeLockerPasswordWithDialogs }) => changeLockerPasswordWithDialogs(), {
+    isSecret: true,
+  });
+}
+
 export function provideLockedNoteCommands(table: CommandTable): void {
   const isAvailable = () => (openVaultData()?.getLockerStatus().state ?? "unconfigured") !== "unconfigured";
   table.provide("lock-locked-notes", {
@@ -86,6 +95,6 @@ export function provideLockedNoteCommands(table: CommandTable): void {
   });
   table.provide("change-locked-notes-password", {
     isAvailable,
-    run: async () => (await import("./locked-note-actions")).changeLockerPasswordWithDialogs(),
+    run: changeLockerPassword,
   });
 }
