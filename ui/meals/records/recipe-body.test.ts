@@ -129,3 +129,8 @@ it("tells which ingredients a step speaks of", () => {
   expect(findStepIngredientMentions("Fry the Tomatoes and onions.", lines)).toEqual([0, 1]);
   expect(findStepIngredientMentions("A tomatoey, salted thing with crème fraîche", lines)).toEqual([3]);
 });
+
+it("tells the sections of headings apart in a moment, however many blanks they hold", () => {
+  const body = `## Ingredients (for 4) :\n\n- salt\n\n## Method${" ".repeat(20_000)}x\n\nBoil.\n`;
+  expect(parseRecipeBody(body)).toMatchObject({ hasIngredients: true, hasMethod: false });
+});

@@ -29,6 +29,11 @@ const KINDS: ReadonlyMap<string, RecipeSectionKind> = new Map(
 
 /** What stands under a heading, whose words may be followed by a colon or a remark: "Ingredients (for 4)". */
 export function recipeSectionKind(heading: string): RecipeSectionKind {
-  const name = heading.replace(/\s*(?:\([^()]*\))?\s*:?\s*$/, "");
+  // One step after the other: a single pattern for all of it takes for ever with many blanks.
+  const name = heading
+    .trim()
+    .replace(/:$/, "")
+    .trimEnd()
+    .replace(/\([^()]*\)$/, "");
   return KINDS.get(foldText(name.trim())) ?? "other";
 }
