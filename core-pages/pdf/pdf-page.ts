@@ -1,12 +1,12 @@
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { hashOf } from "../../shared/json/digest";
-import { copyTextToClipboard } from "../../ui/editor/kit/copy-text";
 import { normalizePdfAnnotation, type PdfAnnotation } from "../../ui/editor/kit/interactions/pdf-annotations";
 import { buildPdfAnnotationQuote, newPdfAnnotationId } from "../../ui/editor/kit/interactions/pdf-quote";
 import { getActiveNoteTarget } from "../../ui/shell/active-note-target";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { copyTextToClipboard } from "../../ui/shell/kit/copy-text";
 import { showPromptDialog } from "../../ui/shell/kit/dialogs";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";

@@ -2,6 +2,7 @@ import { assetExtension } from "../../shared/asset-viewer-registry/extensions";
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { buildElement } from "../shell/kit/build-element";
+import { copyTextToClipboard } from "../shell/kit/copy-text";
 import { decodeTextBytes, looksBinary, TEXT_DISPLAY_CAP_BYTES } from "./decode-text";
 import { formatBytes } from "./format-bytes";
 import type { PreviewRenderer, PreviewRendererHandle, PreviewRendererInput } from "./preview-renderer";
@@ -59,7 +60,7 @@ export const renderTextView = contentView((element, { path, viewer }, bytes) => 
   };
   const status = buildElement("span", { class: "file-preview-copy-status", role: "status" });
   const copy = createViewAction("Copy", async () => {
-    status.textContent = await navigator.clipboard.writeText(text).then(
+    status.textContent = await copyTextToClipboard(text).then(
       () => "Copied",
       () => "Could not copy",
     );

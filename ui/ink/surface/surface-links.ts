@@ -1,3 +1,4 @@
+import { copyTextToClipboard } from "../../shell/kit/copy-text";
 import type { MenuEntry } from "../../shell/kit/menu";
 import { requestHoverDismiss, requestHoverFloat } from "../../shell/kit/note-open-button";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
@@ -192,7 +193,7 @@ export class SurfaceLinks {
 
   private async copy(address: string): Promise<void> {
     try {
-      await navigator.clipboard.writeText(address);
+      await copyTextToClipboard(address);
       this.ports.notify("Address copied");
     } catch {
       this.ports.notify("Address could not be copied");

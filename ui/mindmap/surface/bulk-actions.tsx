@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { editorServices } from "../../editor/kit/services";
+import { copyTextToClipboard } from "../../shell/kit/copy-text";
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapHeadingNode } from "../contracts/layout";
 import { countNodes } from "../contracts/texts";
@@ -65,7 +66,7 @@ export async function copySelection(session: SurfaceSession): Promise<void> {
   const selection = session.controller.bulkSelectionText();
   if (!selection) return;
   try {
-    await navigator.clipboard.writeText(selection.text);
+    await copyTextToClipboard(selection.text);
     session.notify("Copied.");
   } catch (error) {
     session.notify(`Could not copy: ${messageOf(error)}`);

@@ -1,3 +1,4 @@
+import { copyTextToClipboard } from "../../shell/kit/copy-text";
 import { keepTyping } from "../../shell/kit/keep-typing";
 import type { MindmapArrow } from "../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
@@ -104,7 +105,7 @@ function runCommandKey(session: SurfaceSession, event: KeyboardEvent): boolean {
     case "c": {
       const copied = controller.bulkSelectionText();
       if (!copied) return false;
-      return done(() => navigator.clipboard.writeText(copied.text));
+      return done(() => copyTextToClipboard(copied.text));
     }
     case "enter":
       return node ? done(() => session.props.onOpenHeading?.(node)) : false;

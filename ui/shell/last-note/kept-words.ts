@@ -1,12 +1,12 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { isPlainObject } from "../../../shared/json/values";
-import { copyTextToClipboard } from "../../editor/kit/copy-text";
 import { minimalContentChange } from "../../editor/note-editor/minimal-change";
 import { noteFileText } from "../../note/text/note-file";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { noteJsonName } from "../../vault/history/records/version-name";
 import { liveBodyText } from "../../vault/live/file-bytes";
+import { copyTextToClipboard } from "../kit/copy-text";
 import { showToast } from "../kit/toast";
 import { classifyAcquisitionError } from "../note-session/classify-error";
 import type { NoteSessionLease } from "../note-session/lease";

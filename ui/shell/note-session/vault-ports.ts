@@ -9,6 +9,7 @@ import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import { notePath } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import type { LiveDocs } from "../../vault/live/ports";
+import { copyTextToClipboard } from "../kit/copy-text";
 import { showToast } from "../kit/toast";
 import { RUNNER_NOT_READY_CODE } from "./classify-error";
 import { NoteFileChangedError } from "./errors";
@@ -183,7 +184,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
         message: `${nameOf(noteId)} is not saved yet. Its text is kept while this window is open.`,
         detail: { label: "Why?", text: messageOf(error) },
         action: { label: "Try again", onClick: retry },
-        secondaryAction: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(getText()) },
+        secondaryAction: { label: "Copy text", onClick: () => void copyTextToClipboard(getText()) },
         duration: 0,
       });
     },

@@ -2,7 +2,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { HABIT_LOG_INFO } from "../../../routines/records/constants";
 import { habitLogLabel } from "../../../routines/records/habit-log-items";
 import { buildElement } from "../../../shell/kit/build-element";
-import { copyTextToClipboard } from "../copy-text";
+import { copyTextToClipboard } from "../../../shell/kit/copy-text";
 import { renderMermaidBlock } from "../diagrams/mermaid-block";
 import { calloutIconSvg, parseCalloutHeader } from "../markdown/callouts";
 import { createMathElement } from "../math/math-element";

@@ -1,9 +1,9 @@
 import type { Text } from "@codemirror/state";
 import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
+import { copyTextToClipboard } from "../../../shell/kit/copy-text";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
-import { copyTextToClipboard } from "../../kit/copy-text";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
 import { minimalContentChange } from "../minimal-change";

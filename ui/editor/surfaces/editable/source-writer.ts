@@ -1,6 +1,6 @@
+import { copyTextToClipboard } from "../../../shell/kit/copy-text";
 import { showToast } from "../../../shell/kit/toast";
 import { mergeBodies } from "../../../shell/note-session/merge-bodies";
-import { copyTextToClipboard } from "../../kit/copy-text";
 import type { EditableSource } from "./contracts";
 
 /**

@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "./build-element";
 
 /** Puts a text on the clipboard. Fails with "Copy command failed" where the page may not do that. */
 export async function copyTextToClipboard(text: string): Promise<void> {
