@@ -3,6 +3,7 @@ import {
   CALENDAR_MANAGED_END_MARKER,
   CALENDAR_MANAGED_START_MARKER,
 } from "../../../shared/calendar/constants";
+import { markdownLink } from "../../../shared/links/markdown-link";
 import { attendeeLine } from "./event-frontmatter";
 import { type CalendarEventRecord, isCalendarEventRecord } from "./feed-records";
 
@@ -43,9 +44,8 @@ function shown(text: string | null): string {
   return text ? escapeCalendarText(text) : NONE;
 }
 
-/** A parenthesis in the address would end the link. */
 function link(label: string, url: string | null): string {
-  return url === null ? NONE : `[${label}](${url.replaceAll("(", "%28").replaceAll(")", "%29")})`;
+  return url === null ? NONE : markdownLink(label, url);
 }
 
 const LABEL = "(?:Time|Timezone|Location|Calendar|Status|Description|Attendees|Provider event|Meeting)";

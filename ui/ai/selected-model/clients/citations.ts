@@ -1,3 +1,5 @@
+import { markdownLink } from "../../../../shared/links/markdown-link";
+
 /** A link to a source, and where in the text it belongs. */
 export interface Citation {
   /** Counted in UTF-16 units. */
@@ -20,6 +22,5 @@ export function insertCitations(text: string, citations: readonly Citation[]): s
 }
 
 export function citationLink(number: number, url: string): string {
-  // A bracket in an address would end the link early.
-  return `[${number}](${url.replaceAll("(", "%28").replaceAll(")", "%29")})`;
+  return markdownLink(String(number), url);
 }

@@ -1,6 +1,7 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { markdownLink } from "../../../../shared/links/markdown-link";
 import { readLineStart } from "../../../note/text/line-start";
 import { showPromptDialog } from "../../../shell/kit/dialogs";
 import { keepTyping } from "../../../shell/kit/keep-typing";
@@ -10,7 +11,6 @@ import { selectedMarkdownWithLinks } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
 import { openHighlightColorPicker } from "../highlights/color-picker";
 import { applyHighlightColor } from "../highlights/highlight-commands";
-import { markdownLink } from "../interactions/link-alias";
 import { findHighlightAtSelection } from "../markdown/highlight-markup";
 import { editorServices, type SelectionExtraction } from "../services";
 import { editorSourceNoteId } from "../state-values";

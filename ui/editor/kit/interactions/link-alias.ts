@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { markdownLink } from "../../../../shared/links/markdown-link";
 import { extractWikilinks } from "../../../note/links/wikilinks";
 import { buildElement } from "../../../shell/kit/build-element";
 import { showPromptDialog } from "../../../shell/kit/dialogs";
@@ -79,9 +80,4 @@ export async function editLinkAlias(view: EditorView, link: EditorLinkRange): Pr
 function withAlias(link: EditorLinkRange, alias: string): string {
   if (link.kind === "wikilink") return `[[${link.base}${alias && link.bar + alias}]]`;
   return alias ? markdownLink(alias, link.url) : link.url;
-}
-
-/** A parenthesis in the address would end the link before its time. */
-export function markdownLink(label: string, address: string): string {
-  return `[${label}](${address.replaceAll("(", "%28").replaceAll(")", "%29")})`;
 }

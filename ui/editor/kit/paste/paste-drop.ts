@@ -2,6 +2,7 @@ import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
+import { markdownLink } from "../../../../shared/links/markdown-link";
 import { showToast } from "../../../shell/kit/toast";
 import {
   hasVaultDragPayload,
@@ -11,7 +12,6 @@ import {
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { linkInnerForNote } from "../block-links/link-text";
 import { wordRangeAt } from "../formatting/text-ranges";
-import { markdownLink } from "../interactions/link-alias";
 import { allLinksInLine } from "../links-in-line";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
