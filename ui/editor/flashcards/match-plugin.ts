@@ -7,10 +7,10 @@ import {
   type PluginValue,
   showTooltip,
   type Tooltip,
-  type TooltipView,
   ViewPlugin,
   type ViewUpdate,
 } from "@codemirror/view";
+import { lazyPopup } from "../kit/lazy-popup";
 import { allLinksInLine, isCode } from "../kit/links-in-line";
 import { closeSelectionMenuEffect } from "../kit/selection-menu/effects";
 import { closeTranslatePopupEffect } from "../translate/popup-field";
@@ -169,34 +169,17 @@ const popupField = StateField.define<Tooltip | null>({
 });
 
 function popupOver(match: FlashcardMatch): Tooltip {
-  return {
-    pos: match.from,
-    end: match.to,
-    above: true,
-    strictSide: false,
-    arrow: false,
-    create: (view) => lazyPopup(view, match),
-  };
-}
-
-function lazyPopup(view: EditorView, match: FlashcardMatch): TooltipView {
-  const dom = document.createElement("div");
-  dom.className = "kit-raised cm-flashcard-popup";
-  let popup: { destroy(): void } | null = null;
-  let isGone = false;
-  const loading = import("./flashcard-popup").then(({ openFlashcardPopup }) => {
-    if (!isGone) popup = openFlashcardPopup(dom, view, match, () => view.state.field(popupField));
-  });
-  loading.catch(() => {
-    dom.textContent = "The flashcard could not be loaded.";
-  });
-  return {
-    dom,
-    destroy() {
-      isGone = true;
-      popup?.destroy();
+  return lazyPopup(match, {
+    class: "cm-flashcard-popup",
+    failure: "The flashcard could not be loaded.",
+    async load() {
+      const { openFlashcardPopup } = await import("./flashcard-popup");
+      return (dom, view) => {
+        const popup = openFlashcardPopup(dom, view, match, () => view.state.field(popupField));
+        return () => popup.destroy();
+      };
     },
-  };
+  });
 }
 
 export const flashcardMatches: Extension = [matchPlugin, popupField];

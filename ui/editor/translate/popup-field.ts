@@ -1,13 +1,7 @@
 import { type Extension, StateEffect, StateField } from "@codemirror/state";
-import {
-  Decoration,
-  type DecorationSet,
-  EditorView,
-  showTooltip,
-  type Tooltip,
-  type TooltipView,
-} from "@codemirror/view";
+import { Decoration, type DecorationSet, EditorView, showTooltip, type Tooltip } from "@codemirror/view";
 import type { TextRange } from "../kit/contracts/view-modes";
+import { lazyPopup } from "../kit/lazy-popup";
 import { closeSelectionMenuEffect } from "../kit/selection-menu/effects";
 import { isTranslationAvailable } from "./note-privacy";
 import { wordAt } from "./words";
@@ -35,37 +29,14 @@ function markText(popup: Tooltip | null): DecorationSet {
 }
 
 function popupOver(range: TextRange): Tooltip {
-  return {
-    pos: range.from,
-    end: range.to,
-    above: true,
-    strictSide: false,
-    arrow: false,
-    create: (view) => lazyPopup(view, range),
-  };
-}
-
-/** The popup comes with its first use: most notes are read without it. */
-function lazyPopup(view: EditorView, range: TextRange): TooltipView {
-  const dom = document.createElement("div");
-  dom.className = "kit-raised cm-translate-popup";
-  let destroy = () => {
-    destroy = () => {};
-  };
-  let isGone = false;
-  const loading = import("./translate-popup").then(({ mountTranslatePopup }) => {
-    if (!isGone) destroy = mountTranslatePopup(dom, view, range);
-  });
-  loading.catch(() => {
-    dom.textContent = "Translations could not be loaded.";
-  });
-  return {
-    dom,
-    destroy() {
-      isGone = true;
-      destroy();
+  return lazyPopup(range, {
+    class: "cm-translate-popup",
+    failure: "Translations could not be loaded.",
+    async load() {
+      const { mountTranslatePopup } = await import("./translate-popup");
+      return (dom, view) => mountTranslatePopup(dom, view, range);
     },
-  };
+  });
 }
 
 /** Translates a piece of the note in a popup over it. False where that isn't offered. */
