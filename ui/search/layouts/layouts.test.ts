@@ -2,6 +2,7 @@
 import { expect, it } from "vitest";
 import type { ViewRow } from "../view/contract/columns";
 import { bentoSize, bentoSizeRule } from "./bento/size-rule";
+import { moveCardWithKeys } from "./board/move-with-keys";
 import { trimPreviewBlocks } from "./cards/card-preview";
 import { extendedTo, only, toggled } from "./list/list-selection";
 import { withWidth } from "./settings-menu/board-widths";
@@ -48,4 +49,26 @@ it("takes the other limit along when one passes it", () => {
   const widths = { autoFitColumns: true, minCardWidth: 200, maxCardWidth: 300, cardWidth: 280 };
   expect(withWidth(widths, "minCardWidth", 400)).toMatchObject({ minCardWidth: 400, maxCardWidth: 400 });
   expect(withWidth(widths, "maxCardWidth", 150)).toMatchObject({ minCardWidth: 150, maxCardWidth: 150 });
+});
+
+it("moves a card on from the folder that it is still on its way to", async () => {
+  const column = (key: string, cards = "") =>
+    `<section class="quimbel-search-board-col" data-group-key="${key}">${cards}</section>`;
+  const card = '<div class="quimbel-search-card" data-id="plan" data-card-draggable="true"></div>';
+  document.body.innerHTML = `<div>${column("a", card)}${column("b")}${column("c")}</div>`;
+  const moves: string[] = [];
+  let arrive = (_: boolean) => {};
+  moveCardWithKeys(document.body.firstElementChild as HTMLElement, (_, key) => {
+    moves.push(key);
+    return new Promise((resolve) => {
+      arrive = resolve;
+    });
+  });
+  const right = { key: "ArrowRight", ctrlKey: true, shiftKey: true, bubbles: true };
+  for (let press = 0; press < 2; press += 1) {
+    document.querySelector(".quimbel-search-card")?.dispatchEvent(new KeyboardEvent("keydown", right));
+  }
+  expect(moves).toEqual(["b"]);
+  arrive(true);
+  await expect.poll(() => moves).toEqual(["b", "c"]);
 });

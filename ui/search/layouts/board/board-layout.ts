@@ -102,9 +102,9 @@ class Board {
     holdHeight(this.element, this.lists());
     this.headers = attachStickyHeaders(this.element, this.context.stickyScroller);
     installCardKeys(this.element, (card) => this.cards.built(card));
-    moveCardWithKeys(this.element, (id, groupKey) => {
+    moveCardWithKeys(this.element, async (id, groupKey) => {
       const groupBy = groupKeyOf(this.definition);
-      if (this.canDrag && groupBy) void this.context.moveRowsToGroup([id], groupBy, groupKey);
+      return this.canDrag && groupBy !== null && this.context.moveRowsToGroup([id], groupBy, groupKey);
     });
   }
 
