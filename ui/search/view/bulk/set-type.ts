@@ -2,6 +2,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { NEW_NOTE_TYPE } from "../../../editor/pane/property-selection-bar";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { noteTypeFieldOptions } from "../../../note/types/type-field-options";
+import { keepTyping } from "../../../shell/kit/keep-typing";
 import type { ViewRow } from "../contract/columns";
 import type { TypeChangePolicy } from "../contract/dialogs";
 import type { SearchView } from "../contract/view";
@@ -35,7 +36,9 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
   if (!type || view.isDestroyed) return;
 
   view.showToast(`Checking ${countFiles(rows.length)}…`);
-  let plan: BulkTypeChangePlan;
+  // A key for the question that may follow must not press the button under it.
+  const handOverTyping = keepTyping();
+  let plan: BulkTypeChangePlan | undefined;
   try {
     // Only a note has a type, so files of other programs get an id first.
     const ids = await Promise.all(rows.map((row) => (row.bareRef ? data.adoptAndOpen(row.bareRef) : row.id)));
@@ -43,6 +46,8 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
   } catch (error) {
     view.showToast(messageOf(error) || "Could not prepare the type change.", PROBLEM_MS);
     return;
+  } finally {
+    handOverTyping(plan !== undefined && plan.entries.length > 0 && plan.hasRemovals);
   }
   if (plan.entries.length === 0) {
     view.showToast(summarizeBulkTypeChange(plan), PROBLEM_MS);
