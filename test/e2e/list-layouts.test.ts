@@ -75,6 +75,16 @@ it("moves cards between columns while one of the notes is being typed in, and lo
     .toMatch(/status: in-progress[\s\S]*Typed before\. Typed after\./);
 });
 
+it("takes the next card while the one before it is still being written", async () => {
+  const { application, page, item, card } = await openVault({ "Paint.md": task("paint", "Paint the fence", "todo") });
+  await item("My tasks").click();
+  await page.getByRole("button", { name: "New card in Todo" }).press("Enter");
+  await page.getByRole("textbox", { name: "Title" }).fill("Water the beans");
+  await application.whileHostWaits(() => page.keyboard.type("\n\nCut the hedge\n"));
+  await card("Water the beans").waitFor();
+  await card("Cut the hedge").waitFor();
+});
+
 it("keeps what a later version wrote into a Saved View, through a new name, quick changes and a restart", async () => {
   const { application, page, item } = await openVault({ "Paint.md": task("paint", "Paint the fence", "todo") });
   await item("My tasks").click();

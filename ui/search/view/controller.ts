@@ -3,6 +3,7 @@ import { followLinks } from "../../editor/kit/interactions/follow-links";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
+import { rememberButton } from "../../shell/kit/focus-place";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
@@ -521,6 +522,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     }
     const isSame = this.drawn?.viewId === active.id && this.drawn.layout === layout;
     const scroll = isSame ? layout.captureScroll?.(this.results) : undefined;
+    const returnToButton = rememberButton();
     parts.toolbar.beforeRender();
     this.clearResults();
     root.replaceChildren();
@@ -543,6 +545,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     parts.selection?.refreshSelectionState();
     parts.cards?.syncExpandAllToggle();
     if (scroll !== undefined) layout.restoreScroll?.(this.results, scroll);
+    returnToButton();
   }
 
   updateRows(): void {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import { keepFocusInPlace } from "./focus-place";
+import { keepFocusInPlace, rememberButton } from "./focus-place";
 
 afterEach(() => vi.useRealTimers());
 
@@ -21,4 +21,15 @@ it.each([
   vi.runAllTimers();
   expect(document.activeElement === document.body ? "" : document.activeElement?.textContent).toBe(expected);
   stop();
+});
+
+it("is on the same button as soon as that was drawn anew", () => {
+  document.body.innerHTML =
+    '<main><button aria-label="New in A"></button><button aria-label="New in B"></button></main>';
+  document.querySelectorAll("button")[1]?.focus();
+  const returnToButton = rememberButton();
+  const page = document.querySelector("main")!;
+  page.replaceChildren(...[...page.children].map((button) => button.cloneNode(true)));
+  returnToButton();
+  expect(document.activeElement?.getAttribute("aria-label")).toBe("New in B");
 });

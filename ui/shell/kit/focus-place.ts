@@ -84,6 +84,18 @@ export function rememberFocus(): () => void {
   return () => place?.findNearest()?.focus({ preventScroll: true });
 }
 
+/**
+ * Remembers which button has the focus, before what it stands in is drawn anew. The answer goes on at the new one at
+ * once, so that no key falls between the two.
+ */
+export function rememberButton(): () => void {
+  const before = document.activeElement;
+  const place = before instanceof HTMLButtonElement ? new FocusPlace(before) : null;
+  return () => {
+    if (document.activeElement === document.body) place?.findSame()?.focus({ preventScroll: true });
+  };
+}
+
 /** How long a page has to draw anew what had the focus, or to say itself where the keys go on. */
 const PATIENCE_MS = [0, 30, 60, 120];
 

@@ -44,8 +44,11 @@ export async function confirmFolder(view: SearchView, type: string, folder: stri
   return confirmed;
 }
 
-/** Opens the application's dialog for new notes with what the view needs of them, and makes the note. */
-export async function createFromDialog(view: SearchView, groupDefaults: FieldValues = {}): Promise<string | null> {
+/** Opens the application's dialog for new notes with what the view needs of them. The answer makes the note. */
+export async function askForNewNote(
+  view: SearchView,
+  groupDefaults: FieldValues = {},
+): Promise<(() => Promise<unknown>) | null> {
   // A group of a folder says where the note goes, and one of a type what it is: neither is a property of it.
   const { folder: groupFolder, type: groupType, ...groupValues } = groupDefaults;
   const context = newRowContext(view, groupType);
@@ -66,9 +69,7 @@ export async function createFromDialog(view: SearchView, groupDefaults: FieldVal
     ...(defaultTemplate && { defaultTemplates: { [type]: defaultTemplate } }),
   };
   const request = await openWhenLoaded(dialog, ({ showQuickNoteDialog }) => showQuickNoteDialog(options));
-  if (!request) return null;
-  const { id } = await createRequestedNote(view.data, templates, withValues(request, values));
-  return id;
+  return request && (() => createRequestedNote(view.data, templates, withValues(request, values)));
 }
 
 /** The dialog shows only some of what the view asks for. What the person filled in goes before it. */

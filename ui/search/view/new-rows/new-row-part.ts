@@ -1,10 +1,11 @@
 import { messageOf } from "../../../../shared/error-message";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
+import { keepTyping } from "../../../shell/kit/keep-typing";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { TableColumn } from "../contract/columns";
 import type { NewRowPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
-import { confirmTypeMismatch, createFromDialog, createFromEntryLine } from "./create-row";
+import { askForNewNote, confirmTypeMismatch, createFromEntryLine } from "./create-row";
 import { type FieldValues, newRowContext } from "./defaults";
 import { EntryLine } from "./entry-line";
 import { openSearchSettings } from "./search-settings";
@@ -38,12 +39,20 @@ class NewRows implements NewRowPart {
 
   async openDialog({ groupDefaults = {} }: { readonly groupDefaults?: FieldValues } = {}): Promise<void> {
     if (!this.canCreate() || this.isOpening) return;
+    try {
+      const create = await this.ask(groupDefaults);
+      await create?.();
+    } catch (error) {
+      this.view.showToast(`Create failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
+    }
+  }
+
+  /** Once there is an answer, the next note can be asked for. */
+  private async ask(groupDefaults: FieldValues): ReturnType<typeof askForNewNote> {
     this.isOpening = true;
     try {
       await getNoteTypeRegistry().ensureLoaded();
-      await createFromDialog(this.view, groupDefaults);
-    } catch (error) {
-      this.view.showToast(`Create failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
+      return await askForNewNote(this.view, groupDefaults);
     } finally {
       this.isOpening = false;
     }
@@ -104,6 +113,8 @@ class NewRows implements NewRowPart {
       return;
     }
     this.isCreating = true;
+    // The line still has the focus, and goes away.
+    const handOverTyping = keepTyping();
     try {
       const { values, editedKeys } = pending;
       const outcome = await createFromEntryLine(view, { title, values, editedKeys });
@@ -113,6 +124,7 @@ class NewRows implements NewRowPart {
       view.showToast(`Create failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
     } finally {
       this.isCreating = false;
+      handOverTyping(!this.isOpen);
     }
   }
 
