@@ -18,11 +18,12 @@ import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
-import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
+import { goOnWhenReady, openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { mountIndexStatus } from "./index-status";
 import { queryWithSort, SORTS } from "./query-sort";
 import { ResultList } from "./result-list";
@@ -398,24 +399,24 @@ class SearchPage {
     row: SearchResultRow,
     { newPane, lineNumber }: { readonly newPane: boolean; readonly lineNumber?: number },
   ): Promise<void> {
-    let { id } = row;
+    const { id } = row;
     if (row.assetRef) {
       this.record(id);
       openFromPage(this.ctx, { kind: "asset", path: row.assetRef.path }, { newPane });
       return;
     }
-    if (row.bareRef) {
-      try {
-        id = (await openVaultData()?.adoptAndOpen(row.bareRef)) ?? "";
-      } catch {
-        id = "";
-      }
+    const open = (noteId: string) => {
       if (this.isDestroyed) return;
-      if (!id) return this.say("Could not open file", true);
+      this.record(noteId);
+      const place = lineNumber === undefined ? {} : { lineNumber, highlightLine: true };
+      openFromPage(this.ctx, { kind: "meta", id: noteId, ...place }, { newPane });
+    };
+    if (!row.bareRef) return open(id);
+    try {
+      await goOnWhenReady(requireVaultData().adoptAndOpen(row.bareRef), open);
+    } catch {
+      if (!this.isDestroyed) this.say("Could not open file", true);
     }
-    this.record(id);
-    const place = lineNumber === undefined ? {} : { lineNumber, highlightLine: true };
-    openFromPage(this.ctx, { kind: "meta", id, ...place }, { newPane });
   }
 
   /** Back returns to this query, in this layout, and in the list to the result that is opened. */

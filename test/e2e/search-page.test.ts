@@ -43,7 +43,9 @@ it("finds notes from the keyboard, opens them, and comes back to the same search
 });
 
 it("opens what was asked for, however quickly the keys came", async () => {
-  const application = await Application.start({ files: { "Boat.md": task(1), "Ferry.md": task(12) } });
+  const application = await Application.start({
+    files: { "Boat.md": task(1), "Ferry.md": task(12), "Plain.md": "A raft without a header" },
+  });
   const { page } = application;
   await openSearch(application, "island");
   await page.getByRole("listbox", { name: "Search results" }).getByRole("option").nth(1).waitFor();
@@ -57,6 +59,16 @@ it("opens what was asked for, however quickly the keys came", async () => {
     }
   });
   await page.getByRole("tab", { name: "Task 12" }).waitFor();
+
+  // A file that gets its id before it opens.
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await page.getByRole("textbox", { name: "Search query" }).fill("raft");
+  await page.getByRole("option", { name: /raft/ }).waitFor();
+  await application.whileHostWaits(async () => {
+    for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
+    await page.keyboard.type("Now: ");
+  });
+  await expect.poll(() => application.read("Plain.md")).toMatch(/\nNow: A raft without a header$/);
 });
 
 it("shows a query as a table whose pages and groups follow the files", async () => {

@@ -8,6 +8,7 @@ import { watchTasks } from "../routines/watch-notes";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { adoptedNoteId } from "../vault/data-layer/notes/adopted-id";
 import { getSettings } from "../vault/settings/settings";
+import { goOnWhenReady } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
 
@@ -21,8 +22,7 @@ export function showVaultReminders(vault: VaultDataLayer): () => void {
   };
   const tray = createReminderTray({
     openNote: (id) =>
-      void adoptedNoteId(vault, id).then(
-        (noteId) => shellActions.shellNavigate?.("notes", { noteId }),
+      void goOnWhenReady(adoptedNoteId(vault, id), (noteId) => shellActions.shellNavigate?.("notes", { noteId })).catch(
         (error: unknown) => showToast({ message: `The task could not be opened: ${messageOf(error)}` }),
       ),
     subscribeTasks: (listener) => watchTasks(vault, listener),

@@ -118,6 +118,15 @@ it("keeps the keyboard away from the note that it covers, and gives it back", ()
   document.body.replaceChildren();
 });
 
+it("counts the keys that come before the recipe", async () => {
+  const { mode } = cookOn(manualClock());
+  mode.enable();
+  for (const key of ["ArrowRight", "ArrowRight", "ArrowLeft"]) press(key);
+  await settle();
+  expect(text("kicker")).toBe("Step 2 of 3");
+  mode.destroy();
+});
+
 it("leads back to a step whose timer ended, also from another recipe", async () => {
   const clock = manualClock();
   const { mode, events, held, answerLock } = cookOn(clock);

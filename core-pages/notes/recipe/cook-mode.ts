@@ -139,9 +139,9 @@ export class CookMode {
 
   goTo(step: number): void {
     const { state, current } = this;
-    const count = state.view?.steps.length ?? 0;
-    if (count === 0) return;
-    state.step = Math.min(count - 1, Math.max(0, step));
+    // Keys that come before the recipe count too: it is drawn at a step that it has.
+    const last = state.view ? state.view.steps.length - 1 : step;
+    state.step = Math.max(0, Math.min(last, step));
     this.dismissAlert(current, state.step);
     this.draw();
   }

@@ -4,6 +4,7 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
 import { rememberButton } from "../../shell/kit/focus-place";
+import { goOnWhenReady } from "../../shell/kit/keep-typing";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
@@ -369,7 +370,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       open(row.id);
       return;
     }
-    this.data.adoptAndOpen(row.bareRef).then(open, () => this.showToast("Could not open file", 3000));
+    goOnWhenReady(this.data.adoptAndOpen(row.bareRef), open).catch(() => this.showToast("Could not open file", 3000));
   }
 
   hiddenGroupKeys(): ReadonlySet<string> {

@@ -42,7 +42,7 @@ export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
 }
 
 /** Pages in which one writes at once. Elsewhere a letter is no text. */
-const WRITING_PAGES: ReadonlySet<string> = new Set(["notes", "journal", "search", "ai"]);
+const WRITING_PAGES: ReadonlySet<string> = new Set(["notes", "journal", "search", "ai", "help", "settings"]);
 /** What was typed is shown to the person when the page has no caret by then. */
 const CARET_PATIENCE_MS = 5000;
 

@@ -3,6 +3,7 @@ import { openExternalLink } from "../../../editor/kit/external-links";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
+import { goOnWhenReady } from "../../../shell/kit/keep-typing";
 import { showToast } from "../../../shell/kit/toast";
 import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
@@ -62,8 +63,7 @@ class Controller implements CalendarPlannerController {
     this.plannerOptions = {
       weekStart: getSearchDateContext().weekStart,
       onOpenNote: (id) =>
-        void adoptedNoteId(data, id).then(
-          (noteId) => ctx.navigate("notes", { noteId }),
+        void goOnWhenReady(adoptedNoteId(data, id), (noteId) => ctx.navigate("notes", { noteId })).catch(
           (error: unknown) => showToast({ message: `The note could not be opened: ${messageOf(error)}` }),
         ),
       onOpenUrl: (url) => void openExternalLink(url),
