@@ -60,6 +60,11 @@ it.each([
   ["[[Meeting]] notes [[Notes of a meeting]]", "Meeting notes", false],
   ["[[Cafe]]", "Cafes", false],
   ["[[東京の旅]]", "京都", false],
+  [
+    `[x](${encodeURIComponent("Протокол собрания жильцов о ремонте крыши и подвала за 2024 год")})`,
+    "Отчёт за 2024 v2",
+    false,
+  ],
 ])("tells before it reads %s whether that may name “%s”", (body, title, expected) => {
   add("a", "A", body);
   reload();
