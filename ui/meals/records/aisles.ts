@@ -47,6 +47,7 @@ const AISLES: Readonly<Record<string, string>> = {
 const AISLE_OF = new Map(
   Object.entries(AISLES).flatMap(([aisle, names]) => names.split(", ").map((name) => [name, aisle] as const)),
 );
+const MOST_WORDS = Math.max(...Array.from(AISLE_OF.keys(), (name) => name.split(" ").length));
 
 /** What is dried, frozen or tinned stands elsewhere than what it was made of. */
 const PRESERVED: readonly (readonly [RegExp, string])[] = [
@@ -60,7 +61,7 @@ export function guessAisle(canonicalName: string): string | null {
   if (preserved) return preserved[1];
   const words = canonicalName.split(" ");
   // "peanut butter" is no butter, but "salted butter" is. "Chicken breast" is known by its first word.
-  const ends = words.map((_, index) => words.slice(index).join(" "));
+  const ends = words.slice(-MOST_WORDS).map((_, index, last) => last.slice(index).join(" "));
   for (const name of [...ends, ...words.toReversed()]) {
     const aisle = AISLE_OF.get(name);
     if (aisle !== undefined) return aisle;

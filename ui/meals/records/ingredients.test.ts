@@ -1,5 +1,6 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
+import { guessAisle } from "./aisles";
 import { formatIngredientLine, type IngredientLine, parseIngredientLine } from "./ingredient-line";
 import { canonicalIngredientName, pluralizeLastWord, singularizeLastWord } from "./ingredient-names";
 import { formatAmount, formatQuantity, parseQuantityNumber, parseStandaloneQuantity } from "./quantities";
@@ -190,4 +191,9 @@ it("scales a recipe by what there is of one ingredient", () => {
   expect(scaleFactorForIngredient(parseIngredientLine("salt"), 1)).toMatchObject({
     reason: '"salt" has no quantity to scale from.',
   });
+});
+
+it("knows the aisle of an ingredient by its last words, however many there are", () => {
+  expect(guessAisle(`${"word ".repeat(50_000)}onion`)).toBe(guessAisle("onion"));
+  expect(guessAisle("onion")).not.toBeNull();
 });
