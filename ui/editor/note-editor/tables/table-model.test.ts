@@ -1,5 +1,7 @@
+import { EditorState } from "@codemirror/state";
 import { expect, it } from "vitest";
 import { parseMarkdownTable, serializeMarkdownTable, withCell, withColumnInserted } from "./table-model";
+import { findTables } from "./table-ranges";
 
 it("lines up the columns of a table", () => {
   const table = parseMarkdownTable("Name|Qty\n-|-:\nApple|3")!;
@@ -16,4 +18,10 @@ it("keeps every text when a cell is edited", () => {
 
 it.each(["| a |\n| -:- |", "| a |\n| : |", "| a |", "text"])("takes %j for no table", (source) => {
   expect(parseMarkdownTable(source)).toBeNull();
+});
+
+it("finds a table in a moment below lines of many blanks", () => {
+  const blanks = " ".repeat(300_000);
+  const doc = `a | b\n${blanks}|x\n|-${blanks}x\n\na | b\n ${blanks}-|-${blanks}\nc | d`;
+  expect(findTables(EditorState.create({ doc }))).toMatchObject([{ from: doc.lastIndexOf("a | b"), to: doc.length }]);
 });

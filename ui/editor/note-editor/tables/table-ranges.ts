@@ -12,7 +12,7 @@ export interface TableRange {
 }
 
 /** Dashes and colons between bars, and at least one bar. */
-const DELIMITER_ROW = /^(?=[^|]*\|)\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
+const DELIMITER_ROW = /^(?=[^|]*\|)\s*(?:\|\s*)?:?-+:?\s*(?:\|\s*:?-+:?\s*)*(?:\|\s*)?$/;
 /** Quotes and items hold text of their own. */
 const OTHER_BLOCK = /^\s*(?:>|[-+*]\s|\d+[.)]\s)/;
 
