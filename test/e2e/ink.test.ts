@@ -124,6 +124,17 @@ it("keeps what was written when the tab is closed at once, and renames both file
 
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.locator(".ink-embed .ink-renderer canvas").first().waitFor();
+
+  // The mouse writes as soon as the page is there, before its file has been read.
+  await application.whileHostWaits(async () => {
+    await page.getByRole("treeitem", { name: "Letters" }).click();
+    const sheet = (await page.locator('.ink-page [data-ink-state="loading"] .ink-input').boundingBox())!;
+    await page.mouse.move(sheet.x + 60, sheet.y + 200);
+    await page.mouse.down();
+    await page.mouse.move(sheet.x + 100, sheet.y + 210, { steps: 4 });
+    await page.mouse.up();
+  });
+  await expect.poll(() => strokesOf(application, "Letters.ink.json")).toHaveLength(2);
 });
 
 it("takes the first strokes of a pen on a card, and leaves the card where it is", async () => {

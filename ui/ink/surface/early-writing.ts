@@ -1,8 +1,8 @@
 const KINDS = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
 
 /**
- * Keeps what a pen writes on a page that isn't open for writing yet, and writes it once it is. The page may get its tools
- * meanwhile and move under the pen, so a stroke that has begun is written when it is whole.
+ * Keeps what a pen or the mouse writes on a page that isn't open for writing yet, and writes it once it is. The page may
+ * get its tools meanwhile and move under the pen, so a stroke that has begun is written when it is whole.
  */
 export class EarlyWriting {
   private readonly events: PointerEvent[] = [];
@@ -13,7 +13,7 @@ export class EarlyWriting {
 
   constructor(
     private readonly page: HTMLElement,
-    down: PointerEvent,
+    private readonly down: PointerEvent,
   ) {
     this.place = page.getBoundingClientRect();
     const { signal } = this.listening;
@@ -32,7 +32,7 @@ export class EarlyWriting {
   }
 
   private take(event: PointerEvent): void {
-    if (event.pointerType !== "pen" || event === this.events.at(-1)) return;
+    if (event.pointerType !== this.down.pointerType || event === this.events.at(-1)) return;
     // What the page lies on must not be dragged.
     if (event.type === "pointerdown") event.preventDefault();
     const path = event.type === "pointermove" ? event.getCoalescedEvents() : [];

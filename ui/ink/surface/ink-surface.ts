@@ -440,7 +440,10 @@ class Surface implements InkSurface {
 
   /** A pen over the page is about to write: the first stroke must find a session. */
   private meetPen(event: PointerEvent): void {
-    if (event.pointerType !== "pen" || !event.isTrusted) return;
+    if (!event.isTrusted) return;
+    // A mouse writes only where nothing but writing is meant: a card may be dragged.
+    const isMouse = event.pointerType === "mouse" && event.button === 0 && this.fillsPage() && this.mode === "loading";
+    if (event.pointerType !== "pen" && !isMouse) return;
     const isAsked = event.type !== "pointermove" || !this.hasFailed;
     const begins = this.options.hoverToEdit === true && this.mode === "preview" && isAsked;
     // Not every pen is seen before it touches the page.
