@@ -39,6 +39,13 @@ const press = (key: string) => field().dispatchEvent(new KeyboardEvent("keydown"
 beforeEach(() => document.body.replaceChildren());
 
 describe("choosing what handwriting leads to", () => {
+  it("takes the first note that is found for an Enter that comes before the notes are listed", async () => {
+    const answer = open({ bookmarks: [] });
+    type("walk");
+    press("Enter");
+    await expect(answer).resolves.toEqual({ target: { kind: "note", id: "walk" }, title: "Walk" });
+  });
+
   it("lists notes by title after some bookmarks, and neither private ones nor files", async () => {
     void open({ current: { kind: "note", id: "walk" } });
     await listed();

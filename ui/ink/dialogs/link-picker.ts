@@ -5,6 +5,7 @@ import { renderLinkRow, renderWikilinkItem } from "../../editor/kit/autocomplete
 import { filterWikilinkItems } from "../../editor/kit/autocomplete/wikilink-search";
 import type { LinkCandidate } from "../../editor/kit/contracts/link-policy";
 import { createButton } from "../../shell/kit/controls";
+import { keepTyping } from "../../shell/kit/keep-typing";
 import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
 import type { InkLinkTarget } from "../records/types";
 import {
@@ -81,6 +82,7 @@ class LinkPicker {
   /** Null until they are loaded. */
   private notes: readonly LinkCandidate[] | null = null;
   private failure: string | null = null;
+  private handOverTyping: ReturnType<typeof keepTyping> | null = null;
   /** The ink note whose bookmarks are listed. */
   private note: { readonly candidate: LinkCandidate; readonly bookmarks: readonly NamedBookmark[] } | null = null;
 
@@ -130,6 +132,7 @@ class LinkPicker {
       this.failure = `Notes could not be loaded: ${messageOf(error)}`;
     }
     if (!this.shell.isClosed()) this.show();
+    this.handOverTyping?.(!this.shell.isClosed());
   }
 
   private show(): void {
@@ -283,6 +286,9 @@ class LinkPicker {
     if (step !== 0) {
       this.select(this.selected + step);
       this.rows[this.selected]?.element.scrollIntoView({ block: "nearest" });
+    } else if (event.key === "Enter" && this.rows.length === 0 && !this.notes) {
+      // It is meant for the first note that will be listed.
+      this.handOverTyping ??= keepTyping({ first: event });
     } else if (event.key === "Enter") this.rows[this.selected]?.choose();
     else if (event.key === "Backspace" && this.field.value === "" && this.note) this.leaveNote();
     else return;

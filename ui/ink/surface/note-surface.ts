@@ -1,3 +1,4 @@
+import { openWhenLoaded } from "../../shell/kit/keep-typing";
 import type { BareFileRef } from "../../vault/data-layer/operations/notes";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkSurface, InkSurfaceOptions } from "../contracts/surface";
@@ -18,22 +19,23 @@ export function mountInkNoteSurface(
   const scope = getWorkspaceScope();
   if (!scope.dataLayer) throw new Error("No vault is open.");
   return createInkSurface(container, {
-    async confirm(request) {
-      const { showConfirmDialog } = await import("../../shell/kit/dialogs");
-      return showConfirmDialog({ ...request, danger: true });
-    },
-    async askName(request) {
-      const { showPromptDialog } = await import("../../shell/kit/dialogs");
-      return showPromptDialog({ ...request, validate: checkBookmarkName });
-    },
+    confirm: (request) =>
+      openWhenLoaded(import("../../shell/kit/dialogs"), ({ showConfirmDialog }) =>
+        showConfirmDialog({ ...request, danger: true }),
+      ),
+    askName: (request) =>
+      openWhenLoaded(import("../../shell/kit/dialogs"), ({ showPromptDialog }) =>
+        showPromptDialog({ ...request, validate: checkBookmarkName }),
+      ),
     links: {
-      async pick(request) {
-        const { readInkBookmarks, showInkLinkPicker } = await import("../dialogs/link-picker");
+      pick(request) {
         const adopt = async (file: BareFileRef) => {
           assertWorkspaceScopeCurrent(scope);
           return scope.dataLayer!.adoptAndOpen(file);
         };
-        return showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks, adopt });
+        return openWhenLoaded(import("../dialogs/link-picker"), ({ readInkBookmarks, showInkLinkPicker }) =>
+          showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks, adopt }),
+        );
       },
     },
     ...options,
