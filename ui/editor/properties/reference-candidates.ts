@@ -1,4 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { untilAborted } from "../../../shared/until-aborted";
 import { shortestFolderQualifier } from "../../note/links/wikilinks";
 import { foldText } from "../../search/fold-text";
 import { listReferenceCandidates } from "../../search/inputs/candidates";
@@ -22,16 +23,7 @@ export async function loadReferenceCandidates(
   { signal }: { readonly signal?: AbortSignal } = {},
 ): Promise<readonly ReferenceCandidate[]> {
   signal?.throwIfAborted();
-  const load = listReferenceCandidates(query);
-  return signal ? abortable(load, signal) : load;
-}
-
-function abortable<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(signal.reason);
-    signal.addEventListener("abort", abort, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
-  });
+  return untilAborted(listReferenceCandidates(query), signal);
 }
 
 /** The vault's pictures, by name. */

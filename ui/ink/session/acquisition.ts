@@ -1,3 +1,4 @@
+import { untilAborted } from "../../../shared/until-aborted";
 import { watchPageHide } from "../../shell/kit/page-hide";
 import { followOpenDocument } from "../../shell/open-documents";
 import type { InkEditorBinding, InkWatchEvent } from "../../vault/data-layer/operations/ink";
@@ -99,7 +100,7 @@ class Acquisition implements InkAcquisition {
       const release = () => this.release(entry);
       let session: SheetSession;
       try {
-        session = await untilAborted(entry.opening, signal);
+        session = await untilAborted(entry.opening, signal, cancelled);
       } catch (error) {
         release();
         throw error;
@@ -270,14 +271,4 @@ const AUTHORITY_LOST: InkWatchEvent = { kind: "authority-lost" };
 
 function cancelled(): Error {
   return new DOMException("Ink acquisition cancelled", "AbortError");
-}
-
-/** Whoever gives up need not wait for the others' opening. */
-function untilAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
-  if (!signal) return work;
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(cancelled());
-    signal.addEventListener("abort", abort, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
-  });
 }

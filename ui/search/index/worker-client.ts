@@ -1,4 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { untilAborted } from "../../../shared/until-aborted";
 import type { SearchIndexHit } from "../index-port";
 import { type SearchErrorCode, searchError } from "./errors";
 import { MESSAGE_BYTES, SEARCH_BATCH_SIZE, SEARCH_TIME_LIMIT_MS } from "./limits";
@@ -77,7 +78,7 @@ export class SearchWorkerClient implements SearchTextStore {
       if (rows !== this.sentRows) await this.sendCandidates(rows, signal);
       return (await this.request("query", { expression })) ?? [];
     });
-    return signal ? untilAborted(answer, signal) : answer;
+    return untilAborted(answer, signal);
   }
 
   expectQuery(): Promise<void> {
@@ -223,13 +224,4 @@ export class SearchWorkerClient implements SearchTextStore {
 
 function createSearchWorker(): WorkerLike {
   return new Worker(new URL("./worker/search-worker.ts", import.meta.url), { type: "module", name: "quimbel-search" });
-}
-
-function untilAborted<T>(answer: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(signal.reason);
-    if (signal.aborted) abort();
-    signal.addEventListener("abort", abort, { once: true });
-    answer.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
-  });
 }
