@@ -1,8 +1,8 @@
-import { countOf } from "../../shared/count-of";
 import type { SearchResultRow } from "../../ui/search/result";
 import { createFileIcon } from "../../ui/search/view/columns/cell-content";
 import { buildElement, uniqueElementId } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
+import { daysAgo } from "../../ui/shell/kit/days-ago";
 import { markedText } from "../../ui/shell/kit/marked-text";
 
 const DAY_MS = 86_400_000;
@@ -12,17 +12,7 @@ export function ageLabel(timestamp: string | number | null | undefined, now = Da
   const time = timestamp ? new Date(timestamp).getTime() : Number.NaN;
   if (Number.isNaN(time)) return "";
   const days = Math.max(0, Math.floor((now - time) / DAY_MS));
-  if (days === 0) return "today";
-  if (days === 1) return "yesterday";
-  const [count, unit] =
-    days < 7
-      ? [days, "day"]
-      : days < 30
-        ? [days / 7, "week"]
-        : days < 365
-          ? [days / 30, "month"]
-          : [days / 365, "year"];
-  return `${countOf(Math.floor(count as number), unit as string)} ago`;
+  return days === 0 ? "today" : daysAgo(days);
 }
 
 export interface ResultListPorts {

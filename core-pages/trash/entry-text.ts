@@ -1,4 +1,5 @@
 import { countOf } from "../../shared/count-of";
+import { daysAgo } from "../../ui/shell/kit/days-ago";
 import { formatSize } from "../../ui/shell/kit/format-size";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 
@@ -54,15 +55,8 @@ const DAY = 1440 * MINUTE;
 /** "just now", "5 min ago", "yesterday", "2 weeks ago". */
 export function formatAge(milliseconds: number): string {
   const days = Math.floor(milliseconds / DAY);
-  const count = (number: number, unit: string) => `${countOf(number, unit)} ago`;
-  if (days < 1) {
-    const minutes = Math.floor(milliseconds / MINUTE);
-    if (minutes <= 1) return "just now";
-    return minutes < 60 ? `${minutes} min ago` : count(Math.floor(minutes / 60), "hour");
-  }
-  if (days === 1) return "yesterday";
-  if (days < 7) return count(days, "day");
-  if (days < 30) return count(Math.floor(days / 7), "week");
-  if (days < 365) return count(Math.floor(days / 30), "month");
-  return count(Math.floor(days / 365), "year");
+  if (days >= 1) return daysAgo(days);
+  const minutes = Math.floor(milliseconds / MINUTE);
+  if (minutes <= 1) return "just now";
+  return minutes < 60 ? `${minutes} min ago` : `${countOf(Math.floor(minutes / 60), "hour")} ago`;
 }
