@@ -1,4 +1,4 @@
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 
 export type ManagerSort = "name" | "count";
@@ -26,4 +26,29 @@ export function createManagerSort(sort: ManagerSort, onChange: (sort: ManagerSor
     },
   });
   return button;
+}
+
+export interface ManagerParts {
+  readonly title: string;
+  readonly hint: string;
+  /** What stands above the list. */
+  readonly tools: ElementChild;
+}
+
+/** Lays out the tab of a manager: what it is for, its tools, then its list and what belongs to that. */
+export function showManager(
+  panel: HTMLElement,
+  { title, hint, tools }: ManagerParts,
+  ...content: readonly ElementChild[]
+): void {
+  panel.replaceChildren(
+    buildElement(
+      "div",
+      { class: "settings-manager" },
+      buildElement("h2", { text: title }),
+      buildElement("p", { class: "settings-hint", text: hint }),
+      buildElement("div", { class: "settings-manager-tools" }, tools),
+      content,
+    ),
+  );
 }

@@ -18,7 +18,7 @@ import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import { createSettingsSelect } from "../../ui/shell/settings/controls";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
-import { createManagerFilter } from "./manager-controls";
+import { createManagerFilter, showManager } from "./manager-controls";
 import { type PropertyUsage, readPropertyUsage, type UsedProperty } from "./property-usage";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { describeRest, withProgress } from "./work-progress";
@@ -86,25 +86,19 @@ class PropertyManager implements MountedTab {
     panel: HTMLElement,
     private readonly page: SettingsPagePorts,
   ) {
-    panel.replaceChildren(
-      buildElement(
-        "div",
-        { class: "settings-manager" },
-        buildElement("h2", { text: "Properties" }),
-        buildElement("p", {
-          class: "settings-hint",
-          text: "Property definitions control how values are edited, validated and displayed. Click a property to search for notes that use it.",
-        }),
-        buildElement(
-          "div",
-          { class: "settings-manager-tools" },
+    showManager(
+      panel,
+      {
+        title: "Properties",
+        hint: "Property definitions control how values are edited, validated and displayed. Click a property to search for notes that use it.",
+        tools: [
           this.filter,
           createIconButton({ label: "Refresh property data", icon: "refresh", onClick: () => void this.reload() }),
-        ),
-        this.unregisteredTools,
-        this.status,
-        this.list,
-      ),
+        ],
+      },
+      this.unregisteredTools,
+      this.status,
+      this.list,
     );
     joinTabStops(this.list, "button, input, select");
     this.virtual = new VirtualRows<Row>({

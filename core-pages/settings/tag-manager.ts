@@ -15,7 +15,7 @@ import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
-import { createManagerFilter, createManagerSort, type ManagerSort } from "./manager-controls";
+import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "./manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { describeRest, withProgress } from "./work-progress";
 import "./managers.css";
@@ -67,26 +67,20 @@ class TagManager implements MountedTab {
       onClick: () => void this.rebuild(rebuild),
       attributes: { title: "Scan all note bodies and recalculate inline tag counts" },
     });
-    panel.replaceChildren(
-      buildElement(
-        "div",
-        { class: "settings-manager" },
-        buildElement("h2", { text: "Tags" }),
-        buildElement("p", {
-          class: "settings-hint",
-          text: "Every tag used in note properties or inline as #tag, with its colour and how many notes use it. Click a tag to search for it.",
-        }),
-        buildElement(
-          "div",
-          { class: "settings-manager-tools" },
+    showManager(
+      panel,
+      {
+        title: "Tags",
+        hint: "Every tag used in note properties or inline as #tag, with its colour and how many notes use it. Click a tag to search for it.",
+        tools: [
           this.filter,
           this.sortButton,
           createIconButton({ label: "Refresh tag counts", icon: "refresh", onClick: () => void this.refresh() }),
-        ),
-        this.status,
-        this.list,
-        buildElement("div", { class: "settings-manager-footer" }, rebuild),
-      ),
+        ],
+      },
+      this.status,
+      this.list,
+      buildElement("div", { class: "settings-manager-footer" }, rebuild),
     );
     joinTabStops(this.list, "button, input");
     this.virtual = new VirtualRows<TagRow>({

@@ -15,7 +15,7 @@ import { showToast } from "../../../ui/shell/kit/toast";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { bareFileId, notePath } from "../../../ui/vault/index/path-rules";
-import { createManagerFilter, createManagerSort, type ManagerSort } from "../manager-controls";
+import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "../manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
 import { describeTypeFolder, labelOfProperty, listCatalogueRows, type TypeCatalogueRow } from "./catalogue";
 import { definitionFromDraft, makeNoteTypeDraft, type NoteTypeDraft, overrideFromDraft } from "./draft";
@@ -57,25 +57,19 @@ class TypeManager implements MountedTab {
     panel: HTMLElement,
     private readonly page: SettingsPagePorts,
   ) {
-    panel.replaceChildren(
-      buildElement(
-        "div",
-        { class: "settings-manager" },
-        buildElement("h2", { text: "Types" }),
-        buildElement("p", {
-          class: "settings-hint",
-          text: "What kinds of notes there are: where new ones go, which properties they have, and how they look.",
-        }),
-        buildElement(
-          "div",
-          { class: "settings-manager-tools" },
+    showManager(
+      panel,
+      {
+        title: "Types",
+        hint: "What kinds of notes there are: where new ones go, which properties they have, and how they look.",
+        tools: [
           this.filter,
           this.sortButton,
           createButton({ label: "New type", icon: "add", kind: "primary", onClick: () => this.openEditor("") }),
-        ),
-        this.status,
-        this.list,
-      ),
+        ],
+      },
+      this.status,
+      this.list,
     );
     joinTabStops(this.list, "button");
     this.say("Loading types…");
