@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
-import { parseWikilinkTarget } from "../../note/links/wikilinks";
+import { linkedFileOf } from "../../note/links/wikilinks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BANNER_KEY } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
@@ -195,7 +195,7 @@ class Banner implements NoteBanner {
       return;
     }
     void this.ports
-      .getAssetUrl(imagePathOf(reference))
+      .getAssetUrl(linkedFileOf(reference))
       .catch(() => null)
       .then((url) => {
         if (this.isDestroyed || resolution !== this.resolution) return;
@@ -251,10 +251,4 @@ class Banner implements NoteBanner {
     }
     this.render();
   }
-}
-
-/** Most name the image alone, but by hand one may write a link to it. */
-function imagePathOf(reference: string): string {
-  const inner = /^!?\[\[(.+)\]\]$/.exec(reference.trim())?.[1];
-  return inner === undefined ? reference : parseWikilinkTarget(inner).target;
 }

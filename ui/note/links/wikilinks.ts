@@ -31,6 +31,12 @@ export function parseWikilinkTarget(inner: string): WikilinkTarget {
   return parts;
 }
 
+/** The file that a property names, by its path or, in notes of old and of other programs, by a link. */
+export function linkedFileOf(value: string): string {
+  const inner = /^!?\[\[(.+)\]\]$/.exec(value.trim())?.[1];
+  return inner === undefined ? value : parseWikilinkTarget(inner).target;
+}
+
 /** The part of a wikilink's inside that says where it leads. */
 export function withoutAlias(inner: string): string {
   const bar = inner.indexOf("|");

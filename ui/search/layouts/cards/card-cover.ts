@@ -1,5 +1,5 @@
 import { classifyMediaUrl } from "../../../note/links/media-url";
-import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { linkedFileOf } from "../../../note/links/wikilinks";
 import { ownValue } from "../../../note/properties/plain-data";
 import { BANNER_KEY } from "../../../note/types/builtins";
 import { normalizeCardImage } from "../../records/view-options";
@@ -35,10 +35,7 @@ function candidateOf(row: ViewRow, image: ReturnType<typeof normalizeCardImage>)
   }
 }
 
-/** Pictures are named by their path or, in notes of old and of other programs, by a link. */
 function imageText(row: ViewRow, property: string): string {
   const value = ownValue(row.custom, property);
-  const text = typeof value === "string" ? value.trim() : "";
-  const inner = /^!?\[\[(.+)\]\]$/.exec(text)?.[1];
-  return inner === undefined ? text : parseWikilinkTarget(inner).target;
+  return typeof value === "string" ? linkedFileOf(value.trim()) : "";
 }
