@@ -1,4 +1,5 @@
 import type { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
+import { isMarkdownPath } from "../../shared/fs/paths";
 import { MAX_READ_MANY_PATHS, MAX_SUMMARIZED_FILE_BYTES, type VaultBytes } from "../../shared/fs/types";
 import { Turns } from "./turns";
 
@@ -31,7 +32,7 @@ export class NotesAhead {
       for await (const { kind, path, size, modifiedAt } of this.fs.list(folder)) {
         if (/(?:^|\/)(?:\.|node_modules$)/.test(path)) continue;
         if (kind === "dir") folders.push(path);
-        else if (/\.(?:md|markdown)$/i.test(path) && size <= MAX_SUMMARIZED_FILE_BYTES && modifiedAt < settled) {
+        else if (isMarkdownPath(path) && size <= MAX_SUMMARIZED_FILE_BYTES && modifiedAt < settled) {
           group.push(path);
         }
         if (group.length < MAX_READ_MANY_PATHS) continue;

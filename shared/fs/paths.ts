@@ -92,6 +92,17 @@ export function fileNameOf(path: string): string {
   return path.slice(path.lastIndexOf("/") + 1);
 }
 
+const MARKDOWN_ENDING = /\.(?:md|markdown)$/i;
+
+/** Whether a file holds Markdown, as notes do. */
+export function isMarkdownPath(path: string): boolean {
+  return MARKDOWN_ENDING.test(path);
+}
+
+export function withoutMarkdownEnding(path: string): string {
+  return path.replace(MARKDOWN_ENDING, "");
+}
+
 /** Whether a path is the folder or lies below it. Everything lies below the vault's root. */
 export function isInFolder(path: string, folder: string): boolean {
   return folder === "" || path === folder || path.startsWith(`${folder}/`);

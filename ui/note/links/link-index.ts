@@ -1,4 +1,4 @@
-import { fileNameOf } from "../../../shared/fs/paths";
+import { fileNameOf, withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { compareNames } from "../../../shared/name-order";
 import { atOnce } from "../../../shared/slices";
 import { IdBuckets } from "../id-buckets";
@@ -215,7 +215,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     if (this.sources.get(noteId)?.at(-1)?.form === "markdown") affected.add(noteId);
     const filename = this.fileOf(noteId)?.filename ?? null;
     const names = { titles: new Set<string>(), files: new Set<string>() };
-    for (const name of [oldTitle, newTitle, filename, filename && baseNameOf(filename)]) {
+    for (const name of [oldTitle, newTitle, filename, filename && withoutMarkdownEnding(filename)]) {
       if (name === null) continue;
       names.titles.add(noteTitleKey(name));
       names.files.add(fileNameKey(name));
@@ -720,11 +720,7 @@ function usesOf(
 }
 
 function fileNameKey(path: string): string {
-  return noteTitleKey(baseNameOf(fileNameOf(path)));
-}
-
-function baseNameOf(filename: string): string {
-  return filename.replace(/\.(?:md|markdown)$/i, "");
+  return noteTitleKey(withoutMarkdownEnding(fileNameOf(path)));
 }
 
 function namesOf(links: Links): {

@@ -1,4 +1,4 @@
-import { fileNameOf } from "../../../shared/fs/paths";
+import { fileNameOf, withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { noteTitleKey } from "../title-key";
 import type { HeadingRename } from "./heading-renames";
 import { isLinkableTitle, replaceLinkHeading, replaceLinkTarget } from "./link-text";
@@ -269,12 +269,8 @@ type NamedFile = Pick<LinkedNoteMeta, "title" | "filename">;
 
 /** A link whose note is known, read with the whole of its name: that may hold "#" or "^" itself. */
 function readAsLinkTo({ title, filename = "" }: NamedFile, occurrence: WikilinkOccurrence): WikilinkOccurrence {
-  const keys = new Set([title, filename, withoutEnding(filename)].map(noteTitleKey));
+  const keys = new Set([title, filename, withoutMarkdownEnding(filename)].map(noteTitleKey));
   return readTitleFirst(occurrence, (target) => keys.has(namedKey({ target })));
-}
-
-function withoutEnding(filename: string): string {
-  return filename.replace(/\.(?:md|markdown)$/i, "");
 }
 
 /** By what a link names its file. A title that is also the name of the file counts as the title. */
@@ -284,7 +280,7 @@ function nameFormOf(link: WikilinkOccurrence, { title, filename }: NamedFile): N
   const name = namedKey(link);
   if (filename === undefined || name === noteTitleKey(title)) return "title";
   if (name === noteTitleKey(filename)) return "file with ending";
-  return name === noteTitleKey(withoutEnding(filename)) ? "file" : "title";
+  return name === noteTitleKey(withoutMarkdownEnding(filename)) ? "file" : "title";
 }
 
 /**
@@ -293,7 +289,7 @@ function nameFormOf(link: WikilinkOccurrence, { title, filename }: NamedFile): N
  */
 function pathsTo({ title, subdir, filename }: LinkedNoteMeta, form: NameForm, depth: number): string[] {
   const folders = subdir.split("/").filter((segment) => segment !== "");
-  const fileNames = filename === undefined ? [] : [withoutEnding(filename), filename];
+  const fileNames = filename === undefined ? [] : [withoutMarkdownEnding(filename), filename];
   const names = form === "title" ? [title] : form === "file" ? fileNames : [...fileNames].reverse();
   const paths = names.flatMap((name) => {
     const counts = Array.from({ length: Math.max(1, folders.length - depth + 1) }, (_, more) => depth + more);

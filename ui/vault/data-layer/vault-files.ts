@@ -1,3 +1,4 @@
+import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { NOTE_BLOCKS_SUFFIX } from "../../editor/records/constants";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { CANVAS_FILE_SUFFIX } from "../canvas/records/constants";
@@ -38,5 +39,5 @@ export const ATTACHED_SIDECAR_SUFFIXES = Object.values(SIDECAR_KINDS);
 
 /** The path beside a note with another ending in place of its own. */
 export function pathBesideNote(notePath: string, suffix: string): string {
-  return notePath.replace(/\.(?:md|markdown)$/i, "") + suffix;
+  return withoutMarkdownEnding(notePath) + suffix;
 }

@@ -1,4 +1,4 @@
-import { joinPath } from "../../../shared/fs/paths";
+import { isMarkdownPath, joinPath, withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
 import { sidecarKindOf } from "../fs/classification";
 import type { BareFileMeta, NoteMeta } from "./records";
@@ -11,7 +11,6 @@ export const INDEX_FILE = ".quimbel/index.json";
  * keep their own state, and the folders that development tools and file managers fill.
  */
 const NEVER_SHOWN = /(?:^|\/)(?:\.|(?:node_modules|\$recycle\.bin|system volume information)(?:\/|$))/i;
-const MARKDOWN = /\.(?:md|markdown)$/i;
 
 export function isHiddenVaultPath(path: string): boolean {
   return NEVER_SHOWN.test(path);
@@ -19,13 +18,13 @@ export function isHiddenVaultPath(path: string): boolean {
 
 /** Whether a file becomes a note or a bare file. A person's own file may have any name their system allows. */
 export function isNotePath(path: string): boolean {
-  return MARKDOWN.test(path) && !isHiddenVaultPath(path);
+  return isMarkdownPath(path) && !isHiddenVaultPath(path);
 }
 
 /** Whether a file becomes an asset: all that people can link to, but no note and no companion of one. */
 export function isAssetPath(path: string): boolean {
   return (
-    path !== "" && !MARKDOWN.test(path) && !isHiddenVaultPath(path) && !isTemporaryPath(path) && !sidecarKindOf(path)
+    path !== "" && !isMarkdownPath(path) && !isHiddenVaultPath(path) && !isTemporaryPath(path) && !sidecarKindOf(path)
   );
 }
 
@@ -68,5 +67,5 @@ export function pathOfBareFileId(id: string): string | null {
 
 /** The file name without its Markdown ending. */
 export function baseNameOf(filename: string): string {
-  return filename.replace(MARKDOWN, "");
+  return withoutMarkdownEnding(filename);
 }

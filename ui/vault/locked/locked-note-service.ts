@@ -1,3 +1,4 @@
+import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
 import type { LinkBinding } from "../../note/links/records";
 import { recordFrom } from "../../note/properties/plain-data";
@@ -60,7 +61,7 @@ export class LockedNoteService {
     if (meta.custom?.["template"] === true) return refuse("template");
     const path = notePath(meta);
     const templates = await port.typeTemplateRefs();
-    if ([meta.title, meta.id, path, path.replace(/\.(?:md|markdown)$/i, "")].some((name) => templates.has(name))) {
+    if ([meta.title, meta.id, path, withoutMarkdownEnding(path)].some((name) => templates.has(name))) {
       return refuse("type-template");
     }
     if (await port.hasAttachedSidecar(meta)) return refuse("has-sidecar");

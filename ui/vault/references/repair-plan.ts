@@ -1,4 +1,4 @@
-import { folderOf, normalizePathSegments } from "../../../shared/fs/paths";
+import { folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
@@ -40,9 +40,7 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
 
 /** A wikilink to a Markdown file names it by its title or name, and follows like all links between such files. */
 function followsByName({ kind, target }: ReferenceEntry): boolean {
-  return (
-    (kind === "wikilink" || kind === "wiki-image") && target.kind === "path" && /\.(?:md|markdown)$/i.test(target.path)
-  );
+  return (kind === "wikilink" || kind === "wiki-image") && target.kind === "path" && isMarkdownPath(target.path);
 }
 
 /** The moves by their old paths: thousands of files may move at once, and all that refers to them asks. */

@@ -1,4 +1,5 @@
 import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { tempDestPath } from "../../../../shared/fs/temp-names";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { classifyVaultPath } from "../../fs/classification";
@@ -77,7 +78,7 @@ async function preserve(data: DataLayerInternals, file: ReplacedFile): Promise<v
 
 /** Null for what is no text of a note. With its byte-order mark, so that nothing of the file is lost. */
 function decodeMarkdown(path: string, bytes: Uint8Array): string | null {
-  if (!/\.(?:md|markdown)$/i.test(path)) return null;
+  if (!isMarkdownPath(path)) return null;
   try {
     return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
   } catch {

@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
 import { parseSavedViewRecord } from "../../../search/records/saved-views";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
@@ -46,7 +47,7 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
 async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
   const files = await filesOf(data, TRASH_FOLDER);
   const names = new Set(files.map(({ name }) => name));
-  const notes = files.filter(({ name }) => /\.(?:md|markdown)$/i.test(name));
+  const notes = files.filter(({ name }) => isMarkdownPath(name));
   return readEach(notes, async ({ name, path, modifiedAt }) => {
     const parsed = parseNoteTrashName(name);
     if (!parsed) return null;

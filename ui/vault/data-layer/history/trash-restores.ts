@@ -1,4 +1,4 @@
-import { joinPath, splitPath } from "../../../../shared/fs/paths";
+import { isMarkdownPath, joinPath, splitPath } from "../../../../shared/fs/paths";
 import { SAVED_VIEWS_PATH } from "../../../search/records/constants";
 import { parseSavedViewRecord } from "../../../search/records/saved-views";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
@@ -223,7 +223,7 @@ async function restoreFile(
 
 /** Sync also removes a file when its note was moved on another device. The note must not be there twice. */
 function assertNoteIsElsewhere(data: DataLayerInternals, path: string, bytes: Uint8Array): void {
-  if (!/\.(?:md|markdown)$/i.test(path)) return;
+  if (!isMarkdownPath(path)) return;
   const { id } = parseNoteFile(bytes).frontmatter;
   const note = typeof id === "string" ? data.index.getNoteMeta(id) : null;
   if (!note || notePath(note) === path) return;

@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { DataLayerInternals } from "../internals";
@@ -40,7 +41,7 @@ async function applyChange(
 ): Promise<void> {
   const { path } = change;
   data.workspace.policy.assertCanRead(path, "sync-apply");
-  const isMarkdown = /\.(?:md|markdown)$/i.test(path);
+  const isMarkdown = isMarkdownPath(path);
   const isAdmitted = !isMarkdown || data.workspace.isPersonal || (data.sharedScope?.admitsNotePath(path) ?? true);
   const isUpsert = change.kind === "upsert";
   const bytes = isUpsert ? change.bytes : undefined;

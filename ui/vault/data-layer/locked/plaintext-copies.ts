@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { propertyAuditJournalPath, propertyAuditPath } from "../../audit/records/limits";
 import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
@@ -104,7 +105,7 @@ async function removeSafetyCopies(data: DataLayerInternals, folder: string, note
   for await (const entry of listSafetyTrashEntries(fs, folder)) {
     const parsed = parseSafetyTrashEntryName(entry.name);
     if (!parsed || parsed.version === "sync-conflict-report-v1") continue;
-    const isNote = /\.(?:md|markdown)$/i.test(parsed.originalPath) && entry.size <= MAX_COPY_BYTES;
+    const isNote = isMarkdownPath(parsed.originalPath) && entry.size <= MAX_COPY_BYTES;
     const isCopy = parsed.originalPath === path || (isNote && (await holdsNote(data, entry.path, noteId)));
     if (isCopy) await deleteTrashFile(fs, folder, entry.name);
   }

@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { classifyVaultPath } from "../../fs/classification";
@@ -68,7 +69,7 @@ export function workspaceOperations(data: DataLayerInternals): WorkspaceOperatio
     },
     resolveSyncPreimageNoteId(path, bytes) {
       if (data.workspace.context.kind !== "personal" || !data.workspace.isPersonal) return null;
-      const id = /\.(?:md|markdown)$/i.test(path) ? frontmatterIdOf(bytes) : null;
+      const id = isMarkdownPath(path) ? frontmatterIdOf(bytes) : null;
       return id !== null && /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(id) ? id : null;
     },
     getPersonalPluginVaultIdentity: () => data.deps.personalVaultIdentity?.trim() || null,
