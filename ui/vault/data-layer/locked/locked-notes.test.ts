@@ -87,6 +87,24 @@ it.each(["while the vault is open", "while it is closed"])(
   },
 );
 
+it.each(["md", "markdown"])(
+  "keeps a locked note in the trash when another of its id is locked: .%s",
+  async (ending) => {
+    const { data, fs, paths, text } = await open({ [`Old.${ending}`]: DIARY });
+    await data.setupLocker("pass");
+    await data.lockNote("d");
+    const sealed = await text(`Old.${ending}`);
+    await data.delete_("d");
+    fs.put("Diary.md", DIARY);
+    const batch = createIndexChangeBatch();
+    await data.index.reindexVaultPath(fs, "Diary.md", "modified", batch);
+    await data.index.commitAndSaveIndexChanges(batch);
+    await data.lockNote("d");
+    const trashed = (await paths()).filter((path) => path.includes("trash/"));
+    expect(await Promise.all(trashed.map(text))).toContain(sealed);
+  },
+);
+
 it("opens after a restart with the new password alone, and tells a damaged note from a wrong password", async () => {
   const first = await open(FILES);
   await first.data.setupLocker("old");

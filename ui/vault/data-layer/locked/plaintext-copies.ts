@@ -118,7 +118,7 @@ async function removeTrashedNotes(data: DataLayerInternals, noteId: string): Pro
   for await (const { kind, path } of fs.list(TRASH_FOLDER, { recursive: true })) {
     const name = path.slice(TRASH_FOLDER.length + 1);
     if (kind !== "file" || parseNoteTrashName(name)?.id !== noteId) continue;
-    const isSealed = /\.md$/i.test(name) && isLockedNoteHeader(parseNoteFile(await fs.read(path)).frontmatter);
+    const isSealed = isMarkdownPath(name) && isLockedNoteHeader(parseNoteFile(await fs.read(path)).frontmatter);
     if (!isSealed) await deleteTrashFile(fs, TRASH_FOLDER, name);
   }
 }
