@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import { splitPath } from "../../../shared/fs/paths";
+import { isMarkdownPath, splitPath } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
@@ -201,7 +201,7 @@ async function addDraggedItems(
  */
 async function asNote({ data }: CanvasEditorInternals, target: ItemTarget): Promise<ItemTarget> {
   if (target.kind !== "asset") return target;
-  const isNote = /\.md$/i.test(target.path);
+  const isNote = isMarkdownPath(target.path);
   if (!isNote && !sidecarKindOf(target.path)) return target;
   try {
     const id = await (isNote ? data.adoptAndOpen(splitPath(target.path)) : data.openBoardFile(target.path));
