@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { openReferenceSource } from "./open-reference-source";
 import type { ReferencesPanelPorts } from "./ports";
@@ -32,7 +33,7 @@ export function mountBacklinksWidget(
     backlinks: true,
     onOpen(row, line) {
       const { noteId: id, ownerPath } = row.source;
-      if (!onOpen || id === undefined || !/\.md$/i.test(ownerPath)) {
+      if (!onOpen || id === undefined || !isMarkdownPath(ownerPath)) {
         openReferenceSource(row, line);
         return;
       }
