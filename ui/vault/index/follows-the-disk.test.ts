@@ -121,3 +121,19 @@ it.each([
   expect(index.listDuplicateNoteIds()[0]?.candidates.map((each) => each.path)).toEqual(files);
   index.dispose();
 });
+
+it("forgets a note whose file has become a folder, and the folder when that goes", async () => {
+  const { fs, index } = await openTestIndex({ "A.md": noteText("a", "A") });
+  const look = async () => {
+    const batch = createIndexChangeBatch();
+    await index.reindexObservedChanges(fs, new Map([["A.md", "modified" as const]]), batch);
+    index.commitIndexChanges(batch);
+    return [index.listNoteMeta().map(({ id }) => id), index.listFolders()];
+  };
+  await fs.delete("A.md");
+  await fs.mkdir("A.md");
+  expect(await look()).toEqual([[], ["A.md"]]);
+  await fs.deleteDir("A.md");
+  expect(await look()).toEqual([[], []]);
+  index.dispose();
+});

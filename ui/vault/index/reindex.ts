@@ -45,8 +45,8 @@ type Entry = NoteMeta | BareFileMeta | AssetMeta | null;
 
 type Finding =
   | { readonly kind: "unchanged" }
-  | { readonly kind: "folder" }
   | ((
+      | { readonly kind: "folder" }
       | { readonly kind: "missing" }
       /** There, but without a place in the index: a note's companion, a document of settings. */
       | { readonly kind: "other"; readonly modifiedAt?: number }
@@ -134,7 +134,7 @@ async function findOut(
   const replaces = entryAt(index, path);
   const stat = snapshot ? { kind: "file" as const, ...snapshot } : await fs.stat(path);
   if (!stat) return { kind: "missing", replaces };
-  if (stat.kind === "dir") return { kind: "folder" };
+  if (stat.kind === "dir") return { kind: "folder", replaces };
   if (stat.symbolicLink || store.getIgnorePredicate()(path)) return { kind: "other", replaces };
   if (isAssetPath(path)) return { kind: "asset", modifiedAt: stat.modifiedAt, replaces };
   if (!isNotePath(path)) return { kind: "other", modifiedAt: stat.modifiedAt, replaces };
@@ -185,10 +185,10 @@ async function settle(
   run: ReindexRun,
 ): Promise<PathToReindex[]> {
   const { store } = index;
-  if (finding.kind === "unchanged" || finding.kind === "folder") return [];
+  if (finding.kind === "unchanged" || (finding.kind === "folder" && !finding.replaces)) return [];
   if (entryAt(index, path) !== finding.replaces) return [{ path }];
   const heirs = heirsOf(index, path);
-  if (finding.kind === "missing" || finding.kind === "other") {
+  if (finding.kind === "missing" || finding.kind === "folder" || finding.kind === "other") {
     const { boards } = store;
     const isThere = finding.kind === "other" && finding.modifiedAt !== undefined;
     if (isThere ? boards.see(path, finding.modifiedAt!) : boards.forget(path)) batch.assetIndexChanged = true;
