@@ -45,12 +45,21 @@ export function createNoteCommands(ports: NoteCommandPorts) {
       if (!noteId) return;
       const meta = ports.getMeta(noteId);
       const tags = (meta?.tags ?? []).map(String);
-      try {
-        const chosen = await ports.showNoteTagsDialog({ title: meta?.title ?? "", tags });
-        if (chosen) await ports.writeNoteProperty(noteId, "tags", chosen, { current: tags });
-      } catch (error) {
-        ports.showToast({ message: `Could not update tags: ${messageOf(error)}` });
-      }
+      let chosen: string[] | null = null;
+      const write = async (): Promise<void> => {
+        try {
+          chosen ??= await ports.showNoteTagsDialog({ title: meta?.title ?? "", tags });
+          if (chosen) await ports.writeNoteProperty(noteId, "tags", chosen, { current: tags });
+        } catch (error) {
+          ports.showToast({
+            message: `Could not update tags: ${messageOf(error)}`,
+            // What was chosen is nowhere else.
+            duration: 0,
+            action: { label: "Try again", onClick: () => void write() },
+          });
+        }
+      };
+      await write();
     },
 
     async moveNoteToFolder(target: EventTarget | null): Promise<void> {

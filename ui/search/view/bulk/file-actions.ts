@@ -38,10 +38,11 @@ export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], f
   const onConflict = await confirmNameClashes(data, keys, folder);
   if (onConflict === null) return false;
   let moved: Moved;
+  const failures: unknown[] = [];
   let giveNamesBack: Awaited<ReturnType<typeof rememberNames>>;
   try {
     giveNamesBack = await rememberNames(data, keys, folder, onConflict);
-    moved = await moveKeys(data, keys, folder, onConflict);
+    moved = await moveKeys(data, keys, folder, { onConflict, failures });
   } catch (error) {
     view.showToast(`Could not move: ${messageOf(error)}`, TOAST_FAILURE_MS);
     return false;
@@ -69,7 +70,7 @@ export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], f
       showToast({ message: `Could not move everything back: ${messageOf(error)}` });
     }
   };
-  tellOutcome(view, "Moved", rows.length, rows.length - moved.size, moved.size > 0 ? undo : undefined);
+  tellOutcome(view, "Moved", rows.length, failures, moved.size > 0 ? undo : undefined);
   return moved.size > 0;
 }
 
@@ -83,11 +84,17 @@ async function moveKeys(
   data: SearchViewData,
   keys: readonly string[],
   folder: string,
-  onConflict?: "replace" | "keep-both",
+  {
+    onConflict,
+    failures,
+  }: { readonly onConflict?: "replace" | "keep-both" | undefined; readonly failures?: unknown[] } = {},
 ): Promise<Moved> {
   const moved = new Map(keys.map((key) => [key, key]));
   const onFileMoved = (key: string, path: string) => moved.set(key, RAW + path);
-  for (const { item } of await data.moveFiles(keys, folder, { onConflict, onFileMoved })) moved.delete(item);
+  for (const { item, reason } of await data.moveFiles(keys, folder, { onConflict, onFileMoved })) {
+    moved.delete(item);
+    failures?.push(reason);
+  }
   return moved;
 }
 
@@ -109,14 +116,25 @@ export async function deleteRows(view: SearchView, ids: Iterable<string>): Promi
     row._bare || row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
   );
   selection?.setSelection([...selection.selectedIds].filter((id) => !targeted.has(id)));
-  tellOutcome(view, "Deleted", rows.length, outcomes.filter(({ status }) => status === "rejected").length);
+  const failures = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason as unknown] : []));
+  tellOutcome(view, "Deleted", rows.length, failures);
 }
 
-function tellOutcome(view: SearchView, verb: string, count: number, failed: number, undo?: () => Promise<void>): void {
+function tellOutcome(
+  view: SearchView,
+  verb: string,
+  count: number,
+  failures: readonly unknown[],
+  undo?: () => Promise<void>,
+): void {
+  const { length: failed } = failures;
   const message =
-    failed === 0 ? `${verb} ${countFiles(count)}` : `${verb} ${count - failed}/${count} files (${failed} failed)`;
+    failed === 0
+      ? `${verb} ${countFiles(count)}`
+      : `${verb} ${count - failed}/${count} files (${failed} failed). ${messageOf(failures[0])}`;
   if (undo) showToast({ message, action: { label: "Undo", onClick: () => void undo() } });
+  else if (failed > 0) showToast({ message });
   if (view.isDestroyed) return;
-  if (!undo) view.showToast(message, TOAST_FAILURE_MS);
+  if (failed === 0 && !undo) view.showToast(message, TOAST_FAILURE_MS);
   view.refresh();
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { showToast } from "../../kit/toast";
 import type { Favourites } from "../../workspace-renderer/ports";
@@ -30,6 +31,6 @@ export async function tellIfRefused(work: Promise<unknown>): Promise<void> {
     await work;
   } catch (error) {
     console.warn("[favourites]", error);
-    showToast({ message: "The favourites could not be changed." });
+    showToast({ message: `The favourites could not be changed. ${messageOf(error)}` });
   }
 }
