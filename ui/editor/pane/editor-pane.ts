@@ -10,6 +10,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { claimFocus } from "../../shell/kit/focus";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
+import { classifyAcquisitionError } from "../../shell/note-session/classify-error";
 import { NoteSessionAcquisitionError } from "../../shell/note-session/errors";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
 import { acquireNoteSession } from "../../shell/note-session/note-sessions";
@@ -581,7 +582,7 @@ class NotePane implements EditorPane {
     this.wasDirty = view.dirty;
     const { error } = view;
     // A deleted note has a notice of its own, until it is back.
-    const isMissing = error instanceof NoteSessionAcquisitionError && error.kind === "missing-note";
+    const isMissing = error !== null && classifyAcquisitionError(error) === "missing-note";
     if (isMissing) this.wasMissing = true;
     else if (this.wasMissing && !view.dirty && view.status === "idle") {
       this.wasMissing = false;
