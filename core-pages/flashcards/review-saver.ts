@@ -1,6 +1,8 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { FlashcardRating } from "../../ui/routines/records/flashcard-review";
+import { followOpenDocument } from "../../ui/shell/open-documents";
+import { DiskRetry } from "../../ui/vault/data-layer/writing/disk-retry";
 
 /** An answer on its way into its card's note. */
 export interface CardReview {
@@ -11,10 +13,16 @@ export interface CardReview {
   readonly onSaved: () => void;
 }
 
-/** Writes answers behind the back of whoever studies, and keeps those that couldn't be written. */
+/**
+ * Writes answers behind the back of whoever studies. Those that couldn't be written are tried again, also after the
+ * page was left.
+ */
 export class ReviewSaver {
   private readonly running = new Set<CardReview>();
   private readonly failures = new Map<CardReview, string>();
+  private readonly nextTry = new DiskRetry(() => this.retry());
+  /** Lets the window close, which waits for the answers that aren't written. */
+  private release: (() => void) | null = null;
 
   constructor(
     private readonly write: (review: CardReview) => Promise<unknown>,
@@ -36,20 +44,33 @@ export class ReviewSaver {
 
   async save(review: CardReview): Promise<void> {
     this.running.add(review);
+    const told = this.failures.get(review);
     this.failures.delete(review);
     let failed = false;
     try {
       await this.write(review);
       review.onSaved();
     } catch (error) {
-      failed = true;
-      this.failures.set(review, messageOf(error) || "The review could not be saved.");
+      const message = messageOf(error) || "The review could not be saved.";
+      failed = message !== told;
+      this.failures.set(review, message);
+      this.nextTry.wait();
+      this.release ??= followOpenDocument(() => this.flush());
     }
     this.running.delete(review);
+    if (this.running.size + this.failures.size === 0) {
+      this.release?.();
+      this.release = null;
+    }
     this.onChange(failed);
   }
 
   retry(): void {
     for (const review of [...this.failures.keys()]) void this.save(review);
+  }
+
+  private async flush(): Promise<void> {
+    await Promise.all([...this.failures.keys()].map((review) => this.save(review)));
+    if (this.problem !== null) throw new Error(this.problem);
   }
 }

@@ -1,5 +1,6 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { durationText } from "./decks";
+import { ReviewSaver } from "./review-saver";
 import { buildStudyQueue } from "./study-queue";
 import { StudySession } from "./study-session";
 
@@ -30,4 +31,21 @@ it.each([
   [70 * 86_400_000, "2 months", "2 mths"],
 ])("says %i milliseconds in one number", (time, long, narrow) => {
   expect([durationText(time), durationText(time, "narrow")]).toEqual([long, narrow]);
+});
+
+it("writes an answer that a full disk refused once the disk takes it, and tells of it once", async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal("document", new EventTarget());
+  vi.stubGlobal("window", new EventTarget());
+  const full = new Error("The disk is full.");
+  const write = vi.fn().mockRejectedValueOnce(full).mockRejectedValueOnce(full).mockResolvedValue(undefined);
+  const told: boolean[] = [];
+  const saver = new ReviewSaver(write, (failed) => told.push(failed));
+  const onSaved = vi.fn();
+  await saver.save({ noteId: "card", rating: 3, time: 0, onSaved });
+  expect(saver.problem).toBe("1 review could not be saved: The disk is full.");
+  await vi.runAllTimersAsync();
+  expect([onSaved.mock.calls.length, saver.problem, told]).toEqual([1, null, [true, false, false]]);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
