@@ -251,7 +251,8 @@ it("moves selected text into other notes, and makes tasks of lines", async () =>
     await page.getByRole("menuitem", { name: entry }).click();
   };
   await extract("Buy milk", "Lines to tasks");
-  await saved("Plan.md").toContain("[[Buy milk]]");
+  await page.keyboard.type(" today");
+  await saved("Plan.md").toContain("[[Buy milk]] today");
   await saved("tasks/Buy milk.md").toContain("home");
 
   await extract("Second idea", "To an existing note");
@@ -268,6 +269,13 @@ it("moves selected text into other notes, and makes tasks of lines", async () =>
 
 it("changes a note's tags by a key, and tells what a deletion would break", async () => {
   const { application, page, saved } = await start();
+  // Who changes their mind before a dialog has loaded goes on writing.
+  const open = await holdBack(page, /new-note-dialog/);
+  await page.keyboard.press("Alt+N");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("Kept ");
+  open();
+  await saved("Plan.md").toContain("Kept ");
   // Whoever knows the key types before the dialog has loaded.
   const load = await holdBack(page, /note-tags-dialog/);
   await page.keyboard.press("Control+Alt+t");

@@ -5,6 +5,7 @@ import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import { localDateKey } from "../routines/records/completion-inputs";
+import { keepTyping } from "../shell/kit/keep-typing";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 
@@ -77,6 +78,8 @@ export async function convertLinesToTasks(
     return { status: "empty", count: 0 };
   }
   const place = trackRange(view, range);
+  // It would take the place of the selected lines.
+  const handOverTyping = keepTyping();
   try {
     const ids = await createTasks(data, tasks);
     const now = place.read();
@@ -105,6 +108,9 @@ export async function convertLinesToTasks(
     return { status: "converted", count, ids };
   } finally {
     if (view.dom.isConnected) place.release();
+    // The menu that this was chosen from has taken the focus along.
+    if (document.activeElement === document.body) view.focus();
+    handOverTyping(view.hasFocus);
   }
 }
 

@@ -50,7 +50,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       slashActions: {
         "lock-note": async (view) => {
           const noteId = view.state.facet(editorSourceNoteId);
-          if (noteId) await (await lockedNoteActions()).lockNoteWithDialogs(noteId);
+          if (noteId) await withLockedNotes(({ lockNoteWithDialogs }) => lockNoteWithDialogs(noteId));
         },
       },
       languageTools: async () => (await import("../ai/translation/language-tools")).languageTools,
@@ -69,7 +69,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         getLockerStatus: () => vault.getLockerStatus(),
         onLockerChange: (listener) => vault.onLockerChange(listener),
         readLockedNoteContent: (noteId) => vault.readLockedNote(noteId),
-        ensureLockerUnlocked: async () => (await lockedNoteActions()).ensureLockerUnlocked(),
+        ensureLockerUnlocked: () => withLockedNotes(({ ensureLockerUnlocked }) => ensureLockerUnlocked()),
       }),
       loadSearchView: () => import("../search/view/mount"),
       loadAggregateView: () => import("../search/view/aggregate/aggregate-widget"),
@@ -89,7 +89,10 @@ function drawnBlocks(): ReadonlySet<string> {
   return new Set([...ANCHOR_FENCES].flatMap(([info, type]) => (type !== null || hasPlugins ? [info] : [])));
 }
 
-const lockedNoteActions = () => import("./locked-notes/locked-note-actions");
+/** A password that is typed at once waits for its question. */
+function withLockedNotes<T>(ask: (actions: typeof import("./locked-notes/locked-note-actions")) => Promise<T>) {
+  return openWhenLoaded(import("./locked-notes/locked-note-actions"), ask, { isSecret: true });
+}
 
 /** What moves selected text into notes of its own, loaded when somebody first does that. */
 async function loadExtraction(data: VaultDataLayer, templates: NoteTemplates): Promise<SelectionExtraction> {

@@ -8,7 +8,7 @@ import { createTemplates } from "../note-actions/templates";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
 import { rememberFocus } from "./kit/focus-place";
-import { keepTyping } from "./kit/keep-typing";
+import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
@@ -27,27 +27,22 @@ export async function createNoteFromShell(
   if (!data) return;
   const templates = createTemplates(data);
   const writingIn = showInsertLinkOption ? document.activeElement : null;
+  let linkPlace = null as LinkPlace | null;
+  const loading = Promise.all([
+    import("./dialogs/new-note-dialog"),
+    import("../note-actions/link-place"),
+    getNoteTypeRegistry().ensureLoaded(),
+  ]);
   // Whoever knows the key types the title at once.
-  const handOverTyping = keepTyping();
-  let linkPlace: LinkPlace | null;
-  let asking: Promise<QuickNoteResult | null> | undefined;
-  try {
-    const [{ showQuickNoteDialog }, { findLinkPlace }] = await Promise.all([
-      import("./dialogs/new-note-dialog"),
-      import("../note-actions/link-place"),
-      getNoteTypeRegistry().ensureLoaded(),
-    ]);
+  const request = await openWhenLoaded(loading, ([{ showQuickNoteDialog }, { findLinkPlace }]) => {
     linkPlace = findLinkPlace(writingIn);
-    asking = showQuickNoteDialog({
+    return showQuickNoteDialog({
       ...newNoteDialogOptions(data, templates, hasPage),
       ...given,
       ...(subdir !== undefined && { defaultSubdir: subdir }),
       showInsertLinkOption: linkPlace !== null,
     });
-  } finally {
-    handOverTyping(asking !== undefined);
-  }
-  const request = await asking;
+  });
   if (!request) {
     linkPlace?.release();
     return;

@@ -2,6 +2,7 @@ import { messageOf } from "../../shared/error-message";
 import type { FolderTreeNode } from "../vault/index/listings";
 import { getActiveNoteTarget } from "./active-note-target";
 import type { FolderPickerOptions } from "./kit/folder-picker";
+import { openWhenLoaded } from "./kit/keep-typing";
 import type { ToastOptions } from "./kit/toast";
 import type { PageParams } from "./workspace-renderer/records/layout";
 
@@ -68,12 +69,13 @@ export function createNoteCommands(ports: NoteCommandPorts) {
       const meta = ports.getMeta(noteId);
       const name = meta?.filename || meta?.title;
       try {
-        const tree = await ports.folderTree();
-        const folder = await ports.showFolderPickerDialog({
-          heading: "Move file",
-          message: name ? `Choose a destination folder for “${name}”` : "Choose a destination folder",
-          getFolderTree: () => tree,
-        });
+        const folder = await openWhenLoaded(ports.folderTree(), (tree) =>
+          ports.showFolderPickerDialog({
+            heading: "Move file",
+            message: name ? `Choose a destination folder for “${name}”` : "Choose a destination folder",
+            getFolderTree: () => tree,
+          }),
+        );
         if (folder !== null) await ports.moveFile(noteId, folder);
       } catch (error) {
         ports.showToast({ message: `Could not move file: ${messageOf(error)}` });

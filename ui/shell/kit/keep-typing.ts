@@ -2,7 +2,7 @@ import { focusableElements } from "./focus";
 import { hasOpenKeyLayer } from "./key-layers";
 import { showToast } from "./toast";
 
-/** Besides the letters. Escape isn't held: it must be able to end the wait. */
+/** Besides the letters. */
 const EDITING_KEYS = /^(Enter|Backspace|Delete|Tab|Home|End|Arrow\w+)$/;
 /** What is pressed, not written in. */
 const PRESSED = 'button, summary, a[href], input:is([type="checkbox"], [type="radio"])';
@@ -18,13 +18,15 @@ let rest: KeyboardEvent[] = [];
  * Takes what is typed while something that will hear it still loads, unless the person goes on to something else.
  * The answer ends that, and hands it to the element that has the focus by then. If what was waited for has not come,
  * the keys would do harm there, and the text is shown instead, unless it is a secret. `first` is a key that itself
- * came too early.
+ * came too early. Escape is held only for what opens, and closes it: elsewhere it must be able to end the wait.
  */
 export function keepTyping({
   isSecret = false,
+  holdsEscape = false,
   first,
 }: {
   readonly isSecret?: boolean;
+  readonly holdsEscape?: boolean;
   readonly first?: KeyboardEvent;
 } = {}): (hasCome: boolean) => void {
   // A key that is handed over may ask for the next thing to wait for, as Enter does after a new note's title.
@@ -32,8 +34,9 @@ export function keepTyping({
   const wasInLayer = hasOpenKeyLayer();
   const take = (event: KeyboardEvent) => {
     if (latest !== take || !event.isTrusted || (hasOpenKeyLayer() && !wasInLayer)) return;
-    const isText = event.key.length === 1 || EDITING_KEYS.test(event.key);
-    if (!isText || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
+    const { key } = event;
+    const isHeld = key.length === 1 || EDITING_KEYS.test(key) || (holdsEscape && key === "Escape");
+    if (!isHeld || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
     typed.push(event);
@@ -58,33 +61,31 @@ export function isTypingKept(): boolean {
   return latest !== null;
 }
 
-/** Opens a dialog that has to load first. What is typed meanwhile goes into it, not into the note behind it. */
+/**
+ * Opens a dialog or menu that has to load first. What is typed meanwhile goes into it, not into the note behind it. Null
+ * tells that it can't open after all.
+ */
 export async function openWhenLoaded<Loaded, Answer>(
   loading: Promise<Loaded>,
-  open: (loaded: Loaded) => Promise<Answer>,
-  options?: { readonly isSecret?: boolean },
+  open: (loaded: Loaded) => Answer | Promise<Answer>,
+  { isSecret = false }: { readonly isSecret?: boolean } = {},
 ): Promise<Answer> {
-  const handOverTyping = keepTyping(options);
-  let answer: Promise<Answer> | undefined;
+  const handOverTyping = keepTyping({ isSecret, holdsEscape: true });
+  let loaded: Loaded | null = null;
   try {
-    answer = open(await loading);
-    return answer;
+    loaded = await loading;
   } finally {
-    handOverTyping(answer !== undefined);
+    handOverTyping(loaded !== null);
   }
+  // At once: the first key is handed over in a moment, and the next to keep typing takes all that is left.
+  return await open(loaded);
 }
 
 /** Goes on once something is ready, such as a file that is to be opened. Where that leads keeps what was typed on. */
 export async function goOnWhenReady<Ready>(work: Promise<Ready | null>, goOn: (ready: Ready) => void): Promise<void> {
-  const handOverTyping = keepTyping();
-  let ready: Ready | null = null;
-  try {
-    ready = await work;
-  } finally {
-    handOverTyping(ready !== null);
-  }
-  // At once: the first key is handed over in a moment, and the next to keep typing takes all that is left.
-  if (ready !== null) goOn(ready);
+  await openWhenLoaded(work, (ready) => {
+    if (ready !== null) goOn(ready);
+  });
 }
 
 async function typeAgain(typed: KeyboardEvent[]): Promise<void> {

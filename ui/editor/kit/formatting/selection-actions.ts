@@ -4,7 +4,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { markdownLink } from "../../../../shared/links/markdown-link";
 import { readLineStart } from "../../../note/text/line-start";
 import { showPromptDialog } from "../../../shell/kit/dialogs";
-import { keepTyping } from "../../../shell/kit/keep-typing";
+import { openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { showToast } from "../../../shell/kit/toast";
 import { cleanLinkAlias } from "../block-links/link-text";
 import { selectedMarkdownWithLinks } from "../commands/inline-text";
@@ -91,18 +91,13 @@ export async function extractSelection(
   selectedText: string,
   mode: "new" | "existing",
 ): Promise<void> {
-  // A title that is typed before the dialog is there would replace the selected text.
-  const handOverTyping = keepTyping();
   await runExtraction("Could not extract selection: ", async (extraction) => {
-    handOverTyping(true);
     const sourceNoteId = view.state.facet(editorSourceNoteId);
     const destination = await extraction.chooseExtractionDestination({ mode, sourceNoteId, selectedText });
     if (!destination) return;
     const range = { from, to };
     await extraction.performSelectionExtraction({ view, sourceNoteId, range, selectedText, destination });
   });
-  // Nothing, unless the extraction could not be loaded.
-  handOverTyping(false);
 }
 
 /** Makes a task of each line, and leaves links to them. */
@@ -125,7 +120,8 @@ async function runExtraction(failure: string, work: (extraction: SelectionExtrac
   try {
     const load = editorServices().extraction;
     if (!load) throw new Error("This window can't do that.");
-    await work(await load());
+    // A title that is typed before the dialog is there would replace the selected text.
+    await openWhenLoaded(load(), work);
   } catch (error) {
     showToast({ message: failure + messageOf(error) });
   }

@@ -2,9 +2,9 @@ import type { EditorView } from "@codemirror/view";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { keepTyping } from "../../../shell/kit/keep-typing";
+import { keepTyping, openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
-import type { AppliedTemplate, TemplateItem, TemplateServices } from "../../kit/contracts/slash-services";
+import type { AppliedTemplate, TemplateServices } from "../../kit/contracts/slash-services";
 import { copyTemplateBlocks } from "../../kit/copy-blocks";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
@@ -16,30 +16,25 @@ export async function insertTemplateAtCaret(view: EditorView, start: number): Pr
   view.focus();
   const { templates, pickItem } = editorServices();
   // Whoever knows the template types its name at once, and then the words that follow it.
-  const handOverName = keepTyping();
-  let items: readonly TemplateItem[] = [];
-  try {
-    items = (await templates?.listTemplates()) ?? [];
-  } finally {
-    handOverName(items.length > 0);
-  }
-  if (!templates || items.length === 0) {
-    await showConfirmDialog({
-      heading: "No templates yet",
-      message: "Create a note with template set to true (and optionally a target-type) to use it here.",
-      confirmText: "OK",
-      cancelText: "",
-    });
-    return;
-  }
-  const chosen = await pickItem?.(items);
-  if (!chosen) return;
+  const listing = Promise.resolve(templates?.listTemplates()).then((items = []) => (items.length > 0 ? items : null));
+  const chosen = await openWhenLoaded(listing, (items) => (items ? (pickItem?.(items) ?? null) : tellNoTemplates()));
+  if (!templates || !chosen) return;
   const handOverWords = keepTyping();
   try {
     await insertTemplate(view, templates, chosen.id);
   } finally {
     handOverWords(view.hasFocus);
   }
+}
+
+async function tellNoTemplates(): Promise<null> {
+  await showConfirmDialog({
+    heading: "No templates yet",
+    message: "Create a note with template set to true (and optionally a target-type) to use it here.",
+    confirmText: "OK",
+    cancelText: "",
+  });
+  return null;
 }
 
 async function insertTemplate(view: EditorView, templates: TemplateServices, templateId: string): Promise<void> {
