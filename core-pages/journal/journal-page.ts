@@ -2,7 +2,6 @@ import { MoveHorizontal } from "lucide";
 import { messageOf } from "../../shared/error-message";
 import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { createJournalDateNavigation, type JournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
-import { handOverJournalWords, keepJournalWords } from "../../ui/note-actions/journal/early-words";
 import {
   ensureJournalEntry,
   isDateKey,
@@ -13,6 +12,7 @@ import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createIconButton } from "../../ui/shell/kit/controls";
 import { claimFocus } from "../../ui/shell/kit/focus";
+import { keepTyping } from "../../ui/shell/kit/keep-typing";
 import { openMenu } from "../../ui/shell/kit/menu";
 import { showToast } from "../../ui/shell/kit/toast";
 import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../../ui/shell/readable-width";
@@ -38,6 +38,7 @@ export class JournalPage {
   private entries: readonly JournalEntry[];
   private readonly days = new Map<string, DayView>();
   private readonly feed: WindowedFeed<JournalEntry, ReadDay>;
+  private readonly layout = buildElement("div", { class: "journal-layout" });
   private readonly panel = buildElement("div", { class: "feed-panel" });
   private readonly navigation: JournalDateNavigation;
   private readonly scrubber: JournalScrubber;
@@ -63,8 +64,8 @@ export class JournalPage {
     this.navigation = createJournalDateNavigation({
       entries: this.entries,
       onSelectDate: (date) => {
-        keepJournalWords();
-        void this.selectDay(date);
+        const handOverTyping = keepTyping();
+        void this.selectDay(date).finally(() => handOverTyping(this.hasCaret));
       },
     });
     this.scrubber = createJournalScrubber({
@@ -91,21 +92,18 @@ export class JournalPage {
         }),
       attributes: { class: "kit-icon-button journal-actions-menu-button", "aria-haspopup": "menu" },
     });
-    container.replaceChildren(
+    this.layout.append(
       buildElement(
-        "div",
-        { class: "journal-layout" },
-        buildElement(
-          "header",
-          { class: "journal-header" },
-          buildElement("h1", { class: "journal-title", text: "Journal" }),
-          this.navigation.element,
-          this.widthToggle,
-          actions,
-        ),
-        buildElement("div", { class: "journal-body has-scrubber" }, this.panel, this.scrubber.element),
+        "header",
+        { class: "journal-header" },
+        buildElement("h1", { class: "journal-title", text: "Journal" }),
+        this.navigation.element,
+        this.widthToggle,
+        actions,
       ),
+      buildElement("div", { class: "journal-body has-scrubber" }, this.panel, this.scrubber.element),
     );
+    container.replaceChildren(this.layout);
     this.showWidth();
     this.feed = new WindowedFeed<JournalEntry, ReadDay>({
       element: this.panel,
@@ -158,10 +156,10 @@ export class JournalPage {
   async start(params: PageParams): Promise<void> {
     const mayFocus = claimFocus();
     const wanted = isDateKey(params.date) && !params.focusToday ? params.date : null;
-    // The days that are there can be read at once, also where today's can't be made.
-    const [newest] = this.entries;
-    if (wanted || newest) await this.feed.jumpTo((wanted && this.has(wanted) ? wanted : newest?.date) ?? "");
     await this.untilCaret(async () => {
+      // The days that are there can be read at once, also where today's can't be made.
+      const [newest] = this.entries;
+      if (wanted || newest) await this.feed.jumpTo((wanted && this.has(wanted) ? wanted : newest?.date) ?? "");
       await this.selectDay(wanted ?? today(), mayFocus);
       this.receive(params);
     });
@@ -176,10 +174,7 @@ export class JournalPage {
 
   focus(): void {
     this.comeBack();
-    const editor = this.activeDate ? this.days.get(this.activeDate)?.getEditor() : null;
-    if (!editor) return;
-    editor.focus();
-    if (this.selecting === 0) handOverJournalWords(true);
+    if (this.activeDate) this.days.get(this.activeDate)?.getEditor()?.focus();
   }
 
   destroy(): void {
@@ -214,16 +209,21 @@ export class JournalPage {
     await this.untilCaret(() => this.openDay(date, mayFocus));
   }
 
-  /** What was typed meanwhile comes last: an editor that is given the focus again would miss a letter. */
+  /** What is typed waits for the caret of the last day that was asked for. */
   private async untilCaret(work: () => Promise<void>): Promise<void> {
     this.selecting += 1;
+    this.layout.dataset["caretDue"] = "";
     try {
       await work();
     } finally {
       this.selecting -= 1;
-      const editor = document.activeElement?.closest(".cm-content") ?? null;
-      if (this.selecting === 0) handOverJournalWords(editor !== null && this.panel.contains(editor));
+      if (this.selecting === 0) delete this.layout.dataset["caretDue"];
     }
+  }
+
+  private get hasCaret(): boolean {
+    const editor = document.activeElement?.closest(".cm-content") ?? null;
+    return editor !== null && this.panel.contains(editor);
   }
 
   private async openDay(date: string, mayFocus: () => boolean): Promise<void> {

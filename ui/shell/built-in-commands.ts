@@ -1,4 +1,3 @@
-import { keepJournalWords } from "../note-actions/journal/early-words";
 import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable, ShellCommand } from "./commands";
 import { switchThemeMode } from "./kit/theme-presets";
@@ -75,14 +74,8 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
       const fileId = open && open.getActivePageId() !== "ai" ? itemIdOf(open.getActiveParams()) : null;
       actions.openAiForScope?.(fileId ? { type: "file", fileId } : { type: "none" });
     }),
-    "open-journal-today": toPage("journal", () => {
-      keepJournalWords();
-      actions.navigateToJournalToday?.();
-    }),
-    "open-journal-view": toPage("journal", () => {
-      if (workspace()?.getActivePageId() !== "journal") keepJournalWords();
-      actions.shellNavigate?.("journal");
-    }),
+    "open-journal-today": toPage("journal", () => actions.navigateToJournalToday?.()),
+    "open-journal-view": toPage("journal", () => actions.shellNavigate?.("journal")),
     "toggle-pin-tab": inWorkspace((open) => open.togglePin()),
     "view-note-text": inNote({ noteView: "text" }),
     "view-note-outline": inNote({ noteView: "outline" }),

@@ -56,7 +56,7 @@ export function goToLeafPage(w: WorkspaceInternals, leafId: string): void {
   focusLeafPage(w, leafId);
   const record = w.mounts.get(leafId);
   if (!record || !WRITING_PAGES.has(record.pageId) || isTypingKept() || hasOpenKeyLayer()) return;
-  if (record.mountPromise || !hasFocusInside(record)) void keepTypingFor(record);
+  if (record.mountPromise || !hasCaret(record)) void keepTypingFor(record);
 }
 
 /** A dialog that opens before the new page has the focus would give it back to the old one, and with it the pane. */
@@ -70,7 +70,6 @@ function leaveOtherPages(w: WorkspaceInternals, leafId: string): void {
 async function keepTypingFor(record: LeafMountRecord): Promise<void> {
   const before = document.activeElement;
   const handOver = keepTyping();
-  const until = performance.now() + CARET_PATIENCE_MS;
   let isLeft = false;
   const leave = () => {
     isLeft = true;
@@ -79,14 +78,15 @@ async function keepTypingFor(record: LeafMountRecord): Promise<void> {
   leaveLast = leave;
   try {
     await record.mountPromise;
-    while (!isLeft && !hasFocusInside(record) && record.container.isConnected && performance.now() < until) {
+    const until = performance.now() + CARET_PATIENCE_MS;
+    while (!isLeft && !hasCaret(record) && record.container.isConnected && performance.now() < until) {
       await new Promise(requestAnimationFrame);
       if (!isLeft && isWritingElsewhere(record, before)) leave();
     }
     // Some pages place their caret right after they took the focus.
     await nextTurn();
   } finally {
-    if (!isLeft) handOver(hasFocusInside(record));
+    if (!isLeft) handOver(hasCaret(record));
     if (leaveLast === leave) leaveLast = () => {};
   }
 }
@@ -98,9 +98,10 @@ function isWritingElsewhere({ container }: LeafMountRecord, before: Element | nu
   return now.matches('input, textarea, [contenteditable="true"]');
 }
 
-function hasFocusInside({ container }: LeafMountRecord): boolean {
+/** A page that is still on the way to another place, as to another day, has the focus where it was before. */
+function hasCaret({ container }: LeafMountRecord): boolean {
   const now = document.activeElement;
-  return now !== container && container.contains(now);
+  return now !== null && now !== container && container.contains(now) && !now.closest("[data-caret-due]");
 }
 
 function focusSoon(w: WorkspaceInternals, leafId: string, before: Element | null, frames: number): void {

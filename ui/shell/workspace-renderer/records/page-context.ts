@@ -140,7 +140,7 @@ export interface PageContext {
 /** A mounted page. */
 export interface PageInstance {
   destroy?(): void;
-  /** Puts the caret where the user wants to go on. */
+  /** Puts the caret where the user wants to go on. A page that needs time for that says so by `data-caret-due`. */
   focus?(): void;
 }
 
