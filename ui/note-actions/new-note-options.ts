@@ -1,6 +1,7 @@
 import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { QuickNoteOptions } from "../shell/dialogs/new-note-request";
+import { openWhenLoaded } from "../shell/kit/keep-typing";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { getSettings } from "../vault/settings/settings";
 import type { NoteTemplates } from "./templates";
@@ -24,9 +25,9 @@ export function newNoteDialogOptions(
     excludeTypes: Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),
     getFolderTree: () => data.listFolderTree(),
     async editHabitSchedule({ schedule, target, title, saveLabel }) {
-      const { showHabitScheduleDialog } = await import("../routines/dialogs/schedule-dialog");
       const options = { schedule, target, title, saveText: saveLabel, allowArchive: false };
-      const chosen = await showHabitScheduleDialog(options);
+      const dialog = import("../routines/dialogs/schedule-dialog");
+      const chosen = await openWhenLoaded(dialog, ({ showHabitScheduleDialog }) => showHabitScheduleDialog(options));
       return chosen && { schedule: chosen.schedule, target: chosen.target };
     },
     listTemplates: ({ targetTypes }) => templates.listTemplates({ targetTypes }),

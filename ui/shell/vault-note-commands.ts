@@ -55,8 +55,8 @@ export function provideNoteCommands(
   table.provide("unresolved-links", {
     isAvailable,
     async run() {
-      const { showUnresolvedLinksDialog } = await import("./dialogs/unresolved-links-dialog");
-      showUnresolvedLinksDialog(requireVaultData());
+      const dialog = import("./dialogs/unresolved-links-dialog");
+      await openWhenLoaded(dialog, ({ showUnresolvedLinksDialog }) => showUnresolvedLinksDialog(requireVaultData()));
     },
   });
   const openNew = (noteId: string | null) => {

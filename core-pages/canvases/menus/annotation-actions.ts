@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { newNoteDialogOptions } from "../../../ui/note-actions/new-note-options";
 import { createTemplates } from "../../../ui/note-actions/templates";
+import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
 import { hasPage } from "../../../ui/shell/workspace-renderer/records/workspace-state";
@@ -39,11 +40,14 @@ async function extract(
   text: string,
 ): Promise<void> {
   const { data } = editor;
-  const { chooseExtractionDestination, performExtraction } = await import("../../../ui/note-actions/extract-selection");
   const templates = createTemplates(data);
   const ports = { data, templates, newNoteOptions: () => newNoteDialogOptions(data, templates, hasPage) };
-  const destination = await chooseExtractionDestination(ports, { mode, sourceNoteId: null, selectedText: text });
+  const extraction = import("../../../ui/note-actions/extract-selection");
+  const destination = await openWhenLoaded(extraction, ({ chooseExtractionDestination }) =>
+    chooseExtractionDestination(ports, { mode, sourceNoteId: null, selectedText: text }),
+  );
   if (!destination) return;
+  const { performExtraction } = await extraction;
   await performExtraction(ports, {
     sourceNoteId: null,
     selectedText: text,

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
+import { openWhenLoaded } from "../../shell/kit/keep-typing";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { mealField, mealInput, openMealDialog } from "../dialogs/meal-dialog";
 import { type RecipeImportData, showRecipeImportDialog } from "./recipe-import-dialog";
@@ -68,16 +69,17 @@ export async function showRecipeUrlImportDialog({
       label: "Extract with AI…",
       small: true,
       onClick: () =>
-        dialog.close(async () => {
-          const { showRecipeExtractDialog } = await import("./recipe-extract-dialog");
-          return showRecipeExtractDialog({
-            text,
-            ...(source && { source }),
-            data,
-            subtitle:
-              "This page has no structured recipe data. The AI reads the page text into a recipe note you review before it is created.",
-          });
-        }),
+        dialog.close(() =>
+          openWhenLoaded(import("./recipe-extract-dialog"), ({ showRecipeExtractDialog }) =>
+            showRecipeExtractDialog({
+              text,
+              ...(source && { source }),
+              data,
+              subtitle:
+                "This page has no structured recipe data. The AI reads the page text into a recipe note you review before it is created.",
+            }),
+          ),
+        ),
     });
     showStatus(extract);
     extract.focus();
