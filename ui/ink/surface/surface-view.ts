@@ -1,5 +1,6 @@
 import { clamp } from "../../../shared/clamp";
 import { buildElement } from "../../shell/kit/build-element";
+import { scrollerOf } from "../../shell/kit/scroller";
 import type { InkGesturePreview } from "../contracts/edit-controller";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
@@ -37,7 +38,7 @@ import {
 import { type HeldPlace, heightOfPlace, holdPlace } from "./held-place";
 import { LayoutCache } from "./layout-cache";
 import { SurfaceOverlay } from "./overlay";
-import { clippingAncestors, scrollerOf, type VisibleBand, visibleBand } from "./visible-band";
+import { clippingAncestors, type VisibleBand, visibleBand } from "./visible-band";
 
 /** What the view draws, asked for anew at each pass. */
 export interface ViewContent {

@@ -31,12 +31,3 @@ export function visibleBand(element: HTMLElement, clipping: readonly HTMLElement
   const last = Math.ceil((bottom - place.top) / zoom);
   return { top: first, height: Math.max(0, Math.min(last, element.offsetHeight) - first), zoom };
 }
-
-/** What moves the page that an element lies on. */
-export function scrollerOf(element: HTMLElement): HTMLElement | null {
-  for (let parent: HTMLElement | null = element; parent; parent = parent.parentElement) {
-    const scrolls = parent.scrollHeight > parent.clientHeight + 1;
-    if (scrolls && /^(?:auto|scroll)$/.test(getComputedStyle(parent).overflowY)) return parent;
-  }
-  return null;
-}

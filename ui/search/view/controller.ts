@@ -7,6 +7,7 @@ import { rememberButton } from "../../shell/kit/focus-place";
 import { goOnWhenReady } from "../../shell/kit/keep-typing";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
+import { scrollerOf } from "../../shell/kit/scroller";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { onChange as onSettingsChange } from "../../vault/settings/settings";
 import { getSearchDateContext } from "../dates/context";
@@ -435,13 +436,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   // Surface
 
   findScrollContainer(): HTMLElement | null {
-    const pane = this.container.closest<HTMLElement>(".editor-pane-main--scrolling");
-    if (pane) return pane;
-    for (let element = this.container; element && element !== document.body; element = element.parentElement!) {
-      const scrolls = /auto|scroll|overlay/.test(getComputedStyle(element).overflowY);
-      if (scrolls && element.scrollHeight > element.clientHeight) return element;
-    }
-    return null;
+    return this.container.closest<HTMLElement>(".editor-pane-main--scrolling") ?? scrollerOf(this.container);
   }
 
   showToast(text: string, forMs?: number): void {

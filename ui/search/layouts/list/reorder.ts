@@ -1,5 +1,6 @@
 import { clamp } from "../../../../shared/clamp";
 import { buildElement } from "../../../shell/kit/build-element";
+import { scrollerOf } from "../../../shell/kit/scroller";
 import { REORDER_EDGE_PX, REORDER_MAX_STEP_PX } from "../constants";
 import { elementsIn } from "../lazy-rows";
 import { ITEM } from "./list-item";
@@ -110,11 +111,4 @@ function countAbove(elements: readonly HTMLElement[], y: number): number {
     else to = middle;
   }
   return from;
-}
-
-function scrollerOf(element: HTMLElement): HTMLElement | null {
-  for (let above: HTMLElement | null = element; above && above !== document.body; above = above.parentElement) {
-    if (above.scrollHeight > above.clientHeight && /auto|scroll/.test(getComputedStyle(above).overflowY)) return above;
-  }
-  return null;
 }
