@@ -1,4 +1,5 @@
 import { asPlainObject, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { isHexColor } from "../../../ui/item-card/records/colors";
 import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import { normalizeArrowProps, refitArrowNode } from "../../../ui/vault/canvas/records/arrows";
 import {
@@ -17,7 +18,6 @@ import { normalizeAnnotationProps } from "../../../ui/vault/canvas/records/norma
 import type { CanvasNode, CanvasProps } from "../../../ui/vault/canvas/records/types";
 import { AI_CANVAS_NODE_TYPES } from "./canvas-reading";
 
-const HEX_COLOR = /^#[\da-f]{6}$/i;
 const SIDES = ["top", "right", "bottom", "left"];
 
 /**
@@ -80,11 +80,11 @@ function checkAnnotation(id: string, props: PlainObject): void {
 type Rule = readonly [member: string, accepts: (value: unknown) => boolean, rule: string];
 
 const COLOR_RULE = "must be a six-digit hex colour or an empty string.";
-const isColorOrEmpty = (value: unknown) => value === "" || isColor(value);
+const isColorOrEmpty = (value: unknown) => value === "" || isHexColor(value);
 
 /** Each holds for a member that is there. */
 const ARROW_RULES: readonly Rule[] = [
-  ["strokeColor", isColor, "must be a six-digit hex colour such as #4a7ce0."],
+  ["strokeColor", isHexColor, "must be a six-digit hex colour such as #4a7ce0."],
   ["strokeWidth", (value) => value === 1 || isOneOf(value, ARROW_STROKE_WIDTHS), "must be 2, 4, or 8."],
   ["strokeStyle", (value) => isOneOf(value, ARROW_STROKE_STYLES), "must be solid, dashed, or dotted."],
   ["pathStyle", (value) => isOneOf(value, ARROW_PATH_STYLES), "must be straight or curved."],
@@ -171,8 +171,4 @@ function storedProps(type: string, props: PlainObject): CanvasProps {
 
 function isOneOf(value: unknown, list: readonly unknown[]): boolean {
   return list.includes(value);
-}
-
-function isColor(value: unknown): boolean {
-  return typeof value === "string" && HEX_COLOR.test(value);
 }

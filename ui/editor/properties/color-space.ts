@@ -1,4 +1,4 @@
-import { normalizeHexColor } from "../../note/properties/color";
+import { hexOfChannels, normalizeHexColor } from "../../note/properties/color";
 
 /** A colour by its hue in degrees, and its saturation and brightness in percent. */
 export interface HsvColor {
@@ -42,12 +42,7 @@ export function hsvToHex({ h, s, v }: HsvColor): string {
     [x, 0, chroma],
     [chroma, 0, x],
   ];
-  const digits = sectors[Math.floor(hue / 60)]!.map((channel) =>
-    Math.round((channel + value - chroma) * 255)
-      .toString(16)
-      .padStart(2, "0"),
-  );
-  return `#${digits.join("")}`;
+  return hexOfChannels(sectors[Math.floor(hue / 60)]!.map((channel) => (channel + value - chroma) * 255));
 }
 
 export function clampPercent(value: number): number {

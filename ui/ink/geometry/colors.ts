@@ -1,3 +1,5 @@
+import { hexOfChannels } from "../../note/properties/color";
+
 /** Red, green and blue, each from 0 to 1. */
 export type Rgb = readonly [number, number, number];
 /** Hue, saturation and lightness, each from 0 to 1. */
@@ -23,12 +25,7 @@ export function parseColor(text: string): Rgb | null {
 }
 
 export function formatColor(color: Rgb): string {
-  const digits = color.map((channel) =>
-    Math.round(clamp(channel) * 255)
-      .toString(16)
-      .padStart(2, "0"),
-  );
-  return `#${digits.join("")}`;
+  return hexOfChannels(color.map((channel) => clamp(channel) * 255));
 }
 
 export function rgbToHsl([red, green, blue]: Rgb): Hsl {

@@ -1,3 +1,4 @@
+import { hexOfChannels } from "../../note/properties/color";
 import type { InkTheme } from "../contracts/geometry";
 
 /** The colours that a stroke can name. "ink" is whatever text is written in. */
@@ -52,5 +53,5 @@ function paintedColor(color: string, fallback: string): string {
   pixel.fillStyle = color;
   pixel.fillRect(0, 0, 1, 1);
   const [red = 0, green = 0, blue = 0] = pixel.getImageData(0, 0, 1, 1).data;
-  return `#${[red, green, blue].map((channel) => channel.toString(16).padStart(2, "0")).join("")}`;
+  return hexOfChannels([red, green, blue]);
 }

@@ -6,6 +6,11 @@ export function normalizeHexColor(value: unknown): string | null {
   return /^#[0-9a-f]{3}$/.test(color) ? color.replace(/[0-9a-f]/g, "$&$&") : null;
 }
 
+/** "#rrggbb" of red, green and blue, each from 0 to 255. */
+export function hexOfChannels(channels: readonly number[]): string {
+  return `#${channels.map((channel) => Math.round(channel).toString(16).padStart(2, "0")).join("")}`;
+}
+
 /** How well two colours stand apart, from 1 to 21 as in WCAG 2; null when either is no hex colour. */
 export function contrastRatio(a: unknown, b: unknown): number | null {
   const first = luminance(a);

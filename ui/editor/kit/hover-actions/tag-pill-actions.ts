@@ -1,3 +1,4 @@
+import { hexOfChannels } from "../../../note/properties/color";
 import type { TagRegistryEntry } from "../../../note/tags/records";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
@@ -154,7 +155,7 @@ function tagBackground(color: string): string {
 
 function hexOfColor(color: string): string | null {
   const channels = /^rgba?\((\d+), (\d+), (\d+)/.exec(color)?.slice(1);
-  return channels ? `#${channels.map((channel) => Number(channel).toString(16).padStart(2, "0")).join("")}` : null;
+  return channels ? hexOfChannels(channels.map(Number)) : null;
 }
 
 function pillToken(pill: HTMLElement): string {
