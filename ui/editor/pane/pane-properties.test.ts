@@ -37,6 +37,12 @@ it("draws its rows anew only once the menu of one has closed", async () => {
   expect(editProperty).toHaveBeenCalledExactlyOnceWith("room");
   await properties.rendered;
   expect(label("floor")).not.toBeNull();
+
+  // Whoever has gone on from a value doesn't come back into it.
+  container.querySelector<HTMLElement>('[aria-label="Actions for room"]')!.focus();
+  properties.refresh();
+  await properties.rendered;
+  expect(document.activeElement?.getAttribute("aria-label")).toBe("Actions for room");
   properties.destroy();
   host.destroy();
 });

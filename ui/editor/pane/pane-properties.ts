@@ -4,6 +4,7 @@ import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
+import { rememberButton } from "../../shell/kit/focus-place";
 import { classifyAcquisitionError } from "../../shell/note-session/classify-error";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
@@ -116,6 +117,7 @@ export class PaneProperties {
       if (this.isDestroyed || generation !== this.generation) return this.panel;
     }
     const focused = this.panel?.getFocusedRow() ?? null;
+    const returnToButton = rememberButton();
     // What is being typed in a row is kept, and so is the place of whoever types.
     if (focused !== null) commitFocusedControl();
     this.dropPanel();
@@ -146,7 +148,9 @@ export class PaneProperties {
           }),
       }),
     });
-    if (focused !== null) this.panel.focusRow(focused);
+    // Whoever is past a row's value must not write in it again.
+    returnToButton();
+    if (focused !== null && this.panel.getFocusedRow() === null) this.panel.focusRow(focused);
     this.ports.onRendered(fields.length);
     return this.panel;
   }
