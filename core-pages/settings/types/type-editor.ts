@@ -40,6 +40,7 @@ export class TypeEditor {
   private readonly shell: ModalShellHandle;
   private readonly first: string;
   private loads = 0;
+  private adding = Promise.resolve(true);
 
   constructor(
     public draft: NoteTypeDraft,
@@ -90,6 +91,9 @@ export class TypeEditor {
         resolved,
         snapshot: this.ports.snapshot(),
         change: (update) => this.change(update(this.draft)),
+        waitFor: (adding) => {
+          this.adding = adding;
+        },
       }),
       this.creationSection(resolved),
       this.displaySection(),
@@ -410,7 +414,9 @@ export class TypeEditor {
       kind: "primary",
       onClick: async () => {
         save.disabled = true;
-        if (await this.ports.save(this.draft)) this.close();
+        const isComplete = await this.adding;
+        this.adding = Promise.resolve(true);
+        if (isComplete && (await this.ports.save(this.draft))) this.close();
         save.disabled = false;
       },
       attributes: { "data-type-action": "save" },

@@ -8,6 +8,7 @@ import type {
   ResolvedNoteType,
   TypePropertyEntry,
 } from "../../../ui/note/types/note-type";
+import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
 import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
@@ -28,10 +29,18 @@ export interface TypePropertiesPorts {
   readonly snapshot: NoteTypeRegistrySnapshot;
   /** From the draft as it is by then: texts are typed into it without a new drawing. */
   change(update: (draft: NoteTypeDraft) => NoteTypeDraft): void;
+  /** A property that is being defined. The type is only saved with it; false when that failed. */
+  waitFor(adding: Promise<boolean>): void;
 }
 
 /** Which properties notes of a type carry, and how each shows in their header. */
-export function createPropertiesSection({ draft, resolved, snapshot, change }: TypePropertiesPorts): HTMLElement {
+export function createPropertiesSection({
+  draft,
+  resolved,
+  snapshot,
+  change,
+  waitFor,
+}: TypePropertiesPorts): HTMLElement {
   const inherited = resolved.properties.filter(({ from }) => from !== resolved.name);
   const inheritedKeys = new Set(inherited.map(({ key }) => key));
   const local = draft.properties.filter(({ key }) => !inheritedKeys.has(key) && !draft.fixedProperties.includes(key));
@@ -48,7 +57,7 @@ export function createPropertiesSection({ draft, resolved, snapshot, change }: T
     label: "Add property…",
     icon: "add",
     small: true,
-    onClick: () => void addDraftProperty(),
+    onClick: () => waitFor(addDraftProperty()),
   });
   return createSettingsSection(
     "Properties",
@@ -216,7 +225,7 @@ export function createPropertiesSection({ draft, resolved, snapshot, change }: T
     return buildElement("span", { class: "settings-with-unit" }, input, "lines");
   }
 
-  async function addDraftProperty(): Promise<void> {
+  async function addDraftProperty(): Promise<boolean> {
     try {
       const store = getPropertyDefinitionStore();
       const taken = new Set([...draft.properties.map(({ key }) => key), ...draft.fixedProperties, ...NEVER_OFFERED]);
@@ -226,12 +235,16 @@ export function createPropertiesSection({ draft, resolved, snapshot, change }: T
       const chosen = await openWhenLoaded(store.loadDefs(), () =>
         openPropertyConfigPanel(taken, { initialName: "", builtins }),
       );
-      if (!chosen) return;
+      if (!chosen) return true;
       if (!chosen.builtin) await store.savePropertyDefinition(chosen.name, chosen.def);
       await chosen.afterStoring?.();
+      // A type is only stored with properties that are known.
+      await getNoteTypeRegistry().settle();
       change((now) => ({ ...now, properties: [...now.properties, { key: chosen.name }] }));
+      return true;
     } catch (error) {
       showToast({ message: messageOf(error) || "The property could not be added." });
+      return false;
     }
   }
 }
