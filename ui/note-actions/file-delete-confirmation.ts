@@ -2,7 +2,7 @@ import { countOf } from "../../shared/count-of";
 import { buildElement } from "../shell/kit/build-element";
 import { type ConfirmDialogOptions, showConfirmDialog } from "../shell/kit/dialogs";
 import { createIcon } from "../shell/kit/icons";
-import { keepTyping } from "../shell/kit/keep-typing";
+import { openWhenLoaded } from "../shell/kit/keep-typing";
 import { toastWhileSlow } from "../shell/kit/toast";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
@@ -35,16 +35,16 @@ export async function confirmFileDeletion(items: Items): Promise<boolean> {
   const texts = fileDeleteConfirmationOptions(items);
   if (!texts || isAsking) return false;
   isAsking = true;
-  // An Enter that follows at once is the answer, and must not open what is to be deleted.
-  const handOverTyping = keepTyping();
   try {
-    const answer = await checkReferences(presentItems(items), texts);
-    if (answer === "cancelled" || answer === "skipped") return answer === "skipped";
-    const isSure = showConfirmDialog({ ...texts, bodyNode: createImpactNote(answer.impact) });
-    handOverTyping(true);
-    return await isSure;
+    const checking = checkReferences(presentItems(items), texts);
+    const found = checking.then((answer) => (typeof answer === "string" ? null : answer));
+    // An Enter that follows at once is the answer, and must not open what is to be deleted.
+    return await openWhenLoaded(found, async (answer) =>
+      answer
+        ? showConfirmDialog({ ...texts, bodyNode: createImpactNote(answer.impact) })
+        : (await checking) === "skipped",
+    );
   } finally {
-    handOverTyping(false);
     isAsking = false;
   }
 }
