@@ -6,6 +6,7 @@ import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../ui/editor/note-editor/create-editor";
 import type { EditableMarkdownSurface, Point } from "../../ui/editor/surfaces/editable/contracts";
 import { createEditableMarkdownSurface } from "../../ui/editor/surfaces/editable/editable-markdown-surface";
+import { readSourceText } from "../../ui/editor/surfaces/preview/markdown-preview-surface";
 import { createSessionColumnsController } from "../../ui/note-actions/columns/session-columns";
 import type { JournalEntry } from "../../ui/note-actions/journal/journal-entry";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -14,6 +15,9 @@ import { showToast } from "../../ui/shell/kit/toast";
 import type { NoteSessionLease } from "../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
+import { pathOfBareFileId } from "../../ui/vault/index/path-rules";
 import { dayLabel } from "./days";
 
 export interface DayViewPorts {
@@ -28,6 +32,8 @@ export interface DayViewPorts {
 export class DayView {
   readonly element: HTMLElement;
   private editor: NoteEditorView | null = null;
+  /** Its file could get none. That is tried again once somebody wants to write. */
+  private isWithoutId = false;
   private readonly surface: EditableMarkdownSurface<string>;
 
   constructor(
@@ -76,7 +82,7 @@ export class DayView {
 
   /** The text as it is being written; the file has it a moment later. */
   getText(): string {
-    return this.editor?.getContent() ?? String(this.surface.getCurrent() ?? "");
+    return this.editor?.getContent() ?? readSourceText(this.surface) ?? "";
   }
 
   getEditor(): NoteEditorView | null {
@@ -117,7 +123,17 @@ export class DayView {
     return createEditableMarkdownSurface<string>(body, {
       target: id,
       content,
-      acquire: (noteId, { signal }) => acquireNoteSession(noteId, { signal }),
+      acquire: async (noteId, { signal }) => {
+        const data = openVaultData();
+        const ownId = data ? await adoptedNoteId(data, noteId) : noteId;
+        this.isWithoutId = false;
+        return acquireNoteSession(ownId, { signal });
+      },
+      onPreviewActivate: (_, point) => {
+        if (!this.isWithoutId) return false;
+        this.surface.setTarget(id, { content }).then((source) => source && this.activate(point));
+        return true;
+      },
       createPreviewElement: () => buildElement("div", { class: "entry-display" }),
       onPreviewContent: (element, text) => element.classList.toggle("entry-display--empty", text.trim() === ""),
       previewOptions: { sourceNoteId: id, installInteractions: true, onHoverWikilink },
@@ -148,7 +164,13 @@ export class DayView {
       onEditorDestroyed: () => {
         this.editor = null;
       },
-      onAcquireError: (error) => showToast({ message: `${dayLabel(date)} can't be edited: ${messageOf(error)}` }),
+      onAcquireError: (error) => {
+        const wasWithoutId = this.isWithoutId;
+        this.isWithoutId = pathOfBareFileId(id) !== null;
+        // Who only reads such a day need not hear of it.
+        if (this.isWithoutId && !wasWithoutId) return;
+        showToast({ message: `${dayLabel(date)} can't be edited: ${messageOf(error)}` });
+      },
     });
   }
 

@@ -110,9 +110,16 @@ export class JournalPage {
       getItems: () => this.entries,
       keyOf: ({ date }) => date,
       async loadItem({ id }) {
-        const noteId = await adoptedNoteId(data, id);
-        const note = await data.get(noteId);
-        return note && { noteId, content: note.content };
+        try {
+          const noteId = await adoptedNoteId(data, id);
+          const note = await data.get(noteId);
+          return note && { noteId, content: note.content };
+        } catch (error) {
+          // A file that can't get an id can still be read.
+          const content = await data.readNoteBody(id);
+          if (content === null) throw error;
+          return { noteId: id, content };
+        }
       },
       mountItem: (entry, { noteId, content }, before) => this.mountDay({ ...entry, id: noteId }, content, before),
       unmountItem: ({ date }) => this.unmountDay(date),

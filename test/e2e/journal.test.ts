@@ -1,4 +1,4 @@
-import { appendFile } from "node:fs/promises";
+import { appendFile, chmod } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -45,4 +45,18 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await page.locator(`.feed-entry[data-date="${missing}"] .cm-content:focus`).waitFor();
   await page.keyboard.type("Rain");
   await expect.poll(() => read(`Journal — ${missing}.md`)).toContain("Rain");
+});
+
+it("shows a day whose file may only be read, and says why it can't be edited", async () => {
+  const application = await Application.prepare({
+    files: { "2020-02-01.md": "---\ntype: journal\n---\nFrozen lake\n" },
+  });
+  await chmod(path.join(application.vault, "2020-02-01.md"), 0o444);
+  await application.open();
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "2020-02-01" }).waitFor();
+  await page.keyboard.press("Alt+j");
+  await page.getByText("Frozen lake").click();
+  await page.getByText(/can't be edited: .*read-only/).waitFor();
 });
