@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue } from "../../note/text/records";
-import { keepTyping } from "../../shell/kit/keep-typing";
+import { keepTyping, openWhenLoaded } from "../../shell/kit/keep-typing";
 import type { PropertyDialogRequest } from "../properties/contracts";
 import { showRecurrenceDialog } from "../properties/repeat-dialog";
 import type { EditorPaneOptions } from "./contracts";
@@ -106,11 +106,16 @@ export class PropertyActions {
     const { noteId, data, onPropertyChange } = this.ports.options;
     const id = sourceNoteId || noteId;
     const isOwn = id === noteId;
-    const note = isOwn ? this.ports.getProperties().values : await data.get(id);
-    // Habits have a schedule of their own.
-    if (!note || (isOwn ? this.ports.getNoteType() : note.type) === "habit") return undefined;
-    const history = await data.listTaskOccurrences?.(id).catch(() => []);
-    const rule = await showRecurrenceDialog({ repeat: value, due: note.due, ...(history && { history }) });
+    const read = async () => {
+      const note = isOwn ? this.ports.getProperties().values : await data.get(id);
+      // Habits have a schedule of their own.
+      if (!note || (isOwn ? this.ports.getNoteType() : note.type) === "habit") return null;
+      const history = await data.listTaskOccurrences?.(id).catch(() => []);
+      return { due: note.due, ...(history && { history }) };
+    };
+    const rule = await openWhenLoaded(read(), (task) =>
+      task ? showRecurrenceDialog({ repeat: value, ...task }) : undefined,
+    );
     if (rule === undefined) return undefined;
     if (data.updateTaskRepeat) await data.updateTaskRepeat(id, rule, { source: "manual" });
     else await patchNote(data, id, { repeat: (rule ?? undefined) as FrontmatterValue | undefined });

@@ -4,6 +4,7 @@ import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { createPropertyEditorHost } from "../../../editor/properties/property-editor-host";
 import { showRecurrenceDialog } from "../../../editor/properties/repeat-dialog";
 import { claimFocus } from "../../../shell/kit/focus";
+import { openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { patchRowFromMeta } from "../../live/row-changes";
 import { isChecked } from "../../relations/aggregate";
 import { TOAST_FAILURE_MS } from "../constants";
@@ -339,15 +340,14 @@ class Editing implements EditingPart {
     cell.classList.add("quimbel-search-cell-editing");
     let mayFocus = claimFocus();
     try {
-      const note = await view.data.get(id);
-      if (!note) throw new NoteGoneError();
-      if (note.type !== "task") return;
-      const history = await view.data.listTaskOccurrences(id).catch(() => []);
-      const rule = await showRecurrenceDialog({
-        repeat: note.customProperties["repeat"] ?? row.custom["repeat"],
-        due: note.due ?? row.due,
-        history,
-      });
+      const read = async () => {
+        const note = await view.data.get(id);
+        if (!note) throw new NoteGoneError();
+        if (note.type !== "task") return null;
+        const history = await view.data.listTaskOccurrences(id).catch(() => []);
+        return { repeat: note.customProperties["repeat"] ?? row.custom["repeat"], due: note.due ?? row.due, history };
+      };
+      const rule = await openWhenLoaded(read(), (task) => (task ? showRecurrenceDialog(task) : undefined));
       if (rule === undefined) return;
       mayFocus = claimFocus();
       this.patchLocalRow(id, key, rule);
