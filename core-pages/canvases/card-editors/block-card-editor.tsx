@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
-import { useLeaveOnPress } from "./leave-on-press";
+import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
 export interface CanvasBlockCardEditorProps {
@@ -57,12 +57,7 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
     <div
       ref={host}
       className="canvas-block-card-editor canvas-card-editor-host nodrag nowheel nopan"
-      onKeyDown={(event) => {
-        if (event.key !== "Escape" || event.defaultPrevented) return;
-        event.stopPropagation();
-        event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
-        props.onLeave();
-      }}
+      onKeyDown={(event) => leaveOnEscape(event, props.onLeave)}
     />
   );
 }

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from "react";
 
 /** What stands over the board and may belong to the text that is being written. */
 const PALETTES = ".canvas-palette, .canvas-floating-palette";
@@ -17,4 +17,12 @@ export function useLeaveOnPress(host: RefObject<HTMLElement>, onLeave: () => voi
     board?.addEventListener("pointerdown", press, true);
     return () => board?.removeEventListener("pointerdown", press, true);
   }, [host]);
+}
+
+/** Ends the writing in a card by Escape, where the editor has no use for it, and gives the card the keys. */
+export function leaveOnEscape(event: KeyboardEvent<HTMLElement>, onLeave: () => void): void {
+  if (event.key !== "Escape" || event.defaultPrevented) return;
+  event.stopPropagation();
+  event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
+  onLeave();
 }

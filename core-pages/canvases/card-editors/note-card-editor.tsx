@@ -11,7 +11,7 @@ import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 import { focusNewNoteEditor, takeNewNoteCaret } from "../../../ui/shell/kit/new-note-focus";
 import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
-import { useLeaveOnPress } from "./leave-on-press";
+import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
 export interface CanvasNoteCardEditorProps {
@@ -108,12 +108,7 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
     <div
       ref={host}
       className="canvas-card-editor-host nodrag nowheel nopan"
-      onKeyDown={(event) => {
-        if (event.key !== "Escape" || event.defaultPrevented) return;
-        event.stopPropagation();
-        event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
-        props.onLeave();
-      }}
+      onKeyDown={(event) => leaveOnEscape(event, props.onLeave)}
     >
       {state.isWaiting && <p className="canvas-card-editor-waiting">Preparing live editing…</p>}
       {state.error && (

@@ -1,5 +1,5 @@
 import { defaultSizeForType, ITEM_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
-import type { CanvasNode, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 
@@ -61,6 +61,11 @@ export function sameFlowNodeBounds(node: CanvasBoardNode, rect: CanvasRect): boo
 
 export function sameRect(a: CanvasRect, b: CanvasRect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+}
+
+/** The rectangle between two corners, whichever comes first. */
+export function rectBetween(a: CanvasPoint, b: CanvasPoint): CanvasRect {
+  return { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y), width: Math.abs(a.x - b.x), height: Math.abs(a.y - b.y) };
 }
 
 /** The nodes that lie wholly between two corners. */

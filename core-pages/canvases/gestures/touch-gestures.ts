@@ -3,7 +3,7 @@ import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data";
-import { flowNodeToCanvasNode } from "../editor/node-forms";
+import { flowNodeToCanvasNode, rectBetween } from "../editor/node-forms";
 import { LONG_PRESS_MS, MIN_DIVIDING_ZOOM, NODE_DRAG_THRESHOLD, PAN_THRESHOLD } from "./constants";
 import "./gestures.css";
 
@@ -251,10 +251,6 @@ export class TouchGestures {
 
 function overlaps(a: CanvasRect, b: CanvasRect): boolean {
   return a.x <= b.x + b.width && b.x <= a.x + a.width && a.y <= b.y + b.height && b.y <= a.y + a.height;
-}
-
-function rectBetween(a: CanvasPoint, b: CanvasPoint): CanvasRect {
-  return { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y), width: Math.abs(a.x - b.x), height: Math.abs(a.y - b.y) };
 }
 
 function distance(a: CanvasPoint, b: CanvasPoint): number {

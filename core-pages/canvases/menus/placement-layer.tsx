@@ -6,6 +6,7 @@ import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/t
 import { useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
 import { beginWriting } from "../editor/begin-editing";
+import { rectBetween } from "../editor/node-forms";
 import { AnnotationPlacementPreview, BlockCardPlacementPreview } from "./placement-previews";
 
 /** What a press there does is not for the tools. */
@@ -121,8 +122,4 @@ function followPresses(editor: CanvasEditorInternals, { move, press, release }: 
   );
   if (release) window.addEventListener("pointerup", (event) => release(pointOf(event)), options);
   return () => listeners.abort();
-}
-
-function rectBetween(a: CanvasPoint, b: CanvasPoint): CanvasRect {
-  return { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y), width: Math.abs(a.x - b.x), height: Math.abs(a.y - b.y) };
 }
