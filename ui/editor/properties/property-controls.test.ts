@@ -296,3 +296,26 @@ it.each([
   expect(query(".prop-readonly-value").textContent).toBe(text);
   expect(adapter.el.getAttribute("aria-readonly")).toBe("true");
 });
+
+it("takes the type that was typed, and none that the word passed", () => {
+  vi.useFakeTimers();
+  const { onChange, query } = openControl(
+    { key: "type", type: "select", options: ["note", "meal", "meeting"] },
+    "note",
+  );
+  const select = query<HTMLSelectElement>("select");
+  for (const [key, value] of [
+    ["m", "meal"],
+    ["e", "meal"],
+    ["e", "meeting"],
+  ] as const) {
+    press(select, key);
+    vi.advanceTimersByTime(130);
+    if (select.value === value) continue;
+    select.value = value;
+    select.dispatchEvent(new Event("change"));
+  }
+  expect(onChange).not.toHaveBeenCalled();
+  vi.runAllTimers();
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("type", "meeting");
+});

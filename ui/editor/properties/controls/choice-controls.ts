@@ -4,6 +4,9 @@ import { ListPropertyPicker } from "../list-property-picker";
 import { optionLabel } from "../option-label";
 import { type CreateControl, textOf } from "./control";
 
+/** Letters typed within this time search for one word. */
+const WORD_MS = 700;
+
 export const createSelectControl: CreateControl = ({ container, field, value, onChange, name }) => {
   const { options = [], optionGroups = [], optionLabels, optionColors } = field;
   const dot = buildElement("span", { class: "prop-select-color-dot", "aria-hidden": "true" });
@@ -12,9 +15,31 @@ export const createSelectControl: CreateControl = ({ container, field, value, on
     "aria-label": name,
     onChange: () => {
       showColor();
-      onChange(select.value);
+      isPending = true;
+      if (isPassing) typing = setTimeout(commit, WORD_MS);
+      else commit();
+    },
+    onBlur: commit,
+    onKeydown: ({ key, altKey }) => {
+      clearTimeout(typing);
+      if (key === "Enter") commit();
+      // A closed list takes every choice that a word or an arrow passes. A note's type draws all of its fields anew.
+      isPassing = field.key === "type" && !altKey && /^(?:\S|Arrow\w+)$/u.test(key);
+      if (isPending) typing = setTimeout(commit, WORD_MS);
+    },
+    onPointerdown: () => {
+      isPassing = false;
     },
   });
+  let typing: ReturnType<typeof setTimeout> | undefined;
+  let isPassing = false;
+  let isPending = false;
+  function commit(): void {
+    clearTimeout(typing);
+    if (!isPending) return;
+    isPending = false;
+    onChange(select.value);
+  }
   const build = (option: string) => buildElement("option", { value: option, text: optionLabel(option, optionLabels) });
   select.append(
     ...(optionGroups.length > 0
@@ -40,7 +65,17 @@ export const createSelectControl: CreateControl = ({ container, field, value, on
     dot.style.background = background ?? "";
   }
 
-  return { update: show, focus: () => select.focus(), destroy: () => wrap.remove() };
+  return {
+    commit,
+    update(next) {
+      if (!isPending) show(next);
+    },
+    focus: () => select.focus(),
+    destroy() {
+      commit();
+      wrap.remove();
+    },
+  };
 };
 
 export const createListSelectControl: CreateControl = ({ container, field, value, onChange, options, name }) => {
