@@ -30,3 +30,13 @@ it("remembers the board after each thing that is done, but only once for what be
   expect(steps.take(last)).toEqual([moved, typed, other]);
   expect(steps.take(last)).toEqual([]);
 });
+
+it("remembers what was written in a node that was removed at once", () => {
+  const steps = new PendingSteps();
+  steps.take(board([0, ""]));
+  const written = board([0, ""], [5, "One leaf"]);
+  steps.add(board([0, ""], [5, ""]), 0);
+  steps.add(written, 20);
+  steps.add(board([0, ""]), 40);
+  expect(steps.take(board([0, ""]))).toEqual([written]);
+});

@@ -1,4 +1,4 @@
-import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
+import { ARROW_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
 import { flowToCanvas } from "../../../ui/vault/canvas/records/flow";
 import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
@@ -26,7 +26,8 @@ export class PendingSteps {
   add(nodes: CanvasNodeList, at: number = performance.now()): void {
     const typedId = typedNodeId(this.last, nodes);
     const before = this.steps.at(-1);
-    const isSameAct = before && (at - before.at <= ONE_ACT_MS || (typedId !== null && typedId === before.typedId));
+    const isQuick = before && at - before.at <= ONE_ACT_MS && !removesNode(this.last, nodes);
+    const isSameAct = before && (isQuick || (typedId !== null && typedId === before.typedId));
     if (isSameAct) this.steps.pop();
     this.steps.push({ nodes, at, typedId: isSameAct && before.typedId !== typedId ? null : typedId });
     this.last = nodes;
@@ -53,6 +54,16 @@ export function* savedSteps(
     previous = next;
   }
   yield [previous, after];
+}
+
+/**
+ * Keys that waited for a slow machine come at once. What was written before a node went must come back with it. A pile
+ * goes by itself when its last card is taken.
+ */
+function removesNode(before: CanvasNodeList, after: CanvasNodeList): boolean {
+  if (after.length >= before.length) return false;
+  const left = new Set(after.map(({ id }) => id));
+  return before.some(({ id, type }) => type !== PILE_NODE && !left.has(id));
 }
 
 function typedNodeId(before: CanvasNodeList, after: CanvasNodeList): string | null {
