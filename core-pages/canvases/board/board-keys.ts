@@ -59,7 +59,7 @@ const WITH_MODIFIER: Readonly<Record<string, Command>> = {
 /** The next keys wait for it: what they do would be taken back in place of what was done before. */
 function goThroughHistory(editor: CanvasEditorInternals, direction: "undo" | "redo"): void {
   const handOverTyping = keepTyping();
-  void editor.applyCanvasUndoRedo(direction).finally(() => handOverTyping(true));
+  void editor.applyCanvasUndoRedo(direction).finally(() => handOverTyping(editor.element() !== null));
 }
 
 /** Zooms around the middle of the board. */

@@ -12,6 +12,6 @@ export function keepFocusOnBoard(editor: CanvasEditorInternals, nodeId?: string)
     const node = nodeId && board?.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
     if (node) node.focus({ preventScroll: true });
     else if (document.activeElement === document.body) board?.focus({ preventScroll: true });
-    handOverTyping(true);
+    handOverTyping(board !== null);
   });
 }
