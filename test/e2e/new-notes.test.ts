@@ -106,6 +106,20 @@ it("sorts a title and the first words that are all typed before the dialog has l
   expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
 });
 
+it("makes two notes whose keys all come before the first is there", async () => {
+  const { application, page, saved } = await start();
+  const load = await holdBack(page, /new-note-dialog/);
+  for (const text of ["Monday\none", "Tuesday\ntwo"]) {
+    await page.keyboard.press("Alt+N");
+    await page.keyboard.type(text);
+  }
+  load();
+  await saved("inbox/Monday.md").toMatch(/\n---\none$/);
+  await saved("inbox/Tuesday.md").toMatch(/\n---\ntwo$/);
+  expect(await page.title()).toBe("Tuesday — Quimbel");
+  expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
+});
+
 it("keeps the first words out of the title while the template is read", async () => {
   const { application, page, saved } = await start();
   await page.keyboard.press("Alt+N");

@@ -1,5 +1,6 @@
 import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable, ShellCommand } from "./commands";
+import { afterKeptTyping } from "./kit/keep-typing";
 import { switchThemeMode } from "./kit/theme-presets";
 import { itemIdOf } from "./page-navigation";
 import { followWindowParts } from "./window-parts";
@@ -43,10 +44,10 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
 
   const goToPart = followWindowParts();
 
-  const newNote = inVault(() => actions.newNoteFromShell?.());
+  const newNote = inVault(() => afterKeptTyping(() => actions.newNoteFromShell?.()));
   const commands: Readonly<Record<string, ShellCommand>> = {
     "quick-open": { run: () => actions.openQuickOpen?.() },
-    "new-task-dialog": inVault(() => actions.newTaskFromShell?.()),
+    "new-task-dialog": inVault(() => afterKeptTyping(() => actions.newTaskFromShell?.())),
     "new-note": {
       ...newNote,
       run: (context) => actions.newNoteAhead?.() || newNote.run(context),
@@ -57,7 +58,9 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
       },
       () => isInText() && getActiveNoteTarget() !== null,
     ),
-    "new-task": inVault(() => actions.newNoteFromShell?.({ defaultType: "task", showInsertLinkOption: true })),
+    "new-task": inVault(() =>
+      afterKeptTyping(() => actions.newNoteFromShell?.({ defaultType: "task", showInsertLinkOption: true })),
+    ),
     "jump-to-tasks": toPage("tasks", () => actions.navigateToTasks?.()),
     "open-calendar": toPage("calendar", () => actions.shellNavigate?.("calendar", {}, { closeDrawer: true })),
     "split-right": inWorkspace((open) => open.splitLeaf(null, "horizontal")),
@@ -69,12 +72,14 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     "previous-part": { run: () => goToPart(-1) },
     "close-tab": inWorkspace((open) => open.closeActiveLeaf()),
     "open-search": toPage("search", () => actions.shellNavigate?.("search")),
-    "ask-ai": toPage("ai", () => {
-      const open = workspace();
-      const fileId = open && open.getActivePageId() !== "ai" ? itemIdOf(open.getActiveParams()) : null;
-      actions.openAiForScope?.(fileId ? { type: "file", fileId } : { type: "none" });
-    }),
-    "open-journal-today": toPage("journal", () => actions.navigateToJournalToday?.()),
+    "ask-ai": toPage("ai", () =>
+      afterKeptTyping(() => {
+        const open = workspace();
+        const fileId = open && open.getActivePageId() !== "ai" ? itemIdOf(open.getActiveParams()) : null;
+        actions.openAiForScope?.(fileId ? { type: "file", fileId } : { type: "none" });
+      }),
+    ),
+    "open-journal-today": toPage("journal", () => afterKeptTyping(() => actions.navigateToJournalToday?.())),
     "open-journal-view": toPage("journal", () => actions.shellNavigate?.("journal")),
     "toggle-pin-tab": inWorkspace((open) => open.togglePin()),
     "view-note-text": inNote({ noteView: "text" }),

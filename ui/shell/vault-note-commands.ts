@@ -2,7 +2,7 @@ import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { CommandTable } from "./commands";
-import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
+import { afterKeptTyping, keepTyping, openWhenLoaded } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
@@ -36,19 +36,20 @@ export function provideNoteCommands(
     showToast,
   });
   const isAvailable = () => openVaultData() !== null;
+  const capture = async () => {
+    // Whoever knows the key writes at once.
+    const handOverTyping = keepTyping();
+    let hasCaret = false;
+    try {
+      const { captureQuickly } = await import("./capture/quick-capture");
+      hasCaret = await captureQuickly(requireVaultData(), openNote);
+    } finally {
+      handOverTyping(hasCaret);
+    }
+  };
   table.provide("quick-capture", {
     isAvailable,
-    async run() {
-      // Whoever knows the key writes at once.
-      const handOverTyping = keepTyping();
-      let hasCaret = false;
-      try {
-        const { captureQuickly } = await import("./capture/quick-capture");
-        hasCaret = await captureQuickly(requireVaultData(), openNote);
-      } finally {
-        handOverTyping(hasCaret);
-      }
-    },
+    run: () => afterKeptTyping(() => void capture()),
   });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
   table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });

@@ -9,10 +9,13 @@ const PRESSED = 'button, summary, a[href], input:is([type="checkbox"], [type="ra
 
 const TURNS_BETWEEN_KEYS = 8;
 
+/** A key, or a command that was given by one. */
+type Kept = KeyboardEvent | (() => void);
+
 /** Where several wait, the keys are meant for what was asked for last. */
-let latest: unknown = null;
+let latest: Kept[] | null = null;
 /** What is left of the keys that are being handed over. */
-let rest: KeyboardEvent[] = [];
+let rest: Kept[] = [];
 
 /**
  * Takes what is typed while something that will hear it still loads, unless the person goes on to something else.
@@ -30,10 +33,10 @@ export function keepTyping({
   readonly first?: KeyboardEvent;
 } = {}): (hasCome: boolean) => void {
   // A key that is handed over may ask for the next thing to wait for, as Enter does after a new note's title.
-  const typed = [...(first ? [first] : []), ...rest.splice(0)];
+  const typed: Kept[] = [...(first ? [first] : []), ...rest.splice(0)];
   const wasInLayer = hasOpenKeyLayer();
   const take = (event: KeyboardEvent) => {
-    if (latest !== take || !event.isTrusted || (hasOpenKeyLayer() && !wasInLayer)) return;
+    if (latest !== typed || !event.isTrusted || (hasOpenKeyLayer() && !wasInLayer)) return;
     const { key } = event;
     const isHeld = key.length === 1 || EDITING_KEYS.test(key) || (holdsEscape && key === "Escape");
     if (!isHeld || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
@@ -42,18 +45,30 @@ export function keepTyping({
     typed.push(event);
   };
   const stop = () => {
-    if (latest === take) latest = null;
+    if (latest === typed) latest = null;
     window.removeEventListener("keydown", take, { capture: true });
     window.removeEventListener("pointerdown", stop, { capture: true });
   };
-  latest = take;
+  latest = typed;
   window.addEventListener("keydown", take, { capture: true });
   window.addEventListener("pointerdown", stop, { capture: true });
   return (hasCome) => {
     stop();
-    if (hasCome) void typeAgain(typed.splice(0));
-    else if (!isSecret) tellUnwritten(typed.splice(0));
+    const kept = typed.splice(0);
+    if (!hasCome) {
+      // What follows a command was meant for that.
+      const command = kept.findIndex((each) => typeof each === "function");
+      const lost = kept.splice(0, command < 0 ? kept.length : command);
+      if (!isSecret) tellUnwritten(lost);
+    }
+    if (kept.length > 0) void typeAgain(kept);
   };
+}
+
+/** For a command after which one writes on elsewhere: it waits until what was typed before it is in its place. */
+export function afterKeptTyping(command: () => void): void {
+  if (latest) latest.push(command);
+  else command();
 }
 
 /** Whether somebody keeps what is typed now, and will hand it over. */
@@ -88,7 +103,7 @@ export async function goOnWhenReady<Ready>(work: Promise<Ready | null>, goOn: (r
   });
 }
 
-async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
+async function typeAgain(typed: Kept[]): Promise<void> {
   rest = typed;
   while (typed.length > 0) {
     // An editor observes its text, and must have heard of one key, and drawn what follows from it, before the next. No
@@ -96,6 +111,10 @@ async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
     for (let turn = 0; turn < TURNS_BETWEEN_KEYS; turn += 1) await Promise.resolve();
     const event = typed.shift();
     if (!event) return;
+    if (typeof event === "function") {
+      event();
+      continue;
+    }
     const { key, code, shiftKey } = event;
     const now = document.activeElement as HTMLElement | null;
     const control = now?.matches(PRESSED) ? now : null;
@@ -125,9 +144,11 @@ function focusNext(step: 1 | -1): void {
   if (next instanceof HTMLInputElement) next.select();
 }
 
-function tellUnwritten(typed: readonly KeyboardEvent[]): void {
+function tellUnwritten(typed: readonly Kept[]): void {
   let text = "";
-  for (const { key } of typed) {
+  for (const event of typed) {
+    if (typeof event === "function") continue;
+    const { key } = event;
     if (key === "Backspace") text = text.slice(0, -1);
     else text += key.length === 1 ? key : " ";
   }
