@@ -258,6 +258,11 @@ it("copies cards with their arrow from one canvas to another by keys, and pastes
   await page.evaluate((text) => navigator.clipboard.writeText(text), words);
   await page.keyboard.press("ControlOrMeta+V");
   await expect.poll(async () => (await others())[3]?.height).toBeGreaterThan(200);
+
+  // The arrow alone would move the card.
+  await nodeOf(page, plan!.id).click({ position: { x: 60, y: 12 } });
+  await page.keyboard.press("Alt+ArrowLeft");
+  await nodeOf(page, "a").waitFor();
 });
 
 it("does what slow hands would do, however quickly the keys follow each other", async () => {

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from "react";
 import { clamp } from "../../../shared/clamp";
 import { keepTyping } from "../../../ui/shell/kit/keep-typing";
+import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { beginEditing } from "../editor/begin-editing";
 import { actionOfKey, chooseAction } from "../menus/choose-action";
@@ -24,6 +25,15 @@ export function handleBoardKey(editor: CanvasEditorInternals, event: KeyboardEve
   event.preventDefault();
   event.stopPropagation();
   command(editor);
+}
+
+/** With Alt, an arrow goes to another page; the component would move the selected cards with it. */
+export function leaveAltArrowsToTheWindow(event: KeyboardEvent): void {
+  const { target, key, altKey, nativeEvent } = event;
+  if (!altKey || !key.startsWith("Arrow") || !(target instanceof Element && target.matches(".react-flow__node")))
+    return;
+  shellActions.handleGlobalKeydown?.(nativeEvent);
+  event.stopPropagation();
 }
 
 type Command = (editor: CanvasEditorInternals) => void;

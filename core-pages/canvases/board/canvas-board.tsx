@@ -15,7 +15,7 @@ import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor"
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { type CanvasEditor, PALETTE_ROOM } from "../editor/canvas-editor";
 import { CanvasLassoOverlay } from "../palettes/lasso";
-import { handleBoardKey, MAX_ZOOM, MIN_ZOOM } from "./board-keys";
+import { handleBoardKey, leaveAltArrowsToTheWindow, MAX_ZOOM, MIN_ZOOM } from "./board-keys";
 import { BoardNode } from "./board-node";
 import { EditorContext } from "./editor-context";
 import { type ElementSize, useElementSize } from "./element-size";
@@ -83,6 +83,7 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
           className={`canvas-board canvas-flow canvas-board--${tool}`}
           // A press beside the cards gives the board the keys.
           tabIndex={-1}
+          onKeyDownCapture={leaveAltArrowsToTheWindow}
           onKeyDown={(event) => handleBoardKey(editor, event)}
           onPointerDownCapture={(event) => {
             const isTaken =
