@@ -3,9 +3,10 @@ import type { ColumnsController } from "../../kit/contracts/columns-controller";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteEditorView } from "../../note-editor/contracts";
 import type { MarkdownPreviewOptions } from "../preview/markdown-preview-surface";
+import type { SavedSource } from "./save-notice";
 
 /** What a surface shows and edits: an open note, or a part of one. */
-export interface EditableSource {
+export interface EditableSource extends Partial<SavedSource> {
   /** The text stands in `body`, `text` or `content`. */
   getCurrent(): unknown;
   subscribe(listener: () => void, options?: { readonly emitCurrent?: boolean }): () => void;

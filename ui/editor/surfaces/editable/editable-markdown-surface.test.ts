@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import type { NotePersistenceView } from "../../../shell/note-session/records";
 import type { EditableSource, EditableSurfaceOptions, SurfaceEditorRequest } from "./contracts";
 import { createEditableMarkdownSurface } from "./editable-markdown-surface";
 
@@ -95,6 +96,36 @@ it("keeps a text that can't be written, and writes it with what came in meanwhil
   const retry = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Try again");
   retry?.click();
   expect(source.body).toBe("one typed\n\ntwo written");
+});
+
+it("says once that an open note isn't saved, until it is", async () => {
+  let tell = (_view: NotePersistenceView) => {};
+  const view = (error: string | null, dirty = true): NotePersistenceView => ({
+    status: error ? "error" : "pending",
+    dirty,
+    revision: 1,
+    error: error ? new Error(error) : null,
+  });
+  const stop = vi.fn();
+  const { surface } = open({
+    ...fakeSource("one"),
+    subscribePersistence(listener) {
+      tell = listener;
+      return stop;
+    },
+    getPersistence: () => view("The disk is full."),
+    flushPersistence: async () => view("The disk is full."),
+  });
+  await surface.activate();
+  const notices = () => document.querySelectorAll(".quimbel-toast:not(.quimbel-toast--leaving)").length;
+  const seen = [view("The disk is full."), view(null), view("The disk is full."), view(null, false)].map((next) => {
+    tell(next);
+    return notices();
+  });
+  expect(seen).toEqual([1, 1, 1, 0]);
+  tell(view("The disk is full."));
+  await surface.destroy();
+  expect([notices(), stop.mock.calls.length]).toEqual([0, 1]);
 });
 
 it("lets go of what arrives for a target that is gone", async () => {

@@ -11,6 +11,7 @@ import type {
   Point,
   SurfaceEditor,
 } from "./contracts";
+import { type SavedSource, tellUnsaved } from "./save-notice";
 import { SourceWriter } from "./source-writer";
 
 /** What answers a press in a preview itself. */
@@ -220,6 +221,7 @@ class Surface<Target> {
         this.applyReadOnly();
       });
       if (stop) endings.push(stop);
+      if (savesItself(source)) endings.push(tellUnsaved(source));
       this.text = text;
       this.held = held;
       if (!this.isEditing) this.showPreview();
@@ -366,6 +368,11 @@ class Surface<Target> {
       }
     });
   }
+}
+
+/** An open note does, in contrast to a part of one. */
+function savesItself(source: EditableSource): source is EditableSource & SavedSource {
+  return Boolean(source.subscribePersistence && source.getPersistence && source.flushPersistence);
 }
 
 function createPort(source: EditableSource): PropertyPort | null {

@@ -1,0 +1,51 @@
+import { messageOf } from "../../../../shared/error-message";
+import { showToast } from "../../../shell/kit/toast";
+import type { NoteSessionLease } from "../../../shell/note-session/lease";
+import type { NotePersistenceView } from "../../../shell/note-session/records";
+import { SaveRetry } from "../../pane/save-retry";
+
+export type SavedSource = Pick<NoteSessionLease, "subscribePersistence" | "flushPersistence" | "getPersistence">;
+
+/**
+ * Says that what is typed into an open note can't be written, and tries it again until it can. The answer ends that:
+ * a note that is closed with such text is told of by its session.
+ */
+export function tellUnsaved(source: SavedSource): () => void {
+  let dismiss = () => {};
+  let isTold = false;
+  const take = ({ error, dirty }: NotePersistenceView) => {
+    retry.stop();
+    // While somebody types on, the last failure still holds.
+    if (!error && dirty) return;
+    if (!error) {
+      dismiss();
+      isTold = false;
+      return;
+    }
+    retry.start(error);
+    if (isTold) return;
+    isTold = true;
+    dismiss = showToast({
+      message: "What you typed isn't saved yet. It is kept here.",
+      detail: { label: "Why?", text: messageOf(error) },
+      action: {
+        label: "Try again",
+        onClick: () => {
+          // Whoever tries again wants to hear how it went.
+          isTold = false;
+          void source.flushPersistence().catch(() => {});
+        },
+      },
+      duration: 0,
+    });
+  };
+  const retry = new SaveRetry(source, take);
+  const stop = source.subscribePersistence((view) => {
+    if (!retry.isTrying) take(view);
+  });
+  return () => {
+    stop();
+    retry.stop();
+    dismiss();
+  };
+}
