@@ -8,6 +8,8 @@ const EDITING_KEYS = /^(Enter|Backspace|Delete|Tab|Home|End|Arrow\w+)$/;
 const PRESSED = 'button, summary, a[href], input:is([type="checkbox"], [type="radio"])';
 
 const TURNS_BETWEEN_KEYS = 8;
+/** What takes longer may never come, as from a disk that no longer answers, and nobody could write anywhere. */
+const LONGEST_WAIT_MS = 30_000;
 
 /** A key, or a command that was given by one. */
 type Kept = KeyboardEvent | (() => void);
@@ -52,7 +54,8 @@ export function keepTyping({
   latest = typed;
   window.addEventListener("keydown", take, { capture: true });
   window.addEventListener("pointerdown", stop, { capture: true });
-  return (hasCome) => {
+  const handOver = (hasCome: boolean) => {
+    clearTimeout(patience);
     stop();
     const kept = typed.splice(0);
     if (!hasCome) {
@@ -63,6 +66,8 @@ export function keepTyping({
     }
     if (kept.length > 0) void typeAgain(kept);
   };
+  const patience = setTimeout(() => handOver(false), LONGEST_WAIT_MS);
+  return handOver;
 }
 
 /** For a command after which one writes on elsewhere: it waits until what was typed before it is in its place. */
