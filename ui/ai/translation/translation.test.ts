@@ -138,8 +138,13 @@ describe("what was translated before", () => {
 
   it("is there after a restart, saved once for many", async () => {
     const { store, ask, cache } = createCache();
-    await Promise.all([ask("a", "My secret sentence"), ask("b")]);
-    await vi.waitFor(() => expect(store.save).toHaveBeenCalledTimes(1));
+    // On a slow machine, the first would be saved before the second is there.
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    await Promise.all([ask("a", "My secret sentence"), ask("b")]).finally(() => {
+      vi.runAllTimers();
+      vi.useRealTimers();
+    });
+    expect(store.save).toHaveBeenCalledTimes(1);
     expect(JSON.stringify(store.document)).not.toContain("secret");
     const next = createCache(store.document);
     expect(await next.ask("b")).toEqual({ translation: "b!", from: "pl", to: "en" });
