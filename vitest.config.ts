@@ -16,7 +16,7 @@ export default defineConfig({
       {
         test: {
           name: "unit",
-          include: ["{host,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
+          include: ["{host,server,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
           isolate,
           setupFiles: ["test/setup.ts"],

@@ -11,6 +11,7 @@ import path from "node:path";
 const LAYERS = [
   ["shared", 0],
   ["host", 1],
+  ["server", 1],
   ["ui/platform", 1],
   ["ui/note", 2],
   // records (3)
@@ -23,6 +24,14 @@ const LAYERS = [
   ["ui/shell/note-session", 6],
   ["ui/search", 6],
   ["ui/editor", 7],
+  ["ui/sync/merge", 8],
+  ["ui/sync/account", 8],
+  ["ui/sync/safety", 8],
+  ["ui/sync/conflicts", 8.1],
+  ["ui/sync/apply", 8.1],
+  ["ui/sync/engine", 8.2],
+  ["ui/sync/share", 8.3],
+  ["ui/sync/runner", 8.4],
   // They use the shell's dialogs and what is done with notes.
   ["ui/search/view", 9],
   ["ui/search/layouts", 9],
@@ -49,7 +58,10 @@ function layerOf(file) {
   return best[1];
 }
 
-/** `host` and the interface share only `shared/`; a page knows no other page. */
+/** Programs of their own: they share only `shared/` with each other and with the interface. */
+const PROGRAMS = ["host", "server"];
+
+/** A page knows no other page. */
 function refusal(from, to) {
   const [fromTop, fromSecond] = from.split("/");
   const [toTop, toSecond] = to.split("/");
@@ -57,8 +69,9 @@ function refusal(from, to) {
   if (fromTop === "core-pages" && toTop === "core-pages" && fromSecond !== toSecond)
     return "a page imports another page";
   if (isTest) return null;
-  if (fromTop === "host" && toTop !== "host" && toTop !== "shared") return "the host imports the interface";
-  if (fromTop !== "host" && toTop === "host") return "only the host imports the host";
+  if (PROGRAMS.includes(fromTop) && toTop !== fromTop && toTop !== "shared")
+    return `the ${fromTop} imports more than itself and shared/`;
+  if (PROGRAMS.includes(toTop) && fromTop !== toTop) return `only the ${toTop} imports the ${toTop}`;
   if (fromTop !== "host" && to.startsWith("shared/fs/node/") && !from.startsWith("shared/fs/node/"))
     return "shared/fs/node belongs to the host";
   if (layerOf(from) < layerOf(to)) return "a lower layer imports a higher one";
