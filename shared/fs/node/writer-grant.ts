@@ -1,10 +1,10 @@
-import { lstat, mkdir, realpath } from "node:fs/promises";
+import { lstat, mkdir, realpath, rm } from "node:fs/promises";
 import path from "node:path";
 import type { VaultWriterGrant } from "../types";
 
 /**
  * Every native client of a vault takes its writer grant on this file, so it keeps its place and is never removed.
- * It holds no data: only its lock counts.
+ * It holds no data, only its lock counts: one that holds any isn't ours.
  */
 export const NATIVE_WRITER_GRANT_PATH = ".quimbel/state/ink-writer-v1.sqlite";
 
@@ -18,7 +18,7 @@ export async function acquireSqliteWriterGrant(root: string): Promise<VaultWrite
   let database: InstanceType<typeof Database> | null = null;
   try {
     database = new Database(file, { timeout: 0 });
-    database.exec("PRAGMA journal_mode=DELETE; BEGIN EXCLUSIVE;");
+    database.exec("PRAGMA journal_mode=MEMORY; BEGIN EXCLUSIVE;");
   } catch (error) {
     database?.close();
     const { code } = error as { code?: unknown };
@@ -58,5 +58,8 @@ async function lockFile(root: string): Promise<string> {
     throw error;
   });
   if (stats && !stats.isFile()) throw new Error("Writer grant file identity is unsafe");
+  // The vault may come from a stranger, and a prepared journal beside a database has SQLite delete any file that it
+  // names. Beside an empty one SQLite believes nothing. Emptied in place, it could be another name of somebody's file.
+  if (stats && stats.size > 0) await rm(file);
   return file;
 }
