@@ -103,6 +103,16 @@ export function withoutMarkdownEnding(path: string): string {
   return path.replace(MARKDOWN_ENDING, "");
 }
 
+/**
+ * What a vault leaves out whatever its rules say: hidden files and folders, in which this application and others
+ * keep their own state, and the folders that development tools and file managers fill.
+ */
+const NEVER_SHOWN = /(?:^|\/)(?:\.|(?:node_modules|\$recycle\.bin|system volume information)(?:\/|$))/i;
+
+export function isHiddenVaultPath(path: string): boolean {
+  return NEVER_SHOWN.test(path);
+}
+
 /** Whether a path is the folder or lies below it. Everything lies below the vault's root. */
 export function isInFolder(path: string, folder: string): boolean {
   return folder === "" || path === folder || path.startsWith(`${folder}/`);

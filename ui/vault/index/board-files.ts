@@ -1,6 +1,6 @@
-import { isInFolder } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isInFolder } from "../../../shared/fs/paths";
 import { sidecarKindOf } from "../fs/classification";
-import { isHiddenVaultPath, isTemporaryPath } from "./path-rules";
+import { isTemporaryPath } from "./path-rules";
 
 /**
  * The files that hold canvases and drawings. Nearly each belongs to a note; this tells which others are there, as

@@ -1,11 +1,12 @@
 import { expect, it } from "vitest";
+import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import { createIndexChangeBatch } from "./change-batch";
 import { listNotesAndFiles, listNotesAndFilesOfType } from "./file-records";
 import { buildFolderTree, buildFolderTreeFromIndex, refreshFolderListing } from "./folder-tree";
 import type { FolderTreeNode, NoteListRow } from "./listings";
 import { subscribeNoteList } from "./note-list";
 import { applyPathChangeToIndex, describePathChange } from "./path-changes";
-import { isHiddenVaultPath, notePath } from "./path-rules";
+import { notePath } from "./path-rules";
 import { noteText, openTestIndex } from "./test-index";
 
 const FILES = {

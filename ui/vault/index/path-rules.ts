@@ -1,20 +1,10 @@
-import { isMarkdownPath, joinPath, withoutMarkdownEnding } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isMarkdownPath, joinPath, withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
 import { sidecarKindOf } from "../fs/classification";
 import type { BareFileMeta, NoteMeta } from "./records";
 
 /** Where the index is kept between two runs. */
 export const INDEX_FILE = ".quimbel/index.json";
-
-/**
- * What a vault leaves out whatever its rules say: hidden files and folders, in which this application and others
- * keep their own state, and the folders that development tools and file managers fill.
- */
-const NEVER_SHOWN = /(?:^|\/)(?:\.|(?:node_modules|\$recycle\.bin|system volume information)(?:\/|$))/i;
-
-export function isHiddenVaultPath(path: string): boolean {
-  return NEVER_SHOWN.test(path);
-}
 
 /** Whether a file becomes a note or a bare file. A person's own file may have any name their system allows. */
 export function isNotePath(path: string): boolean {

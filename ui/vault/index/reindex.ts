@@ -1,5 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { splitPath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
@@ -10,7 +10,7 @@ import { createIndexChangeBatch, recordPathChange } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
-import { baseNameOf, INDEX_FILE, isAssetPath, isHiddenVaultPath, isNotePath, notePath } from "./path-rules";
+import { baseNameOf, INDEX_FILE, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ActiveCheck, SourceSnapshot } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";

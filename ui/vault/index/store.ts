@@ -1,4 +1,4 @@
-import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { IdBuckets } from "../../note/id-buckets";
 import type { LinkedNoteMeta } from "../../note/links/records";
 import { AssetTable } from "./asset-table";
@@ -7,7 +7,7 @@ import { buildAssetMeta } from "./build-records";
 import { DuplicateIds } from "./duplicate-ids";
 import { bareFileKey, FileNames, pathOfBareFileKey } from "./file-names";
 import { InkPairs } from "./ink-pairs";
-import { canonicalPath, isHiddenVaultPath, notePath } from "./path-rules";
+import { canonicalPath, notePath } from "./path-rules";
 import type { IgnorePredicate, IndexEdits, IndexLookups } from "./ports";
 import { type ScalarValue, scalarOf, scalarPropertyOf } from "./property-rules";
 import type {

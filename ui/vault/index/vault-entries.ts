@@ -1,7 +1,6 @@
-import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { type WorkspaceOperation, WorkspacePolicyError } from "../data-layer/workspace/workspace-context";
-import { isHiddenVaultPath } from "./path-rules";
 
 /** The path itself when it may travel between devices. */
 export function assertVaultRelativePath(path: unknown, allowEmpty: boolean, operation: WorkspaceOperation): string {

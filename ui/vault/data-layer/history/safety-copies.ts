@@ -2,6 +2,7 @@ import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors"
 import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { tempDestPath } from "../../../../shared/fs/temp-names";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
+import type { ReplacedFile } from "../../../sync/records/synced-vault";
 import { classifyVaultPath } from "../../fs/classification";
 import { DAY_MS, SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../history/records/trash-name";
@@ -14,7 +15,7 @@ import {
   type RetiredConflictReport,
 } from "../../history/safety-trash";
 import type { DataLayerInternals } from "../internals";
-import type { HistoryOperations, ReplacedFile } from "../operations/history";
+import type { HistoryOperations } from "../operations/history";
 import { DUPLICATE_TRASH_FOLDER } from "../vault-files";
 import { deleteTrashFile } from "./trash-names";
 

@@ -1,8 +1,9 @@
 import { isMarkdownPath } from "../../../../shared/fs/paths";
+import type { SyncedPathChange } from "../../../sync/records/synced-vault";
 import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
+import { applyPathChangeToIndex } from "../../index/path-changes";
 import type { DataLayerInternals } from "../internals";
-import type { SyncedPathChange } from "../operations/lifecycle";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 /** Takes files that sync has written or deleted into the index: one event and one save, however many there are. */
@@ -20,7 +21,8 @@ export async function applySyncedPathChanges(
     // What was taken in before a failure is in the index already, so everybody has to hear of it.
     data.index.commitIndexChanges(batch);
   }
-  for (const { path } of changes) {
+  for (const change of changes) {
+    const path = change.kind === "move" ? change.to : change.path;
     if (!/\.links\.json$/i.test(path)) continue;
     const meta = data.index.getNoteMetaByPath(path.replace(/\.links\.json$/i, ".md"));
     if (meta) await data.sharedScope?.loadCollaborativeNoteLinks(meta, true);
@@ -39,6 +41,13 @@ async function applyChange(
   change: SyncedPathChange,
   batch: ReturnType<typeof createIndexChangeBatch>,
 ): Promise<void> {
+  if (change.kind === "move") {
+    const noteId = data.index.getNoteMetaByPath(change.from)?.id;
+    const description = { oldPath: change.from, newPath: change.to, ...(noteId !== undefined && { noteId }) };
+    applyPathChangeToIndex(data.index, batch, description);
+    data.deps.observer?.markExpectedPathChange(change.from, { kind: "delete", modifiedAt: null });
+    return applyChange(data, { kind: "upsert", path: change.to }, batch);
+  }
   const { path } = change;
   data.workspace.policy.assertCanRead(path, "sync-apply");
   const isMarkdown = isMarkdownPath(path);

@@ -15,13 +15,3 @@ export interface FileBackedBodySession {
   /** This body is on the disk now. */
   markPersisted?(text: string): void;
 }
-
-/** An open shared note, while sync works on its file. */
-export interface SharedBodyAccess {
-  readonly path: string;
-  /** The file as it would be saved now. */
-  getCurrentBytes(): Uint8Array;
-  /** Whether that differs from the bytes with this SHA-256. */
-  isDirtySinceBase(hash: string): boolean;
-  applyMergedBytes(bytes: Uint8Array): void;
-}

@@ -1,9 +1,10 @@
 import { sha256Hex } from "../../../../shared/json/digest";
 import { patchNoteFile } from "../../../note/text/note-file";
+import type { SharedBodyAccess } from "../../../sync/records/synced-vault";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { FeedOperations } from "../operations/lifecycle";
-import type { FileBackedBodySession, SharedBodyAccess } from "./body-sessions";
+import type { FileBackedBodySession } from "./body-sessions";
 import { parseNoteFile } from "./note-files";
 
 type SharedBodyOperations = Pick<

@@ -1,21 +1,9 @@
 import type { StoredAiAction } from "../../../ai/records/actions";
+import type { ReplacedFile } from "../../../sync/records/synced-vault";
 import type { KeptCopyCause } from "../../history/records/trash-name";
 import type { ConflictReportArchiveResult, RetiredConflictReport } from "../../history/safety-trash";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
-
-/** A file that is about to be replaced or removed. */
-export interface ReplacedFile {
-  readonly path: string;
-  readonly bytes: Uint8Array;
-  /** Names the version in History, such as "user-delete". */
-  readonly source: string;
-  readonly reason: string;
-  /** Without the trash only what has a History is kept: notes. */
-  readonly retention: "safety-trash" | "history-only";
-  /** A file with exactly these bytes, for storages that can copy. */
-  readonly copyFromPath?: string;
-}
 
 export interface HistoryVersion {
   /** The name of its file in the note's History. */

@@ -1,8 +1,9 @@
+import type { SharedBodyAccess, SyncedPathChange } from "../../../sync/records/synced-vault";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
 import type { BareFileMeta, DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
 import type { InitializationStage } from "../deps";
-import type { FileBackedBodySession, SharedBodyAccess } from "../notes/body-sessions";
+import type { FileBackedBodySession } from "../notes/body-sessions";
 import type { BareFileRef } from "./notes";
 
 export interface InitializationResult {
@@ -38,17 +39,6 @@ export interface FileScanObserver {
   onScanComplete(): Promise<void>;
   onScanFailed(): void;
 }
-
-/** A file that sync wrote or deleted. */
-export type SyncedPathChange =
-  | {
-      readonly kind: "upsert";
-      readonly path: string;
-      readonly bytes?: Uint8Array;
-      readonly size?: number;
-      readonly lastModified?: number;
-    }
-  | { readonly kind: "delete"; readonly path: string };
 
 export interface LifecycleOperations {
   /** Brings index and vault together and begins to watch. To be called once. */

@@ -1,0 +1,20 @@
+/** The signed-in account of this device. Times are milliseconds since the epoch. */
+export interface AuthSession {
+  readonly userId: string;
+  readonly sessionToken: string;
+  readonly refreshToken: string;
+  readonly expiresAt: number;
+  readonly refreshExpiresAt: number;
+}
+
+/** Keeps the one session that all windows share. */
+export interface AuthSessionStore {
+  getSession(): Promise<AuthSession | null>;
+  saveSession(session: AuthSession): Promise<void>;
+  clearSession(): Promise<void>;
+  /** Runs the work unless another session took this one's place, and tells whether it ran. */
+  ifStillCurrent(session: AuthSession, work: () => Promise<void>): Promise<boolean>;
+  /** A token that is good for now, refreshed if need be. */
+  requireValidSession(): Promise<string>;
+  onChange(listener: () => void): () => void;
+}

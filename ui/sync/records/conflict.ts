@@ -1,0 +1,40 @@
+export const SYNC_CONFLICT_KINDS = ["merge-failed", "delete-conflict"] as const;
+/** Both sides changed the content, or one changed what the other deleted. */
+export type SyncConflictKind = (typeof SYNC_CONFLICT_KINDS)[number];
+
+export const EVIDENCE_PROBLEMS = ["source-unavailable", "item-limit-exceeded", "aggregate-limit-exceeded"] as const;
+/** Why a version of a conflict could not be kept. */
+export type EvidenceProblem = (typeof EVIDENCE_PROBLEMS)[number];
+
+/** The three versions that a conflict is about. */
+export const EVIDENCE_SIDES = ["ancestor", "local", "incoming"] as const;
+export type EvidenceSide = (typeof EVIDENCE_SIDES)[number];
+
+export type EvidenceAvailability =
+  | { readonly availability: "available" }
+  | { readonly availability: "absent" }
+  | { readonly availability: "unavailable"; readonly reason: EvidenceProblem };
+
+export type ConflictEvidenceStatus = Readonly<Record<EvidenceSide, EvidenceAvailability>>;
+
+/** Where the versions lie among the kept bases. An available side has one, the others have none. */
+export interface ConflictEvidenceRefs {
+  readonly ancestorBytesRef?: string;
+  readonly localBytesRef?: string;
+  readonly incomingBytesRef?: string;
+}
+
+/** An open conflict. While there is one, nothing of the file is sent. */
+export interface SyncConflictRecord {
+  /** Made from both versions, so that it is the same after a crash and on every device. */
+  readonly conflictId: string;
+  readonly kind: SyncConflictKind;
+  /** In a word or a few, for diagnostics and tests. */
+  readonly reason: string;
+  readonly remoteRevId: string;
+  /** The report beside the file. */
+  readonly createdPath: string;
+  readonly createdAt: number;
+  readonly evidenceRefs?: ConflictEvidenceRefs;
+  readonly evidenceStatus?: ConflictEvidenceStatus;
+}

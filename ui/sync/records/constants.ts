@@ -1,0 +1,61 @@
+// Every limit, delay and name of sync that is this device's own business. What server and peers have to know stands
+// with the wire protocol.
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const KiB = 1024;
+const MiB = 1024 * KiB;
+
+/** A file is sealed once it has rested this long, or that long after its first change. */
+export const SETTLE_MIN_MS = SECOND;
+export const SETTLE_MAX_MS = 3 * SECOND;
+/** Within it a file that vanished is looked for under another name. A watcher tells both halves of a move apart. */
+export const MOVE_WINDOW_MS = 3 * SECOND;
+/** A file written this shortly before the last look may have changed since without another time. */
+export const COARSE_TIME_MS = 2 * SECOND;
+
+/** How long the echo of an own write is waited for, and how much longer once it came: some watchers tell it twice. */
+export const EXPECTED_WRITE_LIFETIME_MS = 30 * SECOND;
+export const EXPECTED_WRITE_GRACE_MS = 2 * SECOND;
+/** Above the first bound markers go whose echo came, above the second the oldest ones. */
+export const EXPECTED_WRITES_PER_PATH = 16;
+export const MAX_EXPECTED_WRITES_PER_PATH = 64;
+
+/** An entry's base, the three versions of its conflict, what waits in the outbox, and what is being written. */
+export const MAX_BASES_PER_FILE = 8;
+
+export const MAX_IN_FLIGHT = 16;
+export const SEND_TIMEOUT_MS = 2 * MINUTE;
+export const ANSWER_TIMEOUT_MS = MINUTE;
+export const RETRY_DELAY = Object.freeze({ firstMs: SECOND, longestMs: 5 * MINUTE });
+/** An account that was full may have room again. */
+export const FULL_ACCOUNT_RETRY_MS = 60 * MINUTE;
+
+/** Larger versions are not kept with a conflict, which then offers only the file that is there. */
+export const MAX_EVIDENCE_BYTES = 64 * MiB;
+export const MAX_EVIDENCE_BYTES_TOGETHER = 128 * MiB;
+
+/** As many records as one reading of the state store takes. */
+export const STATE_PAGE_SIZE = 1000;
+
+/** Names longer than any that the server gives are not worth remembering. */
+export const MAX_REVISION_ID_LENGTH = 4 * KiB;
+
+/** The database of this device in which all of sync's records lie. */
+export const SYNC_STATE_DATABASE = "quimbel-sync-state";
+export const SYNC_STATE_STORE = "records";
+
+/** What the keys of a vault's records begin with. */
+export const STATE_KEYS = Object.freeze({
+  file: "file:",
+  head: "head:",
+  outbox: "outbox:",
+  nextSequence: "next-sequence",
+  refs: "refs:",
+  baseBytes: "base-bytes:",
+  baseOwner: "base-owner:",
+  baseDescriptor: "base-descriptor:",
+  suppressed: "suppressed:",
+  pendingIndex: "pending-index:",
+  failure: "last-failure",
+});

@@ -1,0 +1,51 @@
+/** Why an entry is not sent before somebody did something about it. */
+export const OUTBOX_BLOCKED_REASONS = ["file-too-large", "wire-limit", "storage-full"] as const;
+export type OutboxBlockedReason = (typeof OUTBOX_BLOCKED_REASONS)[number];
+
+interface OutboxEntry {
+  readonly id: string;
+  /** The number of the file. */
+  readonly file: string;
+  /** Each version of an entry has a new one. */
+  readonly clientSeq: number;
+  /** Sealed once: the server knows a repeated entry by it, and gives the first answer again. */
+  readonly encryptedMeta: string;
+  readonly attempts: number;
+  readonly nextAttemptAt: number;
+  readonly createdAt: number;
+  /** It has left at least once, so the server may have it. Until it answers, nothing else of the file moves. */
+  readonly isTried: boolean;
+  readonly blockedReason?: OutboxBlockedReason;
+}
+
+/** A file's new content, or its deletion. */
+export interface OutgoingPut extends OutboxEntry {
+  readonly kind: "put";
+  readonly path: string;
+  /** The head that it replaces, null at a path where the server never had anything. */
+  readonly baseRevId: string | null;
+  readonly deleted: boolean;
+  /** Null for a deletion, and once the content lies there as a blob. */
+  readonly encryptedContent: string | null;
+  readonly blobRef?: string;
+  readonly blobSize?: number;
+  /** Of the plain bytes; null for a deletion. */
+  readonly contentHash: string | null;
+  readonly size: number;
+  /** The plain bytes, which become the base once the server has them. */
+  readonly baseBytesRef: string | null;
+}
+
+/** A file that goes to another path with the content that the server has. What was edited besides follows as a put. */
+export interface OutgoingMove extends OutboxEntry {
+  readonly kind: "move";
+  readonly fromPath: string;
+  readonly toPath: string;
+  readonly fromBaseRevId: string;
+  readonly toBaseRevId: string | null;
+  /** Of the deletion that the old path gets. */
+  readonly encryptedMetaDelete: string;
+}
+
+/** What waits to reach the server, sealed and ready. */
+export type FileOutboxEntry = OutgoingPut | OutgoingMove;

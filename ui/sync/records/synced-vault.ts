@@ -1,0 +1,47 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+
+/** All that the engine and the shares see of an open vault. */
+export interface SyncedVault {
+  readonly fs: IVaultFs;
+  /** Runs while nobody else here writes these files. `open` has the texts of open notes, by path. */
+  inTurn<T>(paths: readonly string[], work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>): Promise<T>;
+  /** Notes go into History, all else into the safety trash. */
+  keep(file: ReplacedFile): Promise<void>;
+  /** For the index, within the turn. */
+  changed(changes: readonly SyncedPathChange[]): Promise<void>;
+}
+
+/** An open note, while sync works on its file. */
+export interface SharedBodyAccess {
+  readonly path: string;
+  /** The file as it would be saved now. */
+  getCurrentBytes(): Uint8Array;
+  /** Whether that differs from the bytes with this SHA-256. */
+  isDirtySinceBase(hash: string): boolean;
+  applyMergedBytes(bytes: Uint8Array): void;
+}
+
+/** A file that is about to be replaced or removed. */
+export interface ReplacedFile {
+  readonly path: string;
+  readonly bytes: Uint8Array;
+  /** Names the version in History, such as "user-delete". */
+  readonly source: string;
+  readonly reason: string;
+  /** Without the trash only what has a History is kept: notes. */
+  readonly retention: "safety-trash" | "history-only";
+  /** A file with exactly these bytes, for storages that can copy. */
+  readonly copyFromPath?: string;
+}
+
+/** A file that sync wrote, moved or deleted. What moves stays the same note. */
+export type SyncedPathChange =
+  | {
+      readonly kind: "upsert";
+      readonly path: string;
+      readonly bytes?: Uint8Array;
+      readonly size?: number;
+      readonly lastModified?: number;
+    }
+  | { readonly kind: "move"; readonly from: string; readonly to: string }
+  | { readonly kind: "delete"; readonly path: string };

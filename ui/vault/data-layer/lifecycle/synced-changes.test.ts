@@ -1,0 +1,32 @@
+import { expect, it } from "vitest";
+import type { VaultIndexChangeEvent } from "../../index/changes";
+import { noteText, openTestVault } from "../test-vault";
+
+it("takes in what sync wrote, moved and deleted with one event, and what moved stays the same", async () => {
+  const { data, fs } = await openTestVault({
+    "a.md": noteText("a", "Plan", "See [[Road]]."),
+    "b.md": noteText("b", "Road"),
+    "c.md": noteText("c", "Old"),
+    "photo.png": "p",
+  });
+  const events: VaultIndexChangeEvent[] = [];
+  data.onVaultChange((event) => events.push(event));
+  await fs.rename("b.md", "way/b.md");
+  await fs.rename("photo.png", "way/photo.png");
+  await fs.write("a.md", new TextEncoder().encode(noteText("a", "Plan B", "See [[Road]].")));
+  await fs.delete("c.md");
+  await data.applySyncedPathChanges([
+    { kind: "move", from: "b.md", to: "way/b.md" },
+    { kind: "move", from: "photo.png", to: "way/photo.png" },
+    { kind: "upsert", path: "a.md" },
+    { kind: "delete", path: "c.md" },
+  ]);
+  expect(data.listAllMeta().map(({ id, title, subdir }) => [id, title, subdir])).toEqual([
+    ["a", "Plan B", ""],
+    ["b", "Road", "way"],
+  ]);
+  expect(data.index.getAssetMeta("way/photo.png")).toBeTruthy();
+  expect(data.index.getAssetMeta("photo.png")).toBeFalsy();
+  expect(events).toHaveLength(1);
+  await data.shutdown();
+});
