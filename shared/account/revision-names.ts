@@ -1,0 +1,36 @@
+import { isSha256 } from "./checks";
+
+/*
+ * A revision's id begins with its clock, so that one which the server lost still tells how new it is. What follows is
+ * random: a server that was set back never gives the same id twice.
+ */
+
+/** Characters of the random part. */
+export const REVISION_ID_RANDOM_LENGTH = 16;
+
+export function revisionId(clock: number, random: string): string {
+  return `${clock}-${random}`;
+}
+
+/** The clock of a revision that the server gave; null for anything else. */
+export function clockOfRevision(revId: string): number | null {
+  const [, digits] = /^(\d{1,16})-[A-Za-z0-9_-]{16}$/.exec(revId) ?? [];
+  const clock = Number(digits);
+  return digits !== undefined && Number.isSafeInteger(clock) ? clock : null;
+}
+
+function vaultBlobFolder(vaultId: string): string {
+  return `vaults/${vaultId}/`;
+}
+
+/** How revisions of a vault refer to sealed bytes with this SHA-256. */
+export function vaultBlobRef(vaultId: string, hash: string): string {
+  return vaultBlobFolder(vaultId) + hash;
+}
+
+/** The SHA-256 of the sealed bytes that a reference stands for; null for a reference that isn't this vault's. */
+export function hashOfVaultBlob(vaultId: string, blobRef: string): string | null {
+  const folder = vaultBlobFolder(vaultId);
+  const hash = blobRef.slice(folder.length);
+  return blobRef.startsWith(folder) && isSha256(hash) ? hash : null;
+}
