@@ -10,7 +10,7 @@ import {
   isCanonicalPluginId,
   isLocalId,
   isSettingKey,
-  isSha256Digest,
+  isSha256Revision,
 } from "./text-rules";
 import { compareSemVer, parseApiRange, parseSemVer } from "./versions";
 
@@ -60,7 +60,7 @@ describe("texts", () => {
     [isLocalId, ["shopping-list", "a2"], ["", "Ab", "a.b", "a:b", "é", null]],
     [isSettingKey, ["apiToken", "email", "a.b_c-d"], ["", "1a", "a b", "a".repeat(129)]],
     [
-      isSha256Digest,
+      isSha256Revision,
       [`sha256:${"0f".repeat(32)}`],
       [`sha256:${"0F".repeat(32)}`, `SHA256:${"0f".repeat(32)}`, "sha256:"],
     ],

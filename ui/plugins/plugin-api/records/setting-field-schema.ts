@@ -11,6 +11,7 @@ export const displayTitleSchema = deepFreeze({
   pattern: SINGLE_LINE_PATTERN,
 });
 
+const key = { type: "string", pattern: CONFIG_KEY_PATTERN, maxLength: PLUGIN_LIMITS.identityCharacters };
 const description = { type: "string", maxLength: PLUGIN_LIMITS.descriptionCharacters };
 const length = { type: "integer", minimum: 0 };
 const number = { type: "number" };
@@ -20,7 +21,7 @@ const option = {
   required: ["value", "title"],
   additionalProperties: false,
   properties: {
-    value: { type: "string", maxLength: PLUGIN_LIMITS.identityCharacters },
+    value: key,
     title: displayTitleSchema,
   },
 };
@@ -31,7 +32,7 @@ export const pluginSettingFieldSchema = deepFreeze({
   required: ["key", "type", "title", "storage"],
   additionalProperties: false,
   properties: {
-    key: { type: "string", pattern: CONFIG_KEY_PATTERN, maxLength: PLUGIN_LIMITS.identityCharacters },
+    key,
     type: { enum: PLUGIN_SETTING_TYPES },
     title: displayTitleSchema,
     description,

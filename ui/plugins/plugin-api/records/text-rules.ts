@@ -6,8 +6,12 @@ export const CONFIG_KEY_PATTERN = "^[A-Za-z][A-Za-z0-9._-]*$";
 /** Text that menus, tabs and dialogs show on one line. */
 export const SINGLE_LINE_PATTERN = "^[^\\u0000-\\u001f\\u007f]+$";
 
-const PLUGIN_ID = /^[a-z][a-z0-9]*(?:-[a-z0-9]+)*$/;
-const LOCAL_ID = /^[a-z][a-z0-9-]*$/;
+export const PLUGIN_ID_PATTERN = "^[a-z][a-z0-9]*(?:-[a-z0-9]+)*$";
+/** The name of anything that one manifest declares. */
+export const LOCAL_ID_PATTERN = "^[a-z][a-z0-9-]*$";
+
+const PLUGIN_ID = new RegExp(PLUGIN_ID_PATTERN);
+const LOCAL_ID = new RegExp(LOCAL_ID_PATTERN);
 const CONFIG_KEY = new RegExp(CONFIG_KEY_PATTERN);
 const SINGLE_LINE = new RegExp(SINGLE_LINE_PATTERN);
 const DIGEST = new RegExp(SHA256_DIGEST_PATTERN);
@@ -26,7 +30,7 @@ export function isSettingKey(value: unknown): value is string {
   return isBoundedProse(value, PLUGIN_LIMITS.identityCharacters) && CONFIG_KEY.test(value);
 }
 
-export function isSha256Digest(value: unknown): value is string {
+export function isSha256Revision(value: unknown): value is string {
   return typeof value === "string" && DIGEST.test(value);
 }
 
@@ -35,13 +39,23 @@ export function isBoundedText(value: unknown, maxCharacters: number): value is s
   return isBoundedProse(value, maxCharacters) && SINGLE_LINE.test(value);
 }
 
+/** Whether a value can be the title of anything that a manifest declares. */
+export function isDisplayTitle(value: unknown): value is string {
+  return isBoundedText(value, PLUGIN_LIMITS.displayNameCharacters);
+}
+
 /**
  * The relaxed form, for descriptions and for what people may choose from: any text within the limit. Code points
  * count, as in JSON Schema, so that tools which check a manifest by its schema come to the same answer.
  */
 export function isBoundedProse(value: unknown, maxCharacters: number): value is string {
   if (typeof value !== "string" || value.length > 2 * maxCharacters) return false;
-  return value.length <= maxCharacters || [...value].length <= maxCharacters;
+  return value.length <= maxCharacters || characterCount(value) <= maxCharacters;
+}
+
+/** How long a text is by the rule of every limit in characters. */
+export function characterCount(text: string): number {
+  return [...text].length;
 }
 
 export function canonicalPluginId(value: unknown): string | null {
