@@ -8,6 +8,9 @@ export const EMAIL_IMAGES_FRAME_PAGE = "email-frame-images.html";
  */
 const FRAME_SCRIPT = "'sha256-R0BXFoUiqn3vwNR1IT/VRV/8gBCtXMfV3EZsby6QbX8='";
 
+/** What these pages may do: a link of the message opens elsewhere. */
+export const EMAIL_SANDBOX = "allow-scripts allow-popups allow-popups-to-escape-sandbox";
+
 /** Nothing of a message is loaded but the pictures that it brings along, and those of the web where they are allowed. */
 export function emailFrameCsp(allowsRemoteImages: boolean): string {
   const images = allowsRemoteImages ? "data: https: http:" : "data:";
@@ -19,7 +22,7 @@ export const EMAIL_FRAME_POLICIES: Readonly<Record<string, string>> = Object.fro
   [EMAIL_FRAME_PAGE, EMAIL_IMAGES_FRAME_PAGE].map((page) => [
     page,
     [
-      "sandbox allow-scripts allow-popups allow-popups-to-escape-sandbox",
+      `sandbox ${EMAIL_SANDBOX}`,
       emailFrameCsp(page === EMAIL_IMAGES_FRAME_PAGE),
       `script-src ${FRAME_SCRIPT}`,
       "base-uri 'none'",

@@ -57,6 +57,8 @@ export interface EmbedFrameOptions {
   readonly trusted?: boolean;
   /** The frame page that takes the document. Null runs the document without one. */
   readonly frameUrl?: string | null;
+  /** What the document may do, and whatever it leads the frame to. */
+  readonly sandbox?: string;
 }
 
 /** What each frame on a frame page is to show. */
@@ -69,12 +71,14 @@ export function createEmbedFrame({
   title = "Interactive embed",
   trusted = false,
   frameUrl = defaultFrameUrl(trusted),
+  sandbox = EMBED_SANDBOX,
 }: EmbedFrameOptions): HTMLIFrameElement {
   if (typeof srcdoc !== "string") throw new TypeError("An embed srcdoc string is required.");
   const frame = document.createElement("iframe");
   frame.referrerPolicy = "no-referrer";
   frame.setAttribute("allow", "");
   frame.title = title;
+  frame.setAttribute("sandbox", sandbox);
   if (frameUrl) {
     documents.set(frame, /^<!doctype/i.test(srcdoc) ? srcdoc : `<!DOCTYPE html>${srcdoc}`);
     if (!listening.has(window)) {
@@ -84,7 +88,6 @@ export function createEmbedFrame({
     frame.setAttribute("data-quimbel-embed-frame", "");
     frame.src = frameUrl;
   } else {
-    frame.setAttribute("sandbox", EMBED_SANDBOX);
     frame.srcdoc = srcdoc;
   }
   return frame;

@@ -2,7 +2,7 @@
 export const MAX_EMBED_HTML_BYTES = 5 * 1024 * 1024;
 export const MAX_TRUSTED_EMBED_HTML_BYTES = 64 * 1024 * 1024;
 
-/** What a frame may do on the route without frame pages. Without the page's own origin it can reach nothing of ours. */
+/** What a frame may do. Without the page's own origin it can reach nothing of ours. */
 export const EMBED_SANDBOX = "allow-scripts";
 
 /** Only what the file itself holds. */

@@ -1,5 +1,6 @@
 import { type AddressInfo, connect, createServer } from "node:net";
 import { expect, it, onTestFinished } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** Tries everything that a page could use to reach the notes or to send away what it knows. */
@@ -83,4 +84,14 @@ it("connects to nobody when an embedded page presses a link of its own", async (
   // The same way leads here when nobody refuses it, so a connection would have come by now.
   await new Promise<void>((resolve) => connect(port, "127.0.0.1").on("close", () => resolve()));
   expect(connections).toBe(1);
+});
+
+it("gives a page that an embedded one leads its frame to no more rights", async () => {
+  const away = `<script>location.href = "http://quimbel.localhost/?away"</script>`;
+  const { page } = await Application.start({ files: { "away.html": away } });
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "away.html" }).click();
+  await expect.poll(() => page.frames().map((frame) => frame.url())).toContain("http://quimbel.localhost/?away");
+  const isReachable = (frame: HTMLIFrameElement) => frame.contentDocument !== null;
+  expect(await page.locator("iframe").evaluate(isReachable)).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { EMAIL_FRAME_PAGE, EMAIL_IMAGES_FRAME_PAGE } from "../../../shared/email-frame";
+import { EMAIL_FRAME_PAGE, EMAIL_IMAGES_FRAME_PAGE, EMAIL_SANDBOX } from "../../../shared/email-frame";
 import { messageOf } from "../../../shared/error-message";
 import { createEmbedFrame } from "../../../shared/html-embed/embed-document";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
@@ -95,6 +95,7 @@ class EmailView {
       srcdoc: document.html,
       title: "Email message body",
       frameUrl: new URL(page, `${location.origin}/`).href,
+      sandbox: EMAIL_SANDBOX,
     });
     // The frame starts a process of its own, which can take a while.
     const loading = buildElement("p", { class: "email-view-loading", role: "status", text: "Loading…" });
