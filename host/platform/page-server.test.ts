@@ -20,11 +20,18 @@ interface Asked {
   readonly headers?: Record<string, string>;
 }
 
-/** Asks as another program on the machine would. */
+/** Asks as another program on the machine would, with a connection of its own. */
 function ask({ path = "/", method = "GET", headers = {} }: Asked): Promise<{ status: number; body: string }> {
   return new Promise((resolve, reject) => {
     const asked = request(
-      { host: "127.0.0.1", port: server.port, path, method, headers: { Host: "quimbel.localhost", ...headers } },
+      {
+        agent: false,
+        host: "127.0.0.1",
+        port: server.port,
+        path,
+        method,
+        headers: { Host: "quimbel.localhost", ...headers },
+      },
       (response) => {
         let body = "";
         response.setEncoding("utf8").on("data", (text: string) => {
@@ -97,5 +104,18 @@ describe("the server of the application's pages", () => {
     expect((await ask({ path })).status).toBe(403);
     expect(await ask({ path, headers: { Cookie: cookie } })).toEqual({ status: 200, body: "abc" });
     expect((await ask({ path, headers: { Cookie: cookie } })).status).toBe(404);
+  });
+
+  it("lets nobody use up its connections", async () => {
+    const held = Array.from({ length: 200 }, () => connect(server.port, "127.0.0.1").on("error", () => {}));
+    await Promise.all(held.map((socket) => once(socket, "connect")));
+    expect((await ask({ headers: { Cookie: cookie } })).status).toBe(200);
+    const oldest = held[0]!;
+    const answered = vi.fn();
+    oldest.on("data", answered);
+    oldest.write("GET / HTTP/1.1\r\nHost: quimbel.localhost\r\nConnection: close\r\n\r\n");
+    if (!oldest.closed) await once(oldest, "close");
+    expect(answered).not.toHaveBeenCalled();
+    for (const socket of held) socket.destroy();
   });
 });

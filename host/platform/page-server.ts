@@ -5,6 +5,7 @@ import type { WebSocket, WebSocketServer } from "ws";
 import type { ByteStore } from "./channels";
 import { APP_ORIGIN, BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
 import type { SchemeHandler } from "./ports";
+import { Strangers } from "./strangers";
 
 /** The one address that answers without the secret; it only ever leads to the application's start. */
 export const ENTRY_PATH = "/?start";
@@ -53,9 +54,13 @@ export async function startPageServer(): Promise<PageServer> {
     if (!isForUs(request)) return refuse(response, 403);
     if (!hasSecret(request, secret)) {
       if (request.method !== "GET" || request.url !== ENTRY_PATH) return refuse(response, 403);
-      response.writeHead(303, { Location: await entry, "Cache-Control": "no-store" }).end();
+      // Perhaps the window, which may have to wait for the host.
+      strangers.admit(request.socket);
+      const headers = { Location: await entry, "Cache-Control": "no-store", Connection: "close" };
+      response.writeHead(303, headers).end();
       return;
     }
+    strangers.admit(request.socket);
     try {
       if (request.url?.startsWith(BYTES_PATH)) answerBytes(response, takeBytes(request.url));
       else await answer(request, response, handler);
@@ -64,6 +69,7 @@ export async function startPageServer(): Promise<PageServer> {
       else response.destroy();
     }
   });
+  const strangers = new Strangers(server);
 
   const left = new Map<string, readonly Uint8Array[]>();
   function takeBytes(address: string): readonly Uint8Array[] | undefined {
@@ -91,6 +97,7 @@ export async function startPageServer(): Promise<PageServer> {
       socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
       return;
     }
+    strangers.admit(request.socket);
     sockets ??= loadSockets();
     (await sockets).handleUpgrade(request, socket, head, (webSocket) => onSocket(webSocket));
   });

@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { chmod, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { claimInstance } from "./single-instance";
@@ -12,4 +12,15 @@ it("starts where nothing can be written, as on a full disk", async () => {
   const claim = await claimInstance(userData);
   expect(claim).not.toBeNull();
   claim?.release();
+});
+
+it("keeps other users out of its folder, also out of one that was open to them", async () => {
+  const { path: userData, remove } = await temporaryFolder();
+  onTestFinished(remove);
+  await chmod(userData, 0o755);
+  for (const folder of [userData, path.join(userData, "new")]) {
+    const claim = await claimInstance(folder);
+    expect((await stat(folder)).mode & 0o777).toBe(0o700);
+    claim?.release();
+  }
 });

@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import path from "node:path";
 import Database from "better-sqlite3";
+import { Strangers } from "./strangers";
 
 export interface InstanceClaim {
   /** Hears each later start on the same folder. */
@@ -21,7 +22,7 @@ const PAUSE_MS = 100;
  * been told to show its window. The lock belongs to the system, so a killed process leaves none behind.
  */
 export async function claimInstance(userData: string): Promise<InstanceClaim | null> {
-  mkdirSync(userData, { recursive: true });
+  makePrivate(userData);
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const lock = takeLock(path.join(userData, LOCK_FILE));
     if (lock) return listen(userData, lock);
@@ -30,6 +31,16 @@ export async function claimInstance(userData: string): Promise<InstanceClaim | n
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
   throw new Error("Quimbel is already running, but does not answer.");
+}
+
+/** Whoever can read the lock's file can hold its lock. */
+function makePrivate(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  try {
+    chmodSync(folder, 0o700);
+  } catch {
+    // It belongs to somebody else, or lies on a disk that keeps no modes.
+  }
 }
 
 function takeLock(file: string): Database.Database | null {
@@ -60,6 +71,7 @@ async function listen(userData: string, lock: Database.Database): Promise<Instan
       } else if (said.length > token.length) socket.destroy();
     });
   });
+  new Strangers(server);
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
     server.listen(0, "127.0.0.1", resolve);
