@@ -75,6 +75,19 @@ export function canonicalSettingKey(value: unknown): unknown {
   return isSettingKey(key) ? key : value;
 }
 
+/** Who wrote something: a person, a device or a tool, by the name under which it is known. */
+export function canonicalAuthorId(value: unknown): string | null {
+  const id = typeof value === "string" ? value.normalize("NFC").trim() : null;
+  return isBoundedText(id, PLUGIN_LIMITS.identityCharacters) ? id : null;
+}
+
+/** Whether a value is a time in the one form that sorts as text: UTC with milliseconds. */
+export function isTimeText(value: unknown): value is string {
+  if (typeof value !== "string" || value.length !== 24) return false;
+  const time = Date.parse(value);
+  return !Number.isNaN(time) && new Date(time).toISOString() === value;
+}
+
 /** The shape in which plug-in services tell a plug-in what went wrong. */
 export interface BoundedErrorRecord {
   readonly code: string;
