@@ -83,3 +83,20 @@ it("shows a note as an outline in which sections fold and lines are written as b
   await page.locator(".cm-outline-bullet--heading").nth(1).click({ force: true });
   await expect.poll(() => line("Spade").count()).toBe(0);
 });
+
+it("keeps the lines apart while somebody writes beside context that a filter had hidden", async () => {
+  const list = "- Walls #wood red\n- Floor\n- Roof\n";
+  const application = await Application.start({ files: { "Plan.md": header + list } });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("button", { name: "Filter content" }).click();
+  await page.getByRole("dialog", { name: "Filter content" }).getByRole("button", { name: "#wood" }).click();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Show content omitted by the #wood filter" }).click();
+  await page.locator(".cm-line", { hasText: "Walls" }).click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and blue");
+  const bodyOnDisk = async () => (await application.read("Plan.md"))?.split("---\n")[2];
+  await expect.poll(bodyOnDisk).toBe(list.replace("red", "red and blue"));
+});

@@ -146,27 +146,24 @@ function keepHiddenText(onBlockedEdit?: () => void): Extension {
 }
 
 const contentFilterDecorations = StateField.define<{ snapshot: ContentFilterSnapshot; drawn: DecorationSet }>({
-  create: (state) => drawGaps(state, getContentFilterSnapshot(state)),
+  create: (state) => drawGaps(getContentFilterSnapshot(state)),
   update(value, { state }) {
     const snapshot = getContentFilterSnapshot(state);
-    return snapshot === value.snapshot ? value : drawGaps(state, snapshot);
+    return snapshot === value.snapshot ? value : drawGaps(snapshot);
   },
   provide: (field) => EditorView.decorations.from(field, ({ drawn }) => drawn),
 });
 
-function drawGaps({ doc }: EditorState, snapshot: ContentFilterSnapshot) {
+function drawGaps(snapshot: ContentFilterSnapshot) {
   const { criterion, hiddenGaps, revealedGaps } = snapshot;
   if (!criterion) return { snapshot, drawn: Decoration.none };
   const ranges: Range<Decoration>[] = hiddenGaps.map((gap) =>
     Decoration.replace({ widget: new ContentFilterGapWidget(gap, criterion), block: true }).range(gap.from, gap.to),
   );
+  // Not behind the line above: what is typed at that line's end would then take the line break with it.
   for (const gap of revealedGaps) {
     const widget = new ContentFilterHideContextWidget(gap, criterion);
-    ranges.push(
-      gap.from > 0
-        ? Decoration.widget({ widget, block: true, side: 1 }).range(gap.from - 1)
-        : Decoration.widget({ widget, block: true, side: -1 }).range(doc.lineAt(gap.to).from),
-    );
+    ranges.push(Decoration.widget({ widget, block: true, side: -1 }).range(gap.from));
   }
   return { snapshot, drawn: Decoration.set(ranges, true) };
 }
@@ -232,9 +229,8 @@ export class ContentFilterGapWidget extends GapButton {
 
 /** Closes text again that a filter had left out. */
 export class ContentFilterHideContextWidget extends GapButton {
-  /** The button stands on the line break before its gap. */
   protected override gapsOf({ revealedGaps }: ContentFilterSnapshot): readonly ContentFilterGap[] {
-    return revealedGaps.map((gap) => ({ ...gap, from: Math.max(0, gap.from - 1) }));
+    return revealedGaps;
   }
 
   override toDOM(view: EditorView): HTMLElement {
