@@ -9,6 +9,7 @@ import { encodeInkDocument, parseInkDocument } from "../records/ink-document";
 import type { InkSheet } from "../records/types";
 import { validateInkSheet } from "../records/validate";
 import { TestPen } from "../settlement/test-pen";
+import { handwritingMerger } from "./merge-ink-file";
 import { mergeInkSheets } from "./merge-sheets";
 
 const figure = {
@@ -158,4 +159,25 @@ describe("merging two versions of a page", () => {
     });
     fc.assert(merges, { numRuns: 100 });
   });
+});
+
+it("merges the files of a page, and names every version that the merge leaves behind", () => {
+  const [start, ours, theirs] = [base, edit(add("x", "a0")), edit(add("y", "b0"))].map(encodeInkDocument) as [
+    Uint8Array,
+    Uint8Array,
+    Uint8Array,
+  ];
+  const merge = (...[before, left, right]: readonly [Uint8Array, Uint8Array, Uint8Array]) =>
+    handwritingMerger.merge({ path: "a.ink.json", base: before, ours: left, theirs: right });
+  const merged = merge(start, ours, theirs);
+  expect(merged).toMatchObject({
+    kind: "clean",
+    localBackup: { bytes: ours, required: true, additional: [{ bytes: theirs }, { bytes: start }] },
+  });
+  expect(merged).toMatchObject({ bytes: (merge(start, theirs, ours) as { bytes: Uint8Array }).bytes });
+  expect(merge(start, start, theirs)).toEqual({ kind: "clean", bytes: theirs });
+  expect(merge(new Uint8Array(), ours, theirs)).toMatchObject({ reason: "ink: missing-base" });
+  expect(merge(start, ours, new Uint8Array([1]))).toMatchObject({ reason: expect.stringMatching(/^ink: /) });
+  expect(handwritingMerger.check(ours, null, theirs)).toBeNull();
+  expect(handwritingMerger.check(ours, new Uint8Array([1]))).toMatch(/^ink: /);
 });

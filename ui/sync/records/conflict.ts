@@ -38,3 +38,11 @@ export interface SyncConflictRecord {
   readonly evidenceRefs?: ConflictEvidenceRefs;
   readonly evidenceStatus?: ConflictEvidenceStatus;
 }
+
+// The report beside a file is Markdown, and syncs: sections of several devices are told apart by these lines. They
+// stand in people's vaults.
+
+/** What a section begins with; its time follows. */
+export const REPORT_SECTION_START = "\n---\n\n## Conflict ";
+/** The line with the conflict's id, in backticks. */
+export const REPORT_ID_LINE = "- Conflict generation: ";

@@ -8,6 +8,18 @@ export interface MergeRequest {
   readonly theirs: Uint8Array;
   /** `theirs` is what every device will have. */
   readonly acceptedIncoming?: boolean;
+  /** Nobody knows what both began with: whatever either has stays. */
+  readonly isBaseUnknown?: boolean;
+  /** Whose versions these are, for whoever has to choose between their words. */
+  readonly oursBy?: string;
+  readonly theirsBy?: string;
+}
+
+/** Handwriting, whose pages only its own feature can bring together. */
+export interface HandwritingMerger {
+  /** Why these versions of a page may not take each other's place unseen, or null. Null stands for no page. */
+  check(...versions: readonly (Uint8Array | null)[]): string | null;
+  merge(request: MergeRequest): MergeOutcome;
 }
 
 /** A version that a merge leaves behind. It is kept before the merge is written. */

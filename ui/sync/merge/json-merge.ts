@@ -1,0 +1,96 @@
+import { canonicalDocument } from "../../../shared/json/canonical-json";
+import { isPlainObject, jsonEqual, sortMembers } from "../../../shared/json/values";
+import { ownValue, recordFrom } from "../../note/properties/plain-data";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { arrayItemIdentity, identityMapOf, mergeIdentityOrder } from "../../search/records/identity-order";
+import type { MergeOutcome, MergeRequest } from "../records/merge-outcome";
+
+/** An absent value means that the member or element goes. */
+export type JsonMerge =
+  { readonly kind: "clean"; readonly value: unknown } | { readonly kind: "conflict"; readonly reason: string };
+
+const clean = (value: unknown): JsonMerge => ({ kind: "clean", value });
+const conflict = (reason: string): JsonMerge => ({ kind: "conflict", reason });
+
+/** Brings two versions of a value together by what each changed, members and elements of lists apart. */
+export function mergeJsonValues(base: unknown, ours: unknown, theirs: unknown): JsonMerge {
+  if (jsonEqual(ours, theirs) || jsonEqual(theirs, base)) return clean(ours);
+  if (jsonEqual(ours, base)) return clean(theirs);
+  if (Array.isArray(base) && Array.isArray(ours) && Array.isArray(theirs)) {
+    return mergeIdentifiedArrays(base, ours, theirs) ?? conflict("array edits conflict");
+  }
+  if ([base, ours, theirs].some(Array.isArray)) return conflict("array edits conflict");
+  if (!isPlainObject(ours) || !isPlainObject(theirs) || !(base === undefined || isPlainObject(base))) {
+    return conflict("conflicting scalar json edits");
+  }
+  const merged: [string, unknown][] = [];
+  for (const name of new Set([base ?? {}, ours, theirs].flatMap(Object.keys))) {
+    const member = mergeJsonValues(ownValue(base, name), ownValue(ours, name), ownValue(theirs, name));
+    if (member.kind === "conflict") return member;
+    if (member.value !== undefined) merged.push([name, member.value]);
+  }
+  return clean(recordFrom(merged));
+}
+
+/** Null when the elements can't be told apart. */
+export function mergeIdentifiedArrays(
+  base: readonly unknown[],
+  ours: readonly unknown[],
+  theirs: readonly unknown[],
+): JsonMerge | null {
+  const [before, left, right] = [identityMapOf(base), identityMapOf(ours), identityMapOf(theirs)];
+  if (!before || !left || !right) return null;
+  const kept = new Map<string, unknown>();
+  for (const key of new Set([...before.keys(), ...left.keys(), ...right.keys()])) {
+    const element = mergeJsonValues(before.get(key), left.get(key), right.get(key));
+    if (element.kind === "conflict") return element;
+    if (element.value !== undefined) kept.set(key, element.value);
+  }
+  const order = mergeIdentityOrder([...before.keys()], [...left.keys()], [...right.keys()], new Set(kept.keys()));
+  return clean(order.map((key) => kept.get(key)));
+}
+
+/**
+ * What two values have in common: a base for versions whose own is unknown, so that what either has counts as added.
+ * Undefined when they have nothing in common.
+ */
+export function commonJson(one: unknown, other: unknown): unknown {
+  if (jsonEqual(one, other)) return one;
+  if (Array.isArray(one) && Array.isArray(other)) {
+    const elements = identityMapOf(other);
+    if (!identityMapOf(one) || !elements) return one.filter((item) => other.some((same) => jsonEqual(item, same)));
+    return one.flatMap((item) => {
+      const same = elements.get(arrayItemIdentity(item)!.key);
+      return same === undefined ? [] : [commonJson(item, same)];
+    });
+  }
+  if (!isPlainObject(one) || !isPlainObject(other)) return undefined;
+  return recordFrom(Object.keys(one).map((name) => [name, commonJson(one[name], ownValue(other, name))] as const));
+}
+
+/** A settings file, or one beside a note: it may be laid out anew. */
+export function mergeJsonDocument(request: MergeRequest): MergeOutcome {
+  const { base, ours, theirs, isBaseUnknown } = request;
+  const failed = (reason: string): MergeOutcome => ({ kind: "conflict", reason, conflictBytes: theirs });
+  const texts = [base, ours, theirs].map(decodeUtf8);
+  if (texts.includes(null)) return failed("invalid utf-8 prevents structured merge");
+  const values = texts.map((text, index) => (index === 0 && text === "" ? {} : readJson(text!)));
+  if (values.includes(undefined)) return failed("invalid json prevents structured merge");
+  if (!values.every(isPlainObject)) return failed("json merge supports object roots only");
+  const [before, left, right] = values;
+  const merged = mergeJsonValues(isBaseUnknown ? commonJson(left, right) : before, left, right);
+  return merged.kind === "conflict" ? failed(merged.reason) : { kind: "clean", bytes: encodeJson(merged.value) };
+}
+
+/** Undefined for a text that is no JSON. */
+export function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function encodeJson(value: unknown): Uint8Array {
+  return new TextEncoder().encode(`${canonicalDocument(sortMembers(value))}\n`);
+}

@@ -1,0 +1,210 @@
+import { expect, it } from "vitest";
+import { projectCalendarEventNote } from "../../calendar/records/event-note";
+import { sampleEvent } from "../../calendar/records/sample-event";
+import { parseClashBlocks } from "../../editor/records/clash-blocks";
+import type { HandwritingMerger } from "../records/merge-outcome";
+import { mergeSyncedFile } from "./merge-synced-file";
+
+const noInk: HandwritingMerger = {
+  check: () => null,
+  merge: ({ theirs }) => ({ kind: "conflict", reason: "ink", conflictBytes: theirs }),
+};
+const encode = (text: string) => new TextEncoder().encode(text);
+const merge = (path: string, base: string | null, ours: string, theirs: string) => {
+  const request = {
+    path,
+    base: encode(base ?? ""),
+    ours: encode(ours),
+    theirs: encode(theirs),
+    isBaseUnknown: base === null,
+  };
+  const outcome = mergeSyncedFile({ ...request, acceptedIncoming: true }, noInk);
+  return outcome.kind === "clean" ? new TextDecoder("utf-8", { ignoreBOM: true }).decode(outcome.bytes) : outcome;
+};
+const conflict = (reason: string) => ({ kind: "conflict", reason, conflictBytes: expect.any(Uint8Array) });
+const note = (header: string, body: string) => `---\nid: a\n${header}---\n${body}`;
+
+it.each<[string, string | null, string, string, unknown]>([
+  [
+    "properties, tags and text",
+    note("title: Plan\nupdated: 2024-05-01T10:00:00Z\ntags: [a, b]\n", "\nOne\n\nTwo\n"),
+    note("title: Plan\nupdated: 2024-05-02T10:00:00Z\ntags: [a, c]\n", "\nOne more\n\nTwo\n"),
+    note("title: Road\nupdated: 2024-05-02T12:00:00+01:00\ntags: [b, d]\n", "\nOne\n\nTwo, too\n"),
+    note("title: Road\nupdated: 2024-05-02T12:00:00+01:00\ntags: [c, d]\n", "\nOne more\n\nTwo, too\n"),
+  ],
+  [
+    "headers with remarks, quotes and an order of their own",
+    note("b: 'x' # why\nupdated: 2024-05-01T10:00:00Z\na: 1\n", "t\n"),
+    note("b: 'x' # why\nupdated: 2024-05-02T10:00:00Z\n# mine\na: 1\n", "t\n"),
+    note("b: 'x' # why\nupdated: 2024-05-03T10:00:00Z\na: 1\nnested:\n  deep: 007\n", "t\n"),
+    note("b: 'x' # why\n# mine\nupdated: 2024-05-03T10:00:00Z\na: 1\nnested:\n  deep: 007\n", "t\n"),
+  ],
+  ["a file whose line ends changed", "a b\nc\n", "a b\r\nc\r\n", "a x\nc\n", "a x\r\nc\r\n"],
+  ["a byte-order mark", "\ufeffa\nb\nc\n", "\ufeffA\nb\nc\n", "\ufeffa\nb\nC\n", "\ufeffA\nb\nC\n"],
+  [
+    "a foreign file that both opened",
+    "t\n",
+    note("title: F\ncreated: 2024-05-01T10:00:00Z\n", "t\n"),
+    "---\nid: b\ntitle: F\ncreated: 2024-05-01T10:00:01Z\n---\nt\n",
+    "---\nid: b\ntitle: F\ncreated: 2024-05-01T10:00:00Z\n---\nt\n",
+  ],
+  [
+    "a note with another id",
+    note("", "t\n"),
+    "---\nid: b\n---\nt\n",
+    note("", "u\n"),
+    conflict("frontmatter note identity changed"),
+  ],
+  [
+    "the same other id on both",
+    note("", "t\n"),
+    "---\nid: b\n---\nt\n",
+    "---\nid: b\n---\nt\n",
+    conflict("note identity changed"),
+  ],
+  [
+    "two titles",
+    note("title: A\n", ""),
+    note("title: B\n", ""),
+    note("title: C\n", ""),
+    conflict("frontmatter title: conflicting scalar json edits"),
+  ],
+  [
+    "no base",
+    null,
+    note("tags: [a]\n", "x\n\ny\n"),
+    note("tags: [b]\n", "x\n\nz\ny\n"),
+    note("tags: [a, b]\n", "x\n\nz\ny\n"),
+  ],
+  ["no base and two notes", null, note("", "x\n"), "---\nid: b\n---\nx\n", conflict("note identity changed")],
+])("merges notes: %s", (name, base, ours, theirs, expected) => {
+  expect(merge("a.md", base, ours, theirs)).toEqual(expected);
+  // Of two ids for one file the server's stays, whichever side has it.
+  if (typeof expected === "string" && !name.startsWith("a foreign")) {
+    expect(merge("a.md", base, theirs, ours)).toEqual(expected);
+  }
+});
+
+it("keeps both versions of clashing words in the note, and outside of code", () => {
+  const code = (value: number) =>
+    `Before\n\n\`\`\`js\nconst a = 1;\nconst b = ${value};\n\`\`\`\nAfter\nCosts ${value} now.\n`;
+  const merged = merge("a.md", code(10), code(12), code(15)) as string;
+  expect(merge("a.md", code(10), code(15), code(12))).toBe(merged);
+  const lines = merged.split("\n");
+  const blocks = parseClashBlocks(lines);
+  const versions = blocks.map(({ startLine, otherLine, endLine }) => [
+    lines.slice(startLine + 1, otherLine),
+    lines.slice(otherLine + 1, endLine),
+  ]);
+  const block = (value: number) => ["```js", "const a = 1;", `const b = ${value};`, "```"];
+  expect(versions).toEqual([
+    [block(12), block(15)],
+    [["Costs 12 now."], ["Costs 15 now."]],
+  ]);
+  // Nobody has chosen yet, and both go on in the lines that clash.
+  const edited = [
+    merged.replace("Costs 12 now", "Costs 13 now"),
+    merged.replace("Costs 12 now", "Costs 14 now"),
+  ] as const;
+  expect(merge("a.md", merged, ...edited)).toEqual(conflict("diff3 markdown conflict"));
+});
+
+it.each<[string, string, string, string, string, unknown]>([
+  [
+    "settings by members",
+    ".quimbel/general-settings.json",
+    '{"a":1,"b":1}',
+    '{"a":2,"b":1}',
+    '{"a":1,"b":1,"c":[1]}',
+    '{\n  "a": 2,\n  "b": 1,\n  "c": [\n    1\n  ]\n}\n',
+  ],
+  [
+    "a setting that both changed",
+    ".quimbel/general-settings.json",
+    '{"a":1}',
+    '{"a":2}',
+    '{"a":3}',
+    conflict("conflicting scalar json edits"),
+  ],
+  [
+    "registries made on two devices",
+    ".quimbel/tag-registry.json",
+    "",
+    '{"a":{}}',
+    '{"b":{}}',
+    '{\n  "a": {},\n  "b": {}\n}\n',
+  ],
+  [
+    "elements with an id",
+    "a.blocks.json",
+    '{"l":[{"id":1,"t":1},{"id":2}]}',
+    '{"l":[{"id":1,"t":2},{"id":2}]}',
+    '{"l":[{"id":1,"t":1}]}',
+    '{\n  "l": [\n    {\n      "id": 1,\n      "t": 2\n    }\n  ]\n}\n',
+  ],
+  [
+    "a person's JSON by lines",
+    "a.json",
+    '{\n  "a": 1,\n\n  "b": 1\n}',
+    '{\n  "a": 2,\n\n  "b": 1\n}',
+    '{\n  "a": 1,\n\n  "b": 2\n}',
+    '{\n  "a": 2,\n\n  "b": 2\n}',
+  ],
+  [
+    "a person's JSON that would break",
+    "a.json",
+    "[\n  1\n]",
+    "[\n  1,\n  2\n]",
+    "[\n  1,\n  3\n]",
+    conflict("array edits conflict"),
+  ],
+  [
+    "plug-ins not at all",
+    ".quimbel/plugins/p/a.md",
+    "a\nb\n",
+    "A\nb\n",
+    "a\nB\n",
+    conflict("binary or unknown file edited on both sides"),
+  ],
+  [
+    "links of several devices",
+    ".quimbel/link-bindings.json",
+    "{}",
+    '{"k":{"updatedAt":"2"}}',
+    '{"k":{"updatedAt":"1"},"l":1}',
+    '{\n  "k": {\n    "updatedAt": "2"\n  },\n  "l": 1\n}\n',
+  ],
+])("merges %s", (_, path, base, ours, theirs, expected) => {
+  expect(merge(path, base, ours, theirs)).toEqual(expected);
+  if (typeof expected === "string") expect(merge(path, base, theirs, ours)).toEqual(expected);
+});
+
+it("keeps the check-ins of several devices in one log", () => {
+  const entry = (day: number) =>
+    `  - version: 2\n    id: run:2026-05-0${day}\n    date: 2026-05-0${day}\n    status: completed\n    updatedAt: 2026-05-0${day}T08:00:00.000Z\n`;
+  const log = (...days: number[]) =>
+    note("type: habit\n", `Why.\n\n\`\`\`quimbel-habit-completions\nitems:\n${days.map(entry).join("")}\`\`\`\n`);
+  const merged = merge("a.md", log(1), log(2, 1), log(3, 1));
+  expect((merged as string).match(/date: .*/g)?.sort()).toEqual([
+    "date: 2026-05-01",
+    "date: 2026-05-02",
+    "date: 2026-05-03",
+  ]);
+  expect(merge("a.md", log(1), log(3, 1), log(2, 1))).toEqual(merged);
+});
+
+it("takes what a calendar says of an event from its newer version, and merges what a person wrote", () => {
+  const project = (title: string, feedVersion: number) =>
+    projectCalendarEventNote({
+      version: 1,
+      record: sampleEvent({ title, feedVersion, changedAt: `2026-02-0${feedVersion}T08:00:00.000Z` }),
+    });
+  const [old, next] = [project("Old", 2), project("New", 3)];
+  const ours = old.markdown.replace("\n---\n", "\nmood: good\n---\n").concat("\nMy notes\n");
+  const merged = merge(old.path, old.markdown, ours, next.markdown) as string;
+  expect(merged).toBe(next.markdown.replace("\n---\n", "\nmood: good\n---\n").concat("\nMy notes\n"));
+  expect(merge(old.path, old.markdown, next.markdown, ours)).toBe(merged);
+  expect(merge("events/other.md", old.markdown, ours, next.markdown)).toEqual(
+    conflict("managed calendar identity mismatch"),
+  );
+});

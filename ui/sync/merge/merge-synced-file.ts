@@ -1,0 +1,145 @@
+import { jsonEqual } from "../../../shared/json/values";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { parseTasksViewConfig, serializeTasksViewConfig } from "../../search/records/tasks-view";
+import { mergeTasksViewConfig } from "../../search/records/tasks-view-merge";
+import { propertyAuditPath } from "../../vault/audit/records/limits";
+import { mergePropertyAuditRecords } from "../../vault/audit/records/merge";
+import { parsePropertyAuditRecordBytes, serializePropertyAuditRecord } from "../../vault/audit/records/record";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { mergeExcalidrawDrawing } from "../../vault/drawing/records/merge";
+import { mergeFavouritesReplicas } from "../../vault/favourites/replica";
+import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
+import { preserveColourKeysOnMerge } from "../../vault/settings/colour-keys";
+import type { HandwritingMerger, MergeOutcome, MergeRequest } from "../records/merge-outcome";
+import { hasColourKeys, syncedFileKind } from "../records/path-kinds";
+import { mergeCanvasFile } from "./canvas-file";
+import { mergeConflictReports } from "./conflict-reports";
+import { mergeJsonDocument, readJson } from "./json-merge";
+import { mergeLinkBindingDocument } from "./link-bindings";
+import { mergeNoteText, mergePlainText } from "./note-text";
+
+/** Brings two versions of a file together, each kind of file in its own way. Reads and writes nothing. */
+export function mergeSyncedFile(request: MergeRequest, handwriting: HandwritingMerger): MergeOutcome {
+  const { path, base } = request;
+  if (hasColourKeys(path)) {
+    const [ours, theirs] = [request.ours, request.theirs].map((side) => preserveColourKeysOnMerge(base, side));
+    return mergeByKind({ ...request, ours: ours!, theirs: theirs! }, handwriting);
+  }
+  return mergeByKind(request, handwriting);
+}
+
+function mergeByKind(request: MergeRequest, handwriting: HandwritingMerger): MergeOutcome {
+  const { path, base, ours, theirs } = request;
+  const kind = syncedFileKind(path);
+  // These tell by themselves what became of equal versions.
+  switch (kind) {
+    case "favourites":
+      return attempt(request, "invalid or incomplete favourites replica", () => mergeFavouritesReplicas(ours, theirs));
+    case "tasks-view":
+      return attempt(request, "invalid or incompatible Tasks definitions", () => {
+        const before = base.length === 0 || request.isBaseUnknown ? null : parseTasksViewConfig(base);
+        const merged = mergeTasksViewConfig(before, parseTasksViewConfig(ours), parseTasksViewConfig(theirs));
+        return serializeTasksViewConfig(merged);
+      });
+    case "opaque":
+      return mergeOpaqueBytes(request);
+    case "canvas":
+      return sameBytes(ours, theirs) ? clean(theirs) : mergeCanvasFile(request);
+    case "ink":
+      return handwriting.merge(request);
+    case "note":
+      return mergeNoteFile(request);
+  }
+  if (sameBytes(ours, theirs)) return clean(ours);
+  switch (kind) {
+    case "drawing":
+      return mergeExcalidrawDrawing(request.isBaseUnknown ? { ...request, base: EMPTY_DRAWING } : request);
+    case "link-bindings":
+      return mergeLinkBindingDocument(request);
+    case "property-audit":
+      return mergePropertyAuditFile(request);
+    case "json":
+      return mergeJsonDocument(request);
+    case "conflict-report": {
+      const merged = mergeConflictReports(request.isBaseUnknown ? null : base, ours, theirs);
+      return merged ? clean(merged) : conflict(request, "unreadable conflict report");
+    }
+    case "text":
+      return mergeTextFile(request);
+  }
+}
+
+const EMPTY_DRAWING = new TextEncoder().encode('{"elements":[]}');
+
+const clean = (bytes: Uint8Array): MergeOutcome => ({ kind: "clean", bytes });
+const conflict = ({ theirs }: MergeRequest, reason: string): MergeOutcome => ({
+  kind: "conflict",
+  reason,
+  conflictBytes: theirs,
+});
+
+function attempt(request: MergeRequest, reason: string, merge: () => Uint8Array): MergeOutcome {
+  try {
+    return clean(merge());
+  } catch {
+    return conflict(request, reason);
+  }
+}
+
+/** Files whose inside means nothing here: only one side may have changed them. */
+export function mergeOpaqueBytes(request: MergeRequest): MergeOutcome {
+  const { base, ours, theirs, isBaseUnknown } = request;
+  if (sameBytes(ours, theirs)) return clean(ours);
+  if (!isBaseUnknown && sameBytes(ours, base)) return clean(theirs);
+  if (!isBaseUnknown && sameBytes(theirs, base)) return clean(ours);
+  return conflict(request, "binary or unknown file edited on both sides");
+}
+
+export function mergePropertyAuditFile(request: MergeRequest): MergeOutcome {
+  const reason = "invalid or incompatible property audit records prevent structured merge";
+  return attempt(request, reason, () => {
+    const [ours, theirs] = [request.ours, request.theirs].map((bytes) => parsePropertyAuditRecordBytes(bytes));
+    if (propertyAuditPath(ours!.noteId) !== request.path) throw new Error("This is the ledger of another note.");
+    return serializePropertyAuditRecord(mergePropertyAuditRecords(ours!, theirs!));
+  });
+}
+
+function mergeNoteFile(request: MergeRequest): MergeOutcome {
+  const { path, ours, theirs, isBaseUnknown } = request;
+  const texts = [request.base, ours, theirs].map(decodeUtf8);
+  const [base, left, right] = texts;
+  if (sameBytes(ours, theirs)) {
+    const id = base == null || isBaseUnknown ? undefined : parseFrontmatter(base).data["id"];
+    const isOther = id != null && left != null && !jsonEqual(parseFrontmatter(left).data["id"], id);
+    return isOther ? conflict(request, "note identity changed") : clean(ours);
+  }
+  if (texts.some((text) => text != null && parseLockedNoteFile(text))) {
+    const outcome = mergeOpaqueBytes(request);
+    return outcome.kind === "clean" ? outcome : conflict(request, "locked note changed on both devices");
+  }
+  if (base == null || left == null || right == null) return conflict(request, "invalid utf-8 prevents text merge");
+  const { acceptedIncoming, oursBy, theirsBy } = request;
+  const merged = mergeNoteText({
+    path,
+    base: isBaseUnknown ? null : base,
+    ours: left,
+    theirs: right,
+    ...(acceptedIncoming && { acceptedIncoming }),
+    ...(oursBy !== undefined && { oursBy }),
+    ...(theirsBy !== undefined && { theirsBy }),
+  });
+  return merged.kind === "clean" ? clean(new TextEncoder().encode(merged.text)) : conflict(request, merged.reason);
+}
+
+function mergeTextFile(request: MergeRequest): MergeOutcome {
+  const [base, ours, theirs] = [request.base, request.ours, request.theirs].map(decodeUtf8);
+  if (base == null || ours == null || theirs == null) return conflict(request, "invalid utf-8 prevents text merge");
+  const merged = mergePlainText({ path: request.path, base: request.isBaseUnknown ? null : base, ours, theirs });
+  if (merged.kind === "conflict") return conflict(request, merged.reason);
+  // Two changes that fit line by line can still leave a comma too few.
+  const isBroken = [ours, theirs].every((text) => readJson(text) !== undefined) && readJson(merged.text) === undefined;
+  return isBroken && /\.json$/i.test(request.path)
+    ? conflict(request, "array edits conflict")
+    : clean(new TextEncoder().encode(merged.text));
+}

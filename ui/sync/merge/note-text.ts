@@ -1,0 +1,165 @@
+import {
+  type AnyCalendarFrontmatter,
+  calendarUserFrontmatter,
+  serializeCalendarFrontmatter,
+} from "../../calendar/records/event-frontmatter";
+import { MANAGED_BODY_PLACEHOLDER } from "../../calendar/records/managed-body";
+import { mergeCalendarEventNote } from "../../calendar/records/merge-event-notes";
+import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
+import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
+import { type ClashAuthors, writeClashBlocks } from "./clash-blocks";
+import { premergeHabitCompletionBlocks } from "./habit-blocks";
+import { commonJson } from "./json-merge";
+import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
+import { reconcileText } from "./reconcile-text";
+
+export interface TextMergeRequest extends ClashAuthors {
+  readonly path: string;
+  /** Null when nobody knows what both began with. */
+  readonly base: string | null;
+  readonly ours: string;
+  readonly theirs: string;
+  readonly acceptedIncoming?: boolean;
+}
+
+export type TextMerge =
+  { readonly kind: "clean"; readonly text: string } | { readonly kind: "conflict"; readonly reason: string };
+
+const conflict = (reason: string): TextMerge => ({ kind: "conflict", reason });
+
+/** Brings two versions of a text together that may hold no marks of a clash. */
+export function mergePlainText({ base, ours, theirs }: TextMergeRequest): TextMerge {
+  const same = withSharedLineEnds([base, ours, theirs]);
+  const parts = reconcileText(...same.texts);
+  const text = parts.map((part) => (part.kind === "agreed" ? part.text : "")).join("");
+  return parts.some((part) => part.kind === "clash")
+    ? conflict("diff3 markdown conflict")
+    : { kind: "clean", text: same.restore(text) };
+}
+
+/** Brings two versions of a note together. Where both changed the same words, both stand in the note as a clash. */
+export function mergeNoteText(request: TextMergeRequest): TextMerge {
+  const { base: written, ours: mine, theirs: other } = request;
+  const marks = [written, mine, other].map((text) => text?.startsWith("\ufeff"));
+  const plain = (text: string) => text.replace(/^\ufeff/, "");
+  const same = withSharedLineEnds([written && plain(written), plain(mine), plain(other)]);
+  const [base, ours, theirs] = same.texts;
+  const sides = [base, ours, theirs].map((text) => (text === null ? null : splitNote(text)));
+  const [left, right] = [sides[1]!, sides[2]!];
+  const before = sides[0] ?? {
+    header: commonHeader(left, right),
+    frontmatter: commonFrontmatter(left, right),
+    body: null,
+  };
+  const merged = mergeSides(request, before, left, right, same.lineEnd);
+  if (merged.kind === "conflict") return merged;
+  const hasMark = marks[1] === marks[2] ? marks[1] : !marks[0];
+  return { kind: "clean", text: (hasMark ? "\ufeff" : "") + same.restore(merged.text) };
+}
+
+type Base = Omit<SplitNote, "body"> & { readonly body: string | null };
+
+function mergeSides(
+  request: TextMergeRequest,
+  base: Base,
+  ours: SplitNote,
+  theirs: SplitNote,
+  lineEnd: string,
+): TextMerge {
+  const ids = [ours, theirs].map((side) => side.frontmatter["id"] ?? undefined);
+  // Notes that never had anything in common only share a path.
+  if (base.body === null && !ids.includes(undefined) && ids[0] !== ids[1]) return conflict("note identity changed");
+  const calendar = mergeCalendarNoteText(request, base, ours, theirs, lineEnd);
+  if (calendar) return calendar;
+  const properties = mergeNoteFrontmatter(
+    base.frontmatter,
+    ours.frontmatter,
+    theirs.frontmatter,
+    request.acceptedIncoming,
+  );
+  if (properties.kind === "conflict") return conflict(`frontmatter ${properties.reason}`);
+  const bodies = [base.body, ours.body, theirs.body] as const;
+  const body = mergeBodies(bodies, request, lineEnd);
+  if (body === null) return conflict("diff3 markdown conflict");
+  const headers = [base.header, ours.header, theirs.header] as const;
+  return {
+    kind: "clean",
+    text: headers.every((header) => header === "") ? body : joinNote(headers, properties.frontmatter, body),
+  };
+}
+
+/** Null where both versions can't even stand beside each other. */
+function mergeBodies([base, ours, theirs]: Texts, authors: ClashAuthors, lineEnd: string): string | null {
+  const bodies: Texts = base === null ? [base, ours, theirs] : premergeHabitCompletionBlocks([base, ours, theirs]);
+  return writeClashBlocks(reconcileText(...bodies), authors, lineEnd);
+}
+
+/** The note of an imported event: what the calendar's service says comes whole from one side. Null for other notes. */
+function mergeCalendarNoteText(
+  request: TextMergeRequest,
+  base: Base,
+  ours: SplitNote,
+  theirs: SplitNote,
+  lineEnd: string,
+): TextMerge | null {
+  const merged = mergeCalendarEventNote({
+    path: request.path,
+    base: { ...base, body: base.body ?? theirs.body },
+    ours,
+    theirs,
+  });
+  if (merged.kind === "not-calendar") return null;
+  if (merged.kind === "conflict") return merged;
+  const [before, left, right] = [base, ours, theirs].map((side) => calendarUserFrontmatter(side.frontmatter));
+  const user = mergeNoteFrontmatter(before!, left!, right!, request.acceptedIncoming);
+  if (user.kind === "conflict") return conflict(`calendar user frontmatter ${user.reason}`);
+  const templates = [base.body && merged.baseBodyTemplate, merged.oursBodyTemplate, merged.theirsBodyTemplate] as const;
+  const template = mergeBodies(templates, request, lineEnd);
+  if (template === null) return conflict("diff3 markdown conflict");
+  const parts = template.split(MANAGED_BODY_PLACEHOLDER);
+  if (parts.length !== 2) return conflict("calendar managed body placeholder was not preserved");
+  const header = eventHeader(merged.providerFrontmatter, serializeFrontmatter(user.frontmatter));
+  return { kind: "clean", text: withLineEnds(header, lineEnd) + parts.join(merged.managedBody) };
+}
+
+function eventHeader(provider: AnyCalendarFrontmatter, userHeader: string): string {
+  const own = userHeader.split("\n").slice(1, -1);
+  return `${["---", serializeCalendarFrontmatter(provider), ...own, "---"].join("\n")}\n`;
+}
+
+function commonFrontmatter(ours: SplitNote, theirs: SplitNote): SplitNote["frontmatter"] {
+  return (commonJson(ours.frontmatter, theirs.frontmatter) ?? {}) as SplitNote["frontmatter"];
+}
+
+function commonHeader(ours: SplitNote, theirs: SplitNote): string {
+  const lines = new Set(theirs.header.split(/(?<=\n)/));
+  return ours.header
+    .split(/(?<=\n)/)
+    .filter((line) => lines.has(line))
+    .join("");
+}
+
+type Texts = readonly [base: string | null, ours: string, theirs: string];
+
+/**
+ * Texts whose lines end alike, so that a program that wrote a file with other line ends changed nothing else by it.
+ * `restore` gives a merged text the line ends that it should have.
+ */
+function withSharedLineEnds([base, ours, theirs]: Texts): {
+  readonly texts: Texts;
+  readonly lineEnd: string;
+  restore(text: string): string;
+} {
+  const [left, right] = [usualLineEnd(ours), usualLineEnd(theirs)];
+  const before = base === null ? "\r\n" : usualLineEnd(base);
+  if (left === right && (base === null || before === left)) {
+    return { texts: [base, ours, theirs], lineEnd: left, restore: (text) => text };
+  }
+  const wanted = left === right || right === before ? left : right;
+  const plain = (text: string) => text.replaceAll("\r\n", "\n");
+  return {
+    texts: [base && plain(base), plain(ours), plain(theirs)],
+    lineEnd: "\n",
+    restore: (text) => withLineEnds(text, wanted),
+  };
+}

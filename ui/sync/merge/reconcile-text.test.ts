@@ -1,0 +1,102 @@
+import fc from "fast-check";
+import { expect, it } from "vitest";
+import { reconcileText } from "./reconcile-text";
+
+const show = (base: string | null, ours: string, theirs: string) =>
+  reconcileText(base, ours, theirs).map((part) => (part.kind === "agreed" ? part.text : [part.ours, part.theirs]));
+
+it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
+  ["different lines", "a\nb\nc\n", "A\nb\nc\n", "a\nb\nC\n", ["A\nb\nC\n"]],
+  ["neighbouring lines", "a\nb\n", "A\nb\n", "a\nB\n", ["A\nB\n"]],
+  ["different words of a line", "one two three\n", "ONE two three\n", "one two THREE\n", ["ONE two THREE\n"]],
+  [
+    "the same number",
+    "x\nCosts 10 now.\ny\n",
+    "x\nCosts 12 now.\ny\n",
+    "x\nCosts 15 now.\ny\n",
+    ["x\n", ["Costs 12 now.\n", "Costs 15 now.\n"], "y\n"],
+  ],
+  [
+    "parts of one date",
+    "On 2024-05-01.\n",
+    "On 2024-06-01.\n",
+    "On 2024-05-02.\n",
+    [["On 2024-06-01.\n", "On 2024-05-02.\n"]],
+  ],
+  [
+    "parts of one link",
+    "See [[Plan B]].\n",
+    "See [[Plan C]].\n",
+    "See [[Road B]].\n",
+    [["See [[Plan C]].\n", "See [[Road B]].\n"]],
+  ],
+  [
+    "a sentence written anew",
+    "The cat sat on the mat.\n",
+    "A dog ran over a hill.\n",
+    "The cat sat on the sofa.\n",
+    [["A dog ran over a hill.\n", "The cat sat on the sofa.\n"]],
+  ],
+  [
+    "far from a clash on its line",
+    "Anna comes at 10.\n",
+    "Anna comes at 12.\n",
+    "Bert comes at 15.\n",
+    [["Bert comes at 12.\n", "Bert comes at 15.\n"]],
+  ],
+  ["lines added in the same place", "a\n", "a\n- x\n", "a\n- b\n", ["a\n- b\n- x\n"]],
+  ["at the end of a text without a line end", "a", "a\nx", "a\nb", ["a\nb\nx"]],
+  ["a new line and an edit before it", "a b\n", "a b\nx\n", "a c\nd\n", ["a c\nd\nx\n"]],
+  ["words added in the same place", "Price:\n", "Price: 12\n", "Price: 15\n", [["Price: 12\n", "Price: 15\n"]]],
+  ["a deleted line and an edit of it", "a\nb c\nd\n", "a\nd\n", "a\nb x\nd\n", ["a\n", ["", "b x\n"], "d\n"]],
+  ["an indented line and an edit of it", "a b\n", "  a b\n", "a c\n", ["  a c\n"]],
+  ["scripts without blanks", "価格は高い\n", "価格は安い\n", "値段は高い\n", ["値段は安い\n"]],
+  ["no base, one went on", null, "a\nb\nc\n", "a\nb more\nc\nd\n", ["a\nb more\nc\nd\n"]],
+  ["no base, both differ", null, "a\n12\n", "a\n15\n", ["a\n", ["12\n", "15\n"]]],
+])("merges %s", (_, base, ours, theirs, expected) => {
+  expect(show(base, ours, theirs)).toEqual(expected);
+  const mirrored = expected.map((part) => (typeof part === "string" ? part : [part[1], part[0]]));
+  expect(show(base, theirs, ours)).toEqual(mirrored);
+});
+
+it("loses no word of either side, and comes to the same whoever merges", () => {
+  const edit = fc.record({ at: fc.nat(40), drop: fc.nat(3), add: fc.nat(3), breaks: fc.boolean() });
+  const edits = fc.array(edit, { maxLength: 6 });
+  let next = 0;
+  const make = (
+    words: readonly string[],
+    changes: readonly { at: number; drop: number; add: number; breaks: boolean }[],
+  ) =>
+    changes.reduce<string[]>(
+      (text, { at, drop, add, breaks }) => {
+        const added = Array.from({ length: add }, () => `w${next++}`);
+        return text.toSpliced(Math.min(at, text.length), drop, ...added, ...(breaks ? ["\n"] : []));
+      },
+      [...words],
+    );
+  const textOf = (words: readonly string[]) => words.join(" ").replaceAll(" \n ", "\n");
+  const wordsOf = (text: string) => new Set(text.match(/w\d+/g));
+  fc.assert(
+    fc.property(edits, edits, edits, (first, one, other) => {
+      const start = make([], [{ at: 0, drop: 0, add: 30, breaks: false }, ...first]);
+      const [base, ours, theirs] = [start, make(start, one), make(start, other)].map(textOf) as [
+        string,
+        string,
+        string,
+      ];
+      const merged = show(base, ours, theirs);
+      const kept = wordsOf(merged.flat().join(" "));
+      const [before, left, right] = [base, ours, theirs].map(wordsOf) as [Set<string>, Set<string>, Set<string>];
+      for (const word of new Set([...before, ...left, ...right])) {
+        const isWanted = !before.has(word) || (left.has(word) && right.has(word));
+        if (isWanted) expect(kept, word).toContain(word);
+      }
+      expect(show(base, theirs, ours)).toEqual(
+        merged.map((part) => (typeof part === "string" ? part : part.toReversed())),
+      );
+      const unknown = wordsOf(show(null, ours, theirs).flat().join(" "));
+      expect([...left, ...right].filter((word) => !unknown.has(word))).toEqual([]);
+    }),
+    { numRuns: 500 },
+  );
+});

@@ -1,0 +1,183 @@
+import { diff3Merge, diffComm, diffIndices } from "node-diff3";
+import { compareText } from "../../../shared/json/values";
+
+/** Lines on which both versions agree once merged, or those on which they can't. */
+export type TextPart =
+  | { readonly kind: "agreed"; readonly text: string }
+  | { readonly kind: "clash"; readonly ours: string; readonly theirs: string };
+
+/**
+ * Brings two versions of a text together, first by lines, then by the words of lines that both changed. Where both
+ * changed the same words, both versions of the line come out. Without a base, whatever either version has stays.
+ *
+ * Exchanging the versions exchanges only the two sides of each clash, so that every device comes to the same text.
+ */
+export function reconcileText(base: string | null, ours: string, theirs: string): TextPart[] {
+  if (ours === theirs || theirs === base) return [agreed(ours)];
+  if (ours === base) return [agreed(theirs)];
+  // A line at the end is the same line once another follows it.
+  const [before, left, right] = [base === null ? null : linesOf(base), linesOf(ours), linesOf(theirs)];
+  const parts = new PartsByLines();
+  const regions = diff3Merge(left, before ?? commonOf(left, right), right, { excludeFalseConflicts: true });
+  for (const { ok, conflict } of regions) {
+    if (ok) parts.agree(ok.join(""));
+    else mergeLines(parts, before && conflict.o.join(""), conflict.a.join(""), conflict.b.join(""));
+  }
+  return withLastLineEnd(parts.all(), base, ours, theirs);
+}
+
+const agreed = (text: string): TextPart => ({ kind: "agreed", text });
+
+function linesOf(text: string): string[] {
+  const lines = text.match(/[^\n]*\n|[^\n]+/g) ?? [];
+  if (lines.length > 0 && !text.endsWith("\n")) lines[lines.length - 1] += "\n";
+  return lines;
+}
+
+/** What two versions have in common, in their order: all that can be said of a base that nobody has. */
+function commonOf(ours: string[], theirs: string[]): string[] {
+  const [one, other] = compareText(ours.join(""), theirs.join("")) <= 0 ? [ours, theirs] : [theirs, ours];
+  return diffComm(one, other).flatMap(({ common }) => common ?? []);
+}
+
+function withLastLineEnd(parts: TextPart[], base: string | null, ours: string, theirs: string): TextPart[] {
+  const last = parts.at(-1);
+  const isEnded = (text: string) => text === "" || text.endsWith("\n");
+  const ends = isEnded(ours) === isEnded(theirs) || base === null ? isEnded(ours) || isEnded(theirs) : !isEnded(base);
+  if (ends || last?.kind !== "agreed") return parts;
+  return [...parts.slice(0, -1), agreed(last.text.slice(0, -1))];
+}
+
+/** Comparing the words of longer passages takes too long, and they have little in common. */
+const MAX_COMPARED_LENGTH = 100_000;
+
+function mergeLines(parts: PartsByLines, base: string | null, ours: string, theirs: string): void {
+  if (base === "") parts.agree(joinAdditions(ours, theirs));
+  else if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) parts.clash(ours, theirs);
+  else mergeWords(parts, base, ours, theirs);
+}
+
+/** Both added lines in the same place: all of them stay. */
+function joinAdditions(ours: string, theirs: string): string {
+  if (ours.startsWith(theirs)) return ours;
+  if (theirs.startsWith(ours)) return theirs;
+  return compareText(ours, theirs) <= 0 ? ours + theirs : theirs + ours;
+}
+
+/**
+ * What only changes as a whole: links, boxes of tasks, code, and everything between two blanks, such as dates, numbers
+ * and addresses. Half of one date and half of another make a third that nobody wrote. Some scripts have no blanks.
+ */
+const UNSPACED = "\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}";
+const WORDS = new RegExp(
+  `\\[\\[[^\\]\\n]*\\]\\]|\\[[^\\]\\n]\\]|\`[^\`\\n]*\`|\\n|[^\\S\\n]+|[${UNSPACED}]|(?:(?!\\[\\[)[^\\s\`${UNSPACED}])+|.`,
+  "gu",
+);
+
+function mergeWords(parts: PartsByLines, base: string | null, ours: string, theirs: string): void {
+  const split = (text: string): string[] => text.match(WORDS) ?? [];
+  const [left, right] = [split(ours), split(theirs)];
+  const before = base === null ? commonOf(left, right) : split(base);
+  const changes = [...changesOf(before, left, "ours"), ...changesOf(before, right, "theirs")];
+  changes.sort((a, b) => a.from - b.from);
+  let at = 0;
+  for (let index = 0; index < changes.length; ) {
+    const first = changes[index]!;
+    const touching = [first];
+    let end = first.to;
+    while (++index < changes.length && changes[index]!.from <= end) {
+      touching.push(changes[index]!);
+      end = Math.max(end, changes[index]!.to);
+    }
+    parts.agree(before.slice(at, first.from).join(""));
+    const versionOf = (side: Change["side"], words: readonly string[]) => {
+      const own = touching.filter((change) => change.side === side);
+      const [start, stop] = [own[0], own.at(-1)];
+      if (!start || !stop) return null;
+      return words.slice(start.start - (start.from - first.from), stop.end + (end - stop.to)).join("");
+    };
+    const [mine, other] = [versionOf("ours", left), versionOf("theirs", right)];
+    if (mine === null || other === null || mine === other) parts.agree(mine ?? other ?? "");
+    // Where only the space between the words differs, none of them is at stake.
+    else if (mine.trim() === other.trim()) parts.agree(compareText(mine, other) > 0 ? mine : other);
+    else if (first.from === end && base !== null && areWholeLines(before, end, mine, other)) {
+      parts.agree(joinAdditions(mine, other));
+    } else parts.clash(mine, other);
+    at = end;
+  }
+  parts.agree(before.slice(at).join(""));
+}
+
+function areWholeLines(before: readonly string[], at: number, ours: string, theirs: string): boolean {
+  return (at === 0 || before[at - 1] === "\n") && ours.endsWith("\n") && theirs.endsWith("\n");
+}
+
+/** The words from `from` to `to` of the base became those from `start` to `end` of a version. */
+interface Change {
+  readonly side: "ours" | "theirs";
+  readonly from: number;
+  readonly to: number;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Changed words with only blanks between them are one change: a sentence that was written anew stays in one piece. */
+function changesOf(before: string[], after: string[], side: Change["side"]): Change[] {
+  const changes: Change[] = [];
+  for (const { buffer1, buffer2 } of diffIndices(before, after)) {
+    const change = {
+      side,
+      from: buffer1[0],
+      to: buffer1[0] + buffer1[1],
+      start: buffer2[0],
+      end: buffer2[0] + buffer2[1],
+    };
+    const last = changes.at(-1);
+    const isSamePhrase = last && before.slice(last.to, change.from).every((word) => /^[^\S\n]+$/.test(word));
+    if (isSamePhrase) changes[changes.length - 1] = { ...change, from: last.from, start: last.start };
+    else changes.push(change);
+  }
+  return changes;
+}
+
+/** Puts the merged text together, with clashes widened to whole lines. */
+class PartsByLines {
+  private readonly parts: TextPart[] = [];
+  private text = "";
+  private open: { ours: string; theirs: string } | null = null;
+
+  agree(text: string): void {
+    if (!this.open) {
+      this.text += text;
+      return;
+    }
+    const isAtLineStart = [this.open.ours, this.open.theirs].every(
+      (version) => version === "" || version.endsWith("\n"),
+    );
+    const lineEnd = isAtLineStart ? 0 : text.indexOf("\n") + 1 || text.length;
+    this.open.ours += text.slice(0, lineEnd);
+    this.open.theirs += text.slice(0, lineEnd);
+    if (!isAtLineStart && !text.slice(0, lineEnd).endsWith("\n")) return;
+    this.parts.push({ kind: "clash", ...this.open });
+    this.open = null;
+    this.text = text.slice(lineEnd);
+  }
+
+  clash(ours: string, theirs: string): void {
+    if (!this.open) {
+      const lineStart = this.text.lastIndexOf("\n") + 1;
+      const begun = this.text.slice(lineStart);
+      if (lineStart > 0) this.parts.push(agreed(this.text.slice(0, lineStart)));
+      this.text = "";
+      this.open = { ours: begun, theirs: begun };
+    }
+    this.open.ours += ours;
+    this.open.theirs += theirs;
+  }
+
+  all(): TextPart[] {
+    if (this.open) this.parts.push({ kind: "clash", ...this.open });
+    else if (this.text !== "") this.parts.push(agreed(this.text));
+    return this.parts;
+  }
+}
