@@ -1,9 +1,12 @@
 import { isPermanentlyBlockedScheme, isWebScheme, readSchemeName } from "../../shared/links/link-schemes";
-import { type ExternalLinkDecision, setExternalLinkDecision } from "../../ui/editor/kit/external-links";
+import {
+  type ExternalLinkDecision,
+  listLinkSchemes,
+  setExternalLinkDecision,
+} from "../../ui/editor/kit/external-links";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../ui/shell/settings/controls";
-import { getSettings } from "../../ui/vault/settings/settings";
 import { asOwnChange } from "./values";
 
 /** Which links may open other programs: what was answered when one was pressed, and can be changed here. */
@@ -34,7 +37,7 @@ export function createDeepLinksSection(): HTMLElement {
   controls.append(createButton({ label: "Add", onClick: add }));
   const row = createSettingsRow(
     "App links",
-    "Control which app URL schemes Quimbel may open. These choices sync with the vault; dangerous browser schemes are always blocked.",
+    "Control which app URL schemes Quimbel may open. Blocked ones sync with the vault; each device asks before it allows one. Dangerous browser schemes are always blocked.",
     controls,
     {
       id: "deep-links",
@@ -70,10 +73,13 @@ export function createDeepLinksSection(): HTMLElement {
   }
 
   function showLists(): void {
-    const { allowedProtocols, blockedProtocols } = getSettings().externalLinks;
+    const { allowed, unconfirmed, blocked } = listLinkSchemes();
     lists.replaceChildren(
-      createList("Allowed protocols", allowedProtocols, "Block", "block"),
-      createList("Blocked protocols", blockedProtocols, "Allow", "allow"),
+      createList("Allowed protocols", allowed, "Block", "block"),
+      createList("Blocked protocols", blocked, "Allow", "allow"),
+      ...(unconfirmed.length > 0
+        ? [createList("Allowed in this vault, not yet on this device", unconfirmed, "Allow", "allow")]
+        : []),
     );
   }
 

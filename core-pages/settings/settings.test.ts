@@ -130,13 +130,18 @@ it.each([
 });
 
 it("changes what was decided about links to other programs", () => {
-  appSettings.updateSettings({ externalLinks: { blockedProtocols: ["zotero"] } });
+  appSettings.updateSettings({ externalLinks: { allowedProtocols: ["ssh"], blockedProtocols: ["zotero"] } });
   const section = createDeepLinksSection();
   const press = (name: string) => section.querySelector<HTMLElement>(`[aria-label="${name}"]`)!.click();
   const lists = () => appSettings.getSettings().externalLinks;
   press("Allow zotero");
-  expect(lists()).toEqual({ allowedProtocols: ["zotero"], blockedProtocols: [] });
+  expect(lists()).toEqual({ allowedProtocols: ["ssh", "zotero"], blockedProtocols: [] });
   press("Remove zotero");
+  // It came with the vault.
+  press("Allow ssh");
+  press("Block ssh");
+  expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: ["ssh"] });
+  press("Remove ssh");
   expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: [] });
   const input = section.querySelector<HTMLInputElement>('[aria-label="Deep link protocol"]')!;
   for (const [typed, answer] of [

@@ -20,8 +20,9 @@ export function createNotifier(
     isSupported: () => hasWindow() || platform === "darwin",
     show({ title, body, onClick }) {
       if (!hasWindow()) {
-        const script = "on run argv\ndisplay notification (item 2 of argv) with title (item 1 of argv)\nend run";
-        run("osascript", ["-e", script, title, body]).catch(() => {});
+        const script = "on run argv\ndisplay notification (item 3 of argv) with title (item 2 of argv)\nend run";
+        // Options end at the first word that is none. A title that began with "-e" would be run.
+        run("osascript", ["-e", script, "notification", title, body]).catch(() => {});
         return { close() {} };
       }
       const id = ++lastId;

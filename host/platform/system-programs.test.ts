@@ -2,7 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { ChannelRegistry } from "./channels";
 import { defaultApplicationName } from "./default-application";
+import { createNotifier } from "./notifier";
 import type { ProgramResult, RunProgram } from "./run-program";
 import { createFolderPicker, createShell } from "./system-programs";
 
@@ -65,4 +67,12 @@ it("says why a file could not be opened", async () => {
   expect(await open({ "xdg-open": ok() })).toBe("");
   expect(await open({ "xdg-open": { code: 3, output: "" } })).toContain("No application");
   expect(await open({})).toContain("xdg-open");
+});
+
+it("runs nothing that stands in a reminder's title", () => {
+  const run = programs({ osascript: ok() });
+  const notifier = createNotifier(new ChannelRegistry(), () => null, run, "darwin");
+  notifier.show({ title: '-edo shell script "id"', body: "-e", onClick: () => {} });
+  const [, [option, , firstWord]] = run.mock.calls[0]!;
+  expect([option, firstWord]).toEqual(["-e", expect.not.stringMatching(/^-/)]);
 });

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
+import { ACTIVE_VAULT_KEY } from "../../vault/startup/device-keys";
 import { getExternalLinkDecision, openExternalLink, setExternalLinkDecision } from "./external-links";
 
 afterEach(() => {
   updateSettings({ externalLinks: { allowedProtocols: [], blockedProtocols: [] } });
+  localStorage.clear();
   document.body.replaceChildren();
 });
 
@@ -43,6 +45,20 @@ it("asks again when nobody chose, and says when a link could not be opened", asy
   expect(getExternalLinkDecision("codex")).toBe("ask");
   setExternalLinkDecision("codex", "allow");
   expect(await openExternalLink("codex://a", { open })).toEqual({ status: "failed", scheme: "codex" });
+});
+
+it("asks about what the vault itself allows, until it was allowed here", async () => {
+  updateSettings({ externalLinks: { allowedProtocols: ["ssh"], blockedProtocols: ["smb"] } });
+  const open = vi.fn();
+  const asked = openExternalLink("ssh://host", { open });
+  await answer("Not now");
+  expect(await asked).toEqual({ status: "cancelled", scheme: "ssh" });
+  expect(getExternalLinkDecision("smb")).toBe("block");
+  setExternalLinkDecision("ssh", "allow");
+  expect(await openExternalLink("ssh://host", { open })).toEqual({ status: "opened", scheme: "ssh" });
+  localStorage.setItem(ACTIVE_VAULT_KEY, "another");
+  expect(getExternalLinkDecision("ssh")).toBe("ask");
+  expect(open).toHaveBeenCalledOnce();
 });
 
 it("never opens what could run code, whatever is stored", async () => {

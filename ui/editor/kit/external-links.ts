@@ -9,8 +9,13 @@ import { buildElement } from "../../shell/kit/build-element";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { showToast } from "../../shell/kit/toast";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
-import type { AppSettings } from "../../vault/settings/app-settings";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
+import {
+  ACTIVE_VAULT_KEY,
+  ALLOWED_LINKS_KEY_PREFIX,
+  readDeviceKey,
+  writeDeviceKey,
+} from "../../vault/startup/device-keys";
 import "./external-links.css";
 
 /** What a person decided about links of one scheme. */
@@ -28,13 +33,25 @@ const prompts = new Map<string, Promise<ExternalLinkDecision>>();
 const openOutside: OpenLink = (link) =>
   globalThis.quimbelNative ? globalThis.quimbelNative.openLink(link) : window.open(link, "_blank", "noopener");
 
-export function getExternalLinkDecision(
-  linkOrScheme: string,
-  { externalLinks }: Pick<AppSettings, "externalLinks"> = getSettings(),
-): ExternalLinkDecision {
+export function getExternalLinkDecision(linkOrScheme: string): ExternalLinkDecision {
   const scheme = readSchemeName(linkOrScheme);
-  if (!scheme || isPermanentlyBlockedScheme(scheme) || externalLinks.blockedProtocols.includes(scheme)) return "block";
-  return externalLinks.allowedProtocols.includes(scheme) ? "allow" : "ask";
+  const { allowed, blocked } = listLinkSchemes();
+  if (!scheme || isPermanentlyBlockedScheme(scheme) || blocked.includes(scheme)) return "block";
+  return allowed.includes(scheme) ? "allow" : "ask";
+}
+
+/**
+ * What was decided about schemes. The settings go with the vault, which may come from a stranger: it can block a scheme,
+ * but what it allows is `unconfirmed`, and asked about, until somebody has allowed it on this device.
+ */
+export function listLinkSchemes() {
+  const { allowedProtocols, blockedProtocols } = getSettings().externalLinks;
+  const confirmed = readConfirmed();
+  return {
+    allowed: allowedProtocols.filter((scheme) => confirmed.includes(scheme)),
+    unconfirmed: allowedProtocols.filter((scheme) => !confirmed.includes(scheme)),
+    blocked: blockedProtocols,
+  };
 }
 
 /** Stores what to do with a scheme's links from now on; "ask" forgets it. False when that can't be stored. */
@@ -44,6 +61,7 @@ export function setExternalLinkDecision(linkOrScheme: string, decision: External
   const { allowedProtocols, blockedProtocols } = getSettings().externalLinks;
   const list = (names: readonly string[], holdsIt: boolean) =>
     [...names.filter((name) => name !== scheme), ...(holdsIt ? [scheme] : [])].sort();
+  writeDeviceKey(localStorage, confirmedKey(), list(readConfirmed(), decision === "allow").join(" "));
   updateSettings({
     externalLinks: {
       allowedProtocols: list(allowedProtocols, decision === "allow"),
@@ -51,6 +69,14 @@ export function setExternalLinkDecision(linkOrScheme: string, decision: External
     },
   });
   return true;
+}
+
+function readConfirmed(): readonly string[] {
+  return (readDeviceKey(localStorage, confirmedKey()) ?? "").split(" ").filter((scheme) => scheme !== "");
+}
+
+function confirmedKey(): string {
+  return ALLOWED_LINKS_KEY_PREFIX + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
 }
 
 /** Asks about a scheme, once for all links of it that are pressed meanwhile. */
@@ -92,7 +118,7 @@ export function buildExternalLinkPromptBody(scheme: string, link: string): HTMLE
     { class: "external-protocol-prompt" },
     buildElement("code", { class: "external-protocol-prompt-link", text: link }),
     buildElement("p", {
-      text: `Choose whether ${scheme}:// links may open an app on your device. This choice syncs with this vault.`,
+      text: `Choose whether ${scheme}:// links may open an app on your device. Allowing them counts on this device only; blocking them syncs with this vault.`,
     }),
     buildElement(
       "div",

@@ -11,11 +11,14 @@ export const SYNC_META_KEY = "quimbel-sync-meta";
 export const LAST_NOTE_KEY_PREFIX = "quimbel:last-note:";
 /** Properties whose new name some notes don't have yet, with the vault's key at the end. */
 export const PROPERTY_RENAMES_KEY_PREFIX = "quimbel:property-renames:";
+/** The schemes whose links may open other programs here, with the vault's key at the end. */
+export const ALLOWED_LINKS_KEY_PREFIX = "quimbel:allowed-links:";
 /** Kept for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
   "quimbel:workspace:",
   LAST_NOTE_KEY_PREFIX,
   PROPERTY_RENAMES_KEY_PREFIX,
+  ALLOWED_LINKS_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",
