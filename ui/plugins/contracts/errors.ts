@@ -1,0 +1,39 @@
+/** The host refused or gave up something. Its message is the host's own and may be shown. */
+export class PluginHostError extends Error {
+  override readonly name = "PluginHostError";
+
+  constructor(
+    readonly code: string,
+    message: string,
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+  }
+}
+
+/** A registry refused what a plug-in contributes, or what somebody asked of it. */
+export class PluginContributionError extends Error {
+  override readonly name = "PluginContributionError";
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** What went wrong with a plug-in, in the host's own words: what the plug-in threw never gets here. */
+export interface PluginHostDiagnostic {
+  readonly pluginId: string;
+  readonly code: string;
+  readonly message: string;
+  /** What was going on, such as "activation". */
+  readonly phase: string;
+}
+
+/** Takes failures that stop nothing. */
+export type ReportPluginError = (
+  error: unknown,
+  context: { readonly pluginId: string; readonly phase: string },
+) => void;

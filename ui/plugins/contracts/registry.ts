@@ -1,0 +1,205 @@
+import type { BlockConfig } from "../plugin-api/records/block-config";
+import type { PluginPermission } from "../plugin-api/records/constants";
+import type { ContributionDeclaration } from "../plugin-api/records/contributions";
+import type { EditorExtensionDeclaration } from "../plugin-api/records/editor-extensions";
+import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
+import type { MarkdownBlockDeclaration } from "../plugin-api/records/markdown-blocks";
+import type { Disposable, PluginWorkspaceContext } from "../plugin-api/records/method-types";
+import type { NoteActionDeclaration } from "../plugin-api/records/note-actions";
+import type { JsonValue } from "../plugin-api/records/shapes";
+
+/** The kinds of contributions that are registered, in the order in which they are always handled. */
+export const REGISTRY_KINDS = Object.freeze([
+  "views",
+  "commands",
+  "navigationItems",
+  "searchPresentations",
+  "markdownBlocks",
+  "editorExtensions",
+  "noteActions",
+  "fileViewers",
+] as const);
+export type RegistryKind = (typeof REGISTRY_KINDS)[number];
+
+/** What the application gives a view of a plug-in. */
+export interface PluginViewContext {
+  readonly instanceId: string;
+  readonly initialState: JsonValue | null;
+  readonly workspaceContext: PluginWorkspaceContext;
+  /** Ends with the view, or with the plug-in. */
+  readonly signal: AbortSignal;
+  openNote(noteId: string, options?: { readonly newPane?: boolean }): unknown;
+  openAsset(path: string, options?: { readonly newPane?: boolean }): unknown;
+  openView(viewId: string, state?: JsonValue | null): unknown;
+  setTitle(title: string): void;
+  /** Keeps the state with which the view comes back. */
+  pushState(state: JsonValue): void;
+}
+
+/** A view that stands in a pane. */
+export interface PluginViewInstance {
+  getState?(): unknown;
+  /** Takes the state of another place to which somebody went within the view. */
+  navigate?(state: JsonValue | null): unknown;
+  destroy?(): unknown;
+}
+
+/** A block of a note. */
+export interface MarkdownBlockInstance {
+  update?(config: BlockConfig): unknown;
+  destroy?(): unknown;
+}
+
+export interface FileViewerInstance {
+  getState?(): unknown;
+  destroy?(): unknown;
+}
+
+interface RecordOf<Kind extends RegistryKind> {
+  readonly kind: Kind;
+  /** The plug-in's id, a colon and the declared id: unique in the application. `globalId` says the same. */
+  readonly id: string;
+  readonly globalId: string;
+  readonly localId: string;
+  readonly pluginId: string;
+  readonly generationId: string;
+  readonly title: string;
+  readonly icon?: string;
+}
+
+/** What is common to contributions whose code other parts of the application run. */
+interface ApprovedCode {
+  /** Those of the plug-in when it registered this. */
+  readonly approvedPermissions: readonly PluginPermission[];
+}
+
+export interface ViewRecord extends RecordOf<"views"> {
+  create(context: PluginViewContext, container: HTMLElement): unknown;
+}
+
+export interface CommandRecord extends RecordOf<"commands"> {
+  run(input: unknown): unknown;
+}
+
+export interface NavigationItemRecord extends RecordOf<"navigationItems"> {
+  /** The global id of the view that it opens. */
+  readonly view: string;
+  readonly localViewId: string;
+}
+
+export interface SearchPresentationRecord extends RecordOf<"searchPresentations"> {
+  readonly options: Readonly<Record<string, unknown>>;
+  create(...values: readonly unknown[]): unknown;
+}
+
+export interface MarkdownBlockRecord
+  extends RecordOf<"markdownBlocks">,
+    ApprovedCode,
+    Pick<MarkdownBlockDeclaration, "runtime" | "rendererMode" | "configSchema" | "permissions"> {
+  /** Whether the host draws what the plug-in gives it. */
+  readonly hostRendered: boolean;
+  render(...values: readonly unknown[]): unknown;
+}
+
+export interface EditorExtensionRecord
+  extends RecordOf<"editorExtensions">,
+    ApprovedCode,
+    Pick<EditorExtensionDeclaration, "hostApiVersion" | "appliesTo" | "priority" | "configSchema"> {
+  readonly scopeId?: string;
+  create(modules: unknown, context: unknown): unknown;
+}
+
+export interface NoteActionRecord
+  extends RecordOf<"noteActions">,
+    ApprovedCode,
+    Pick<NoteActionDeclaration, "runtime" | "permissions" | "surfaces" | "appliesTo"> {
+  readonly scopeSignal?: AbortSignal;
+  run(target: unknown, options: { readonly signal?: AbortSignal }): unknown;
+}
+
+export interface FileViewerRecord
+  extends RecordOf<"fileViewers">,
+    ApprovedCode,
+    Pick<
+      FileViewerDeclaration,
+      "runtime" | "rendererMode" | "permissions" | "extensions" | "mediaTypes" | "maxBytes" | "content"
+    > {
+  readonly scopeSignal?: AbortSignal;
+  mount(container: HTMLElement, file: unknown, host: unknown): unknown;
+}
+
+export interface ContributionRecords {
+  readonly views: ViewRecord;
+  readonly commands: CommandRecord;
+  readonly navigationItems: NavigationItemRecord;
+  readonly searchPresentations: SearchPresentationRecord;
+  readonly markdownBlocks: MarkdownBlockRecord;
+  readonly editorExtensions: EditorExtensionRecord;
+  readonly noteActions: NoteActionRecord;
+  readonly fileViewers: FileViewerRecord;
+}
+
+/** Something that a plug-in added to the application. It never changes. */
+export type ContributionRecord = ContributionRecords[RegistryKind];
+
+export type ContributionSnapshot = { readonly [Kind in RegistryKind]: readonly ContributionRecords[Kind][] };
+
+/** Everything that plug-ins contribute, after one of them changed. */
+export interface ContributionTransaction {
+  readonly pluginId: string;
+  readonly previousGenerationId: string | null;
+  /** Null when the plug-in has gone. */
+  readonly generationId: string | null;
+  readonly snapshot: ContributionSnapshot;
+}
+
+/** The declared members of a contribution, with what the registering code adds. */
+type Registration<Declaration, Code> = Declaration & Code;
+
+export interface ContributionRegistrations {
+  readonly views: Registration<ContributionDeclaration, Pick<ViewRecord, "create">>;
+  readonly commands: ContributionDeclaration;
+  readonly navigationItems: ContributionDeclaration & { readonly view: string };
+  readonly searchPresentations: Registration<
+    ContributionDeclaration,
+    Pick<SearchPresentationRecord, "options" | "create">
+  >;
+  readonly markdownBlocks: Registration<
+    MarkdownBlockDeclaration,
+    Pick<MarkdownBlockRecord, "render"> & { readonly hostRendered?: boolean }
+  >;
+  readonly editorExtensions: Registration<
+    EditorExtensionDeclaration,
+    Pick<EditorExtensionRecord, "create" | "scopeId">
+  >;
+  readonly noteActions: Registration<NoteActionDeclaration, Pick<NoteActionRecord, "run" | "scopeSignal">>;
+  readonly fileViewers: Registration<FileViewerDeclaration, Pick<FileViewerRecord, "mount" | "scopeSignal">>;
+}
+
+/** What one activation of a plug-in contributes. Nobody sees it before it is committed, all at once. */
+export interface ContributionGeneration {
+  readonly pluginId: string;
+  readonly generationId: string;
+  readonly disposed: boolean;
+  readonly sealed: boolean;
+  registerView(registration: ContributionRegistrations["views"]): Disposable;
+  registerCommand(registration: ContributionRegistrations["commands"], run: CommandRecord["run"]): Disposable;
+  registerNavigationItem(registration: ContributionRegistrations["navigationItems"]): Disposable;
+  registerSearchPresentation(registration: ContributionRegistrations["searchPresentations"]): Disposable;
+  registerMarkdownBlock(registration: ContributionRegistrations["markdownBlocks"]): Disposable;
+  registerEditorExtension(registration: ContributionRegistrations["editorExtensions"]): Disposable;
+  registerNoteAction(registration: ContributionRegistrations["noteActions"]): Disposable;
+  registerFileViewer(registration: ContributionRegistrations["fileViewers"]): Disposable;
+  registerDeclaredNavigationItems(): void;
+  validateComplete(): true;
+  dispose(): void;
+}
+
+/** Where the rest of the application finds what plug-ins contribute. */
+export interface ContributionLookup {
+  get<Kind extends RegistryKind>(kind: Kind, globalId: string): ContributionRecords[Kind] | null;
+  /** Sorted by id. */
+  list<Kind extends RegistryKind>(kind: Kind): readonly ContributionRecords[Kind][];
+  snapshot(): ContributionSnapshot;
+  invokeCommand(globalId: string, input?: unknown): unknown;
+}
