@@ -1,11 +1,10 @@
 import { isPlainObject } from "../../shared/json/values";
-import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import type { TagData } from "../note/tags/records";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { INLINE_TAGS_PATH } from "../vault/data-layer/vault-files";
 import { bareFileId, notePath } from "../vault/index/path-rules";
 
-export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced" | "fs">;
+export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "fs">;
 
 /** What the registry of tags reads of the open vault. */
 export function tagDataOf(data: TaggedDocuments): TagData {
@@ -14,8 +13,8 @@ export function tagDataOf(data: TaggedDocuments): TagData {
     index = loaded;
   });
   return {
-    getTagRegistry: () => data._readJson(TAG_REGISTRY_PATH, {}),
-    putTagRegistry: (registry) => data._writeJsonSynced(TAG_REGISTRY_PATH, registry),
+    getTagRegistry: () => data.getTagRegistry(),
+    changeTagRegistry: (change) => data.changeTagRegistry(change),
     // Each device counts for itself.
     async getInlineTags() {
       const stored = await data._readJson<unknown>(INLINE_TAGS_PATH, null);

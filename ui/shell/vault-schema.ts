@@ -3,7 +3,6 @@ import { mealPlanningSlots } from "../meals/records/planning-settings";
 import { mealSlotLabel } from "../meals/records/slots";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
-import { PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
 import { BUILTIN_PROPERTY_FIELDS } from "../note/types/builtins";
 import { createNoteTypeRegistry } from "../note/types/registry";
 import { installNoteTypeRegistry } from "../note/types/shared-registry";
@@ -11,22 +10,12 @@ import { evaluateDerived } from "../search/engine/derived";
 import { installPropertyNames } from "../search/language/property-names";
 import { customValue } from "../search/matching/fields";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
-import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { appSettings } from "../vault/settings/settings";
 
-type Documents = VaultDataLayer &
-  Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced" | "_lockedVaultConfigWrite">;
-
 /** Makes the note types and properties of a vault those of the window. The answer takes them back. */
-export function installVaultSchema(vault: VaultDataLayer): () => void {
-  // The definitions are edited through a store of their own, which needs turns of the file's queue.
-  const data = vault as Documents;
-  const store = new PropertyDefinitionStore({
-    getPropertyDefs: () => data._readJson(PROPERTY_DEFINITIONS_PATH, {}),
-    writePropertyDefinitions: (map) => data._writeJsonSynced(PROPERTY_DEFINITIONS_PATH, map),
-    registerPropertyDefs: (map) => data.registerPropertyDefs(map),
-    lockPropertyDefs: (work) => data._lockedVaultConfigWrite(PROPERTY_DEFINITIONS_PATH, work),
-  });
+export function installVaultSchema(data: VaultDataLayer): () => void {
+  const store = new PropertyDefinitionStore(data);
   const registry = createNoteTypeRegistry({
     data: {
       listAllMeta: () => data.listAllMeta(),

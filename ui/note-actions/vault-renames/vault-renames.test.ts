@@ -1,6 +1,5 @@
 import { expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
-import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { propertyRenameProblem, renameProperty } from "./rename-property";
@@ -69,12 +68,7 @@ it("renames a property with its values, definition and place, and never onto ano
     "B.md": note("b", "mood: 0\n"),
   });
   const data = vault.data as DataLayerInternals;
-  const store = new PropertyDefinitionStore({
-    getPropertyDefs: () => data._readJson(PROPERTY_DEFINITIONS_PATH, {}),
-    writePropertyDefinitions: (map) => data._writeJsonSynced(PROPERTY_DEFINITIONS_PATH, map),
-    registerPropertyDefs: (map) => data.registerPropertyDefs(map),
-    lockPropertyDefs: (work) => data._lockedVaultConfigWrite(PROPERTY_DEFINITIONS_PATH, work),
-  });
+  const store = new PropertyDefinitionStore(data);
   await store.savePropertyDefinition("mood", { type: "text", label: "mood" });
   await data.putPropertyOrder("a", ["colour", "mood", "tags"]);
   // Each is asked anew, as after a restart.
@@ -87,7 +81,7 @@ it("renames a property with its values, definition and place, and never onto ano
   const unfinished = () => keptRenames(device);
   expect(propertyRenameProblem(data, store, { from: "mood", to: "colour" }, unfinished())).toContain("already");
   expect(propertyRenameProblem(data, store, { from: "mood", to: "due" }, unfinished())).toContain("built-in");
-  const writes = vi.spyOn(data, "_writeJsonSynced");
+  const writes = vi.spyOn(data, "reviseDocument");
 
   // Somebody gives a note the new key after the question was answered.
   await data.update("b", { feeling: "mine" });

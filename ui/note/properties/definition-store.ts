@@ -1,4 +1,5 @@
 import { asPlainObject, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
+import { WriteQueues } from "../../../shared/write-queues";
 import { BUILTIN_CONFIGS_KEY, BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../types/builtins";
 import { normalizeBuiltinPropertyConfig } from "./builtin-config";
 import { isConfigurableBuiltin } from "./capabilities";
@@ -11,14 +12,13 @@ import { validatePropertyDefinition } from "./property-keys";
 export interface PropertyDefinitionData {
   /** The whole file as a fresh map. A file that can't be read fails the call. */
   getPropertyDefs(): Promise<unknown>;
-  writePropertyDefinitions(map: PlainObject): Promise<void>;
-  /** Adds the definitions whose keys are free, in a turn of its own of the file's queue. */
-  registerPropertyDefs(map: PropertyDefinitions): Promise<readonly string[]>;
   /**
-   * Runs `work` in a turn of the file's queue, where registrations and every other writer of the file wait too.
-   * Reading and writing inside `work` must not queue again.
+   * Changes the map while nobody else writes the file, and gives what it is then. `change` says whether it did anything.
+   * It gets another map when another program has written the file meanwhile.
    */
-  lockPropertyDefs<T>(work: () => Promise<T>): Promise<T>;
+  changePropertyDefs(change: (map: PlainObject) => boolean): Promise<PlainObject>;
+  /** Adds the definitions whose keys are free. */
+  registerPropertyDefs(map: PropertyDefinitions): Promise<readonly string[]>;
 }
 
 export interface PropertyFieldListing {
@@ -44,6 +44,8 @@ export class PropertyDefinitionStore {
   /** Moves on when another vault opens, whose copy a late change must not touch. */
   private vault = 0;
   private readonly listeners = new Set<() => void>();
+  /** Changes of this store, each with what the copy takes over of it. */
+  private readonly changes = new WriteQueues();
 
   constructor(private readonly data: PropertyDefinitionData) {}
 
@@ -84,7 +86,7 @@ export class PropertyDefinitionStore {
 
   /** Waits until the copy holds the changes that are on their way to the file. */
   whenChangesEnd(): Promise<void> {
-    return this.data.lockPropertyDefs(async () => {});
+    return this.changes.settled();
   }
 
   /** The custom definitions as last loaded, at once. */
@@ -144,7 +146,7 @@ export class PropertyDefinitionStore {
         }
       }
       map[key] = shows ? { ...saved, showInFileBrowser } : saved;
-      return map;
+      return true;
     });
   }
 
@@ -152,9 +154,9 @@ export class PropertyDefinitionStore {
   async deletePropertyDefinition(key: string): Promise<void> {
     if (key === BUILTIN_CONFIGS_KEY) return;
     await this.change((map) => {
-      if (!Object.hasOwn(map, key)) return null;
+      const isKnown = Object.hasOwn(map, key);
       delete map[key];
-      return map;
+      return isKnown;
     });
   }
 
@@ -176,7 +178,7 @@ export class PropertyDefinitionStore {
       else delete properties[key];
       if (Object.keys(properties).length > 0) map[BUILTIN_CONFIGS_KEY] = { version: 1, properties };
       else delete map[BUILTIN_CONFIGS_KEY];
-      return map;
+      return true;
     });
   }
 
@@ -193,31 +195,32 @@ export class PropertyDefinitionStore {
       );
       if (known) {
         option = known;
-        return null;
+        return false;
       }
       if (definition.allowNewOptions !== true) {
         throw new Error("This property does not allow new options from the editor.");
       }
       const options = Array.isArray(definition.options) ? definition.options : [];
+      option = { value: text };
       map[key] = { ...definition, options: [...options, option] };
-      return map;
+      return true;
     });
     return option;
   }
 
-  /** Alters the file in one turn of its queue. `edit` may change the map it gets; null writes nothing. */
-  private change(edit: (map: PlainObject) => PlainObject | null): Promise<void> {
+  private change(edit: (map: PlainObject) => boolean): Promise<void> {
     const { vault } = this;
-    return this.data.lockPropertyDefs(async () => {
-      const { epoch } = this;
-      const current = readable(await this.data.getPropertyDefs());
-      const edited = edit(recordFrom(Object.entries(current)));
-      if (edited) await this.data.writePropertyDefinitions(edited);
+    return this.changes.run("", async () => {
+      let { epoch } = this;
+      const map = await this.data.changePropertyDefs((current) => {
+        epoch = this.epoch;
+        return edit(current);
+      });
       if (this.vault !== vault) return;
       const isOvertaken = this.epoch !== epoch;
       this.epoch += 1;
       this.running = null;
-      this.adopt(edited ?? current);
+      this.adopt(map);
       // The file may have changed once more, so the next load still has to look.
       if (isOvertaken) this.isFresh = false;
     });

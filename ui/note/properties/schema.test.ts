@@ -38,9 +38,8 @@ async function openVault(services: Partial<PropertyServices> = {}) {
         properties: { due: { format: "long" }, status: { optionColors: { done: { color: "#0a0" } } } },
       },
     }),
-    writePropertyDefinitions: async () => {},
+    changePropertyDefs: async () => ({}),
     registerPropertyDefs: async () => [],
-    lockPropertyDefs: (work) => work(),
   });
   const registry = createNoteTypeRegistry({
     data: {

@@ -90,9 +90,8 @@ const noVault = () => Promise.reject(new Error("No vault is open."));
 const NO_VAULT: PropertyServices = {
   store: new PropertyDefinitionStore({
     getPropertyDefs: async () => ({}),
-    writePropertyDefinitions: noVault,
+    changePropertyDefs: noVault,
     registerPropertyDefs: noVault,
-    lockPropertyDefs: noVault,
   }),
   currentTheme: () => "dark",
 };

@@ -50,7 +50,11 @@ export interface TagNoteChange {
 export interface TagData {
   /** A fresh object each time; empty without a registry file. */
   getTagRegistry(): Promise<TagRegistry>;
-  putTagRegistry(registry: TagRegistry): Promise<void>;
+  /**
+   * Gives the registry after `change`, which says whether it did anything. It gets another fresh one when another
+   * program writes meanwhile.
+   */
+  changeTagRegistry(change: (registry: TagRegistry) => boolean): Promise<TagRegistry>;
   getInlineTags(): Promise<Readonly<Record<string, number>> | null>;
   putInlineTags(counts: Readonly<Record<string, number>>): Promise<void>;
   listAllMeta(): readonly TaggedNoteMeta[];

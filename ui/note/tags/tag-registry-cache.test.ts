@@ -13,11 +13,14 @@ function setUp(notes: Record<string, Omit<Note, "id">>, stored: { registry?: str
   let tell: (changes: readonly TagNoteChange[]) => void | Promise<void> = () => {};
   const data: TagData = {
     getTagRegistry: async () => JSON.parse(files.registry) as TagRegistry,
-    async putTagRegistry(registry) {
+    async changeTagRegistry(change) {
+      const registry = Object.assign(Object.create(null), JSON.parse(files.registry)) as TagRegistry;
+      if (!change(registry)) return registry;
       calls.registryWrites += 1;
       const text = JSON.stringify(registry);
       await Promise.resolve();
       files.registry = text;
+      return registry;
     },
     getInlineTags: async () => files.inline as Record<string, number> | null,
     async putInlineTags(counts) {

@@ -11,7 +11,7 @@ export class TagRegistryStore {
   private last: Promise<unknown> = Promise.resolve();
 
   constructor(
-    private readonly data: Pick<TagData, "getTagRegistry" | "putTagRegistry">,
+    private readonly data: Pick<TagData, "getTagRegistry" | "changeTagRegistry">,
     /** Hears when a tag or a colour is no longer as it was. */
     private readonly changed: () => void,
   ) {}
@@ -63,15 +63,11 @@ export class TagRegistryStore {
     });
   }
 
-  /** Changes a fresh copy, and writes it when `edit` says that it did something. */
+  /** The file is written when `edit` says that it did something. */
   private change(edit: (registry: TagRegistry) => boolean): Promise<TagRegistry> {
     return this.inTurn(async () => {
-      const registry = withoutPrototype(await this.data.getTagRegistry());
-      if (edit(registry)) {
-        await this.data.putTagRegistry(registry);
-        await this.refresh();
-      } else this.keep(registry);
-      return registry;
+      this.keep(withoutPrototype(await this.data.changeTagRegistry(edit)));
+      return this.cached;
     });
   }
 

@@ -21,9 +21,8 @@ beforeEach(async () => {
   };
   const store = new PropertyDefinitionStore({
     getPropertyDefs: async () => definitions,
-    writePropertyDefinitions: never,
+    changePropertyDefs: never,
     registerPropertyDefs: never,
-    lockPropertyDefs: never,
   });
   await store.loadDefs();
   uninstall = installPropertyServices({ store, currentTheme: () => "light" });

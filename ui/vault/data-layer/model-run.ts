@@ -1,11 +1,13 @@
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
+import { PROPERTY_DEFINITIONS_PATH, TAG_REGISTRY_PATH } from "../../note/registry-files";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerDeps } from "./deps";
 import { parseNoteFile } from "./notes/note-files";
 import { knownFolder } from "./notes/note-names";
 import { openTestVault, type TestVault } from "./test-vault";
+import { PLACEMENTS_PATH } from "./vault-files";
 
 /** Few, so that names clash all the time. */
 const TITLES = ["Plan", "plan", "Road", "Ä", "A b", "Plan-2", "Untitled", "x.y", "100% (sure)"];
@@ -152,6 +154,7 @@ export class ModelRun {
       [isAlone ? 4 : 0, () => this.createOutside()],
       [isAlone ? 3 : 0, () => this.moveBareFile()],
       [isAlone ? 2 : 0, (meta) => this.copyOutside(meta)],
+      [isAlone ? 2 : 0, () => this.changeDocument()],
     ];
     let left = this.random() * actions.reduce((sum, [weight]) => sum + weight, 0);
     for (const [weight, action] of actions) {
@@ -355,6 +358,32 @@ export class ModelRun {
     this.putOutside(path, `${text}\n${word}`);
     this.copies.set(word, `${text}\n${word}`);
     await this.vault.data._catchUpVault();
+  }
+
+  /** Another program adds to the same document at any moment. */
+  private async changeDocument(): Promise<void> {
+    const { data } = this.vault;
+    const { fs } = this;
+    const [mine, theirs] = [this.word("s"), this.word("s")];
+    const [path, write] = this.pick<readonly [string, () => Promise<unknown>]>([
+      [PROPERTY_DEFINITIONS_PATH, () => data.registerPropertyDefs({ [mine]: {} })],
+      [TAG_REGISTRY_PATH, () => data.changeTagRegistry((tags) => Object.assign(tags, { [mine]: {} }) === tags)],
+      [PLACEMENTS_PATH, () => data.createFileCollection(mine, { kind: "folder", path: "" })],
+    ]);
+    const at = fs.steps + 1 + this.below(8);
+    this.log.push(`add ${mine} to ${path}; at step ${at} another program adds ${theirs}`);
+    const fault = fs.beforeStep;
+    fs.beforeStep = (step) => {
+      if (step.index === at) {
+        fs.put(path, JSON.stringify({ ...JSON.parse(fs.texts()[path] ?? "{}"), [theirs]: {} }));
+        this.words.add(theirs);
+      }
+      return fault?.(step);
+    };
+    await write().finally(() => {
+      fs.beforeStep = fault;
+    });
+    this.words.add(mine);
   }
 
   private async moveBareFile(): Promise<void> {

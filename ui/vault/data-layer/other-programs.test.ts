@@ -1,9 +1,33 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import {
+  LINK_BINDINGS_PATH,
+  PROPERTY_DEFINITIONS_PATH,
+  PROPERTY_ORDER_PATH,
+  TAG_REGISTRY_PATH,
+} from "../../note/registry-files";
+import { TagRegistryStore } from "../../note/tags/tag-registry-store";
+import { SAVED_VIEWS_PATH } from "../../search/records/constants";
 import { propertyAuditJournalPath } from "../audit/records/limits";
+import { applyFavouritesEdit } from "../favourites/edit";
+import { emptyFavouritesDocument, parseFavourites } from "../favourites/replica";
 import { createIndexChangeBatch } from "../index/change-batch";
+import { SettingsStore } from "../settings/settings-store";
+import { applyShortcutOverridesEdit } from "../settings/shortcut-overrides";
+import { VaultSettingsSync } from "../settings/vault-sync";
 import type { PropertyAudit } from "./operations/audit";
 import { noteText, openTestVault, type TestVault } from "./test-vault";
+import {
+  AI_SECRETS_PATH,
+  FAVOURITES_PATH,
+  GENERAL_SETTINGS_PATH,
+  PLACEMENTS_PATH,
+  SHORTCUTS_PATH,
+  STYLE_SETTINGS_PATH,
+  TASKS_VIEW_PATH,
+  VAULT_NAME_PATH,
+} from "./vault-files";
 
 type Data = TestVault["data"];
 
@@ -93,6 +117,149 @@ it.each(WRITERS)("keeps what another program adds at any moment of writing %s", 
     expect(text, `before step ${step}`).toContain(expected);
     // No second version, record or copy.
     expect({ effects, isIndexed }, `before step ${step}`).toEqual({ effects: alone.effects, isIndexed: true });
+  }
+});
+
+/** Sets what the device has, and what the vault has with it. */
+async function changeSettings(data: Data, patch: Parameters<SettingsStore["updateSettings"]>[0]): Promise<void> {
+  const store = { getItem: () => null, setItem: () => {}, removeItem: () => {} };
+  const settings = new SettingsStore({ store, applyStyle: () => {}, announce: () => {} });
+  const paths = { generalPath: GENERAL_SETTINGS_PATH, stylePath: STYLE_SETTINGS_PATH };
+  const sync = new VaultSettingsSync({ settings, store, openVault: async () => data, ...paths });
+  await sync.initVaultGeneralSync();
+  await sync.initVaultStyleSync();
+  settings.updateSettings(patch);
+  await sync.settled();
+}
+
+const withFavourite = (id: string) => (bytes: Uint8Array) => {
+  const { revision, groups, items } = parseFavourites(bytes);
+  return applyFavouritesEdit(bytes, {
+    baseRevision: revision,
+    next: { version: 2, groups, items: [...items, { id }] },
+  });
+};
+const withMember = (member: object) => (bytes: Uint8Array) =>
+  new TextEncoder().encode(JSON.stringify({ ...JSON.parse(new TextDecoder().decode(bytes)), ...member }));
+const encode = (value: unknown) => new TextEncoder().encode(JSON.stringify(value));
+
+const PDF = { path: "a.pdf", contentHash: "0".repeat(64) };
+const VIEW = { name: "mine", parent: { kind: "folder", path: "" }, config: {} } as const;
+const TASKS = {
+  version: 2,
+  query: "",
+  views: [{ id: "v", name: "v", columns: [], criteria: { query: "", filters: [] } }],
+  filterPresets: [],
+} as const;
+
+interface DocumentWriter {
+  readonly path: string;
+  readonly write: (data: Data) => Promise<unknown>;
+  /** What the other program makes of the document. */
+  readonly change?: (bytes: Uint8Array) => Uint8Array;
+  readonly stored?: Uint8Array;
+  readonly read?: (data: Data) => Promise<unknown>;
+}
+
+const DOCUMENTS: Readonly<Record<string, DocumentWriter>> = {
+  "a property's first definition": {
+    path: PROPERTY_DEFINITIONS_PATH,
+    write: (data) => data.registerPropertyDefs({ mine: {} }),
+  },
+  "a property's definition": {
+    path: PROPERTY_DEFINITIONS_PATH,
+    write: (data) => new PropertyDefinitionStore(data).savePropertyDefinition("mine", { type: "text" }),
+  },
+  "an order of properties": { path: PROPERTY_ORDER_PATH, write: (data) => data.putPropertyOrder("a", ["mine"]) },
+  "the colour of a tag": {
+    path: TAG_REGISTRY_PATH,
+    write: (data) => new TagRegistryStore(data, () => {}).setColour("mine", { color: "#000000", bg: null }),
+  },
+  "a place in the navigation": {
+    path: PLACEMENTS_PATH,
+    write: (data) => data.createFileCollection("mine", VIEW.parent),
+  },
+  "a saved search": { path: SAVED_VIEWS_PATH, write: (data) => data.createSavedView(VIEW) },
+  "the vault's name": { path: VAULT_NAME_PATH, write: (data) => data.putVaultName("mine") },
+  "an API key": {
+    path: AI_SECRETS_PATH,
+    write: (data) => data.reviseVaultAiSecrets((keys) => ({ ...keys, mine: 1 })),
+  },
+  "a mark in a PDF": {
+    path: `.quimbel/pdf-annotations/${PDF.contentHash.slice(0, 32)}.json`,
+    write: (data) => data.changePdfAnnotations(PDF, { add: { id: "mine" } }),
+  },
+  "what a link means": {
+    path: LINK_BINDINGS_PATH,
+    write: (data) => data.setLinkBindingUnresolved("a", { target: "mine" }),
+  },
+  "a shortcut": {
+    path: SHORTCUTS_PATH,
+    write: (data) =>
+      data._updateSettings(SHORTCUTS_PATH, (bytes) => applyShortcutOverridesEdit(bytes, { set: { mine: null } })),
+    change: withMember({ theirs: null }),
+  },
+  "a favourite": {
+    path: FAVOURITES_PATH,
+    stored: emptyFavouritesDocument(),
+    async write(data) {
+      const { revision, groups, items } = await data.getFavourites();
+      const next = { version: 2, groups, items: [...items, { id: "mine" }] } as const;
+      await data.updateFavourites({ baseRevision: revision, next });
+    },
+    change: withFavourite("theirs"),
+    read: async (data) => (await data.getFavourites()).items,
+  },
+  "a filter of the tasks": {
+    path: TASKS_VIEW_PATH,
+    stored: encode(TASKS),
+    write: (data) =>
+      data.updateVaultTasksViewConfig({
+        base: TASKS,
+        next: { ...TASKS, filterPresets: [{ id: "mine", name: "mine", query: "", filters: [] }] },
+      }),
+    change: withMember({ query: "theirs" }),
+  },
+  "a setting": {
+    path: GENERAL_SETTINGS_PATH,
+    write: (data) => changeSettings(data, { general: { inboxFolder: "mine" } }),
+    change: withMember({ "general.flashcardFolder": "theirs" }),
+  },
+  "a setting of the style": {
+    path: STYLE_SETTINGS_PATH,
+    write: (data) => changeSettings(data, { style: { fontFamily: "mine" } }),
+    change: withMember({ codeFontFamily: "theirs" }),
+  },
+};
+
+it.each(Object.entries(DOCUMENTS))("keeps what another program adds at any moment of writing %s", async (_, writer) => {
+  const { path, write, change = withMember({ theirs: {} }), stored, read } = writer;
+  const run = async (step: number, before: Uint8Array | undefined) => {
+    const { data, fs, text } = await open();
+    if (before) fs.put(path, before);
+    const start = fs.steps;
+    let isAdded = false;
+    fs.beforeStep = ({ index }) => {
+      if (index !== start + step) return;
+      fs.put(path, change(new TextEncoder().encode(fs.texts()[path] ?? "{}")));
+      isAdded = true;
+    };
+    await write(data);
+    fs.beforeStep = null;
+    const after = read ? JSON.stringify(await read(data)) : await text(path);
+    await data.shutdown();
+    return { isAdded, after };
+  };
+  for (const before of stored ? [stored] : [undefined, encode({})]) {
+    for (let step = 1; ; step += 1) {
+      const { isAdded, after } = await run(step, before);
+      expect(after, `before step ${step}`).toContain("mine");
+      if (!isAdded) {
+        expect(step).toBeGreaterThan(2);
+        break;
+      }
+      expect(after, `before step ${step}`).toContain("theirs");
+    }
   }
 });
 

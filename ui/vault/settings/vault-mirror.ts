@@ -24,7 +24,11 @@ export interface MirroredSettings {
 export interface MirrorFile {
   /** Null when the vault has no such file, or nothing is in it. */
   read(): Promise<FlatSettings | null>;
-  write(flat: FlatSettings): Promise<unknown>;
+  /**
+   * Writes what is made of the present file, unless that is null. It is made anew when another program writes the file
+   * meanwhile.
+   */
+  revise(change: (flat: FlatSettings | null) => FlatSettings | null): Promise<unknown>;
   /** Calls after each change of the file; the answer ends that. */
   watch?(listener: () => void): (() => void) | undefined;
 }
@@ -73,11 +77,9 @@ export class VaultMirror {
     this.base = theirs;
   }
 
-  /** Puts all settings into a file that isn't followed yet, and `others` beside them. */
-  async fill(file: MirrorFile, others: FlatSettings = {}): Promise<void> {
-    const sent = this.settings.current();
-    await file.write({ ...others, ...sent });
-    this.base = sent;
+  /** Puts all settings into a file that isn't followed yet. What else it holds stays, unless it has `moved` elsewhere. */
+  fill(file: MirrorFile, { moved = false }: { readonly moved?: boolean } = {}): Promise<void> {
+    return this.exchangeWith(file, { isFull: true, keepsOthers: !moved });
   }
 
   /** From now on the file gets every change, and the settings get every change of the file. */
@@ -120,14 +122,20 @@ export class VaultMirror {
     }
   }
 
-  private async exchangeWith(file: MirrorFile): Promise<void> {
-    const flat = await file.read();
-    if (this.file !== file) return;
-    if (flat) this.adopt(flat);
-    if (Object.keys(this.changes()).length === 0) return;
-    const sent = this.settings.current();
-    await file.write({ ...(flat && this.settings.others?.(flat)), ...sent });
-    if (this.file === file) this.base = sent;
+  /** Brings both sides together while nobody else here writes the file. Without `isFull`, only a change is written. */
+  private async exchangeWith(file: MirrorFile, { isFull = false, keepsOthers = true } = {}): Promise<void> {
+    const { turn } = this;
+    let sent: FlatSettings | null = null;
+    await file.revise((flat) => {
+      sent = null;
+      // Another vault was opened meanwhile.
+      if (this.turn !== turn) return null;
+      if (flat) this.adopt(flat);
+      if (!isFull && Object.keys(this.changes()).length === 0) return null;
+      sent = this.settings.current();
+      return { ...(flat && keepsOthers && this.settings.others?.(flat)), ...sent };
+    });
+    if (sent && this.turn === turn) this.base = sent;
   }
 
   private tryLater(error: unknown): void {

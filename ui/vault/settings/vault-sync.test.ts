@@ -4,6 +4,8 @@ import { SettingsStore } from "./settings-store";
 import type { FlatSettings } from "./vault-flat";
 import { type SettingsVault, VaultSettingsSync } from "./vault-sync";
 
+type Reviser = (flat: FlatSettings | null) => FlatSettings | null;
+
 /** A device with its settings, and a vault whose files hold what is given. */
 function open(files: { general?: FlatSettings; style?: FlatSettings } = {}, device: Record<string, string> = {}) {
   const entries = new Map(Object.entries(device));
@@ -15,17 +17,21 @@ function open(files: { general?: FlatSettings; style?: FlatSettings } = {}, devi
   const settings = new SettingsStore({ store, applyStyle: () => {}, announce: () => {} });
   const watchers = new Map<string, () => void>();
   const held: { general: FlatSettings | null; style: FlatSettings | null } = { general: null, style: null, ...files };
+  const writes = { general: 0 };
   const vault = {
     getVaultGeneralSettings: vi.fn(async () => held.general),
-    putVaultGeneralSettings: vi.fn(async (flat: FlatSettings) => {
+    reviseVaultGeneralSettings: vi.fn(async (revise: Reviser) => {
       await Promise.resolve();
-      held.general = flat;
+      const next = revise(held.general);
+      if (!next) return;
+      held.general = next;
+      writes.general += 1;
       watchers.get("general.json")?.();
     }),
     getVaultStyleSettings: vi.fn(async () => held.style),
-    putVaultStyleSettings: vi.fn(async (flat: FlatSettings) => {
-      held.style = flat;
-    }),
+    async reviseVaultStyleSettings(revise: Reviser) {
+      held.style = revise(held.style) ?? held.style;
+    },
     onVaultFileChange(path: string, listener: () => void) {
       watchers.set(path, listener);
       return () => watchers.delete(path);
@@ -50,17 +56,16 @@ function open(files: { general?: FlatSettings; style?: FlatSettings } = {}, devi
     stylePath: "style.json",
     onUnsaved,
   });
-  return { settings, vault, sync, onUnsaved, held, entries, changed: (path: string) => watchers.get(path)?.() };
+  return { settings, vault, writes, sync, onUnsaved, held, entries, changed: (path: string) => watchers.get(path)?.() };
 }
 
 it("leaves a vault alone when neither it nor the device has settings", async () => {
-  const { sync, vault } = open();
+  const { sync, held } = open();
   expect(await Promise.all([sync.initVaultGeneralSync(), sync.initVaultStyleSync()])).toEqual([
     { status: "local-default" },
     { status: "local-default" },
   ]);
-  expect(vault.putVaultGeneralSettings).not.toHaveBeenCalled();
-  expect(vault.putVaultStyleSettings).not.toHaveBeenCalled();
+  expect(held).toEqual({ general: null, style: null });
 });
 
 it("gives a vault without settings those of the device, unless told not to", async () => {
@@ -91,7 +96,7 @@ it("fills a file again that another program has emptied, before a start or while
 });
 
 it("takes the vault's settings and keeps those of the screen", async () => {
-  const { sync, settings, vault } = open({
+  const { sync, settings, writes } = open({
     general: { "general.weekStart": "monday", "general.aiDefaultMode": "vault" },
     style: { lineHeight: "2", fontSize: "9rem" },
   });
@@ -100,7 +105,7 @@ it("takes the vault's settings and keeps those of the screen", async () => {
   expect(await sync.initVaultStyleSync()).toEqual({ status: "loaded" });
   expect(settings.getGeneral()).toMatchObject({ weekStart: "monday", dateFormat: "short" });
   expect(settings.getStyle()).toMatchObject({ lineHeight: "2", fontSize: "1rem" });
-  expect(vault.putVaultGeneralSettings).not.toHaveBeenCalled();
+  expect(writes.general).toBe(0);
 });
 
 it("moves the assistant's old mode into a vault that has none", async () => {
@@ -137,7 +142,7 @@ it("moves old folder settings to the note types, unless those can't be read", as
 });
 
 it("lets each setting go where it hasn't changed", async () => {
-  const { sync, settings, vault, held, changed } = open({ general: { "general.weekStart": "monday" } });
+  const { sync, settings, writes, held, changed } = open({ general: { "general.weekStart": "monday" } });
   const changeElsewhere = (flat: FlatSettings) => {
     held.general = { ...held.general, ...flat };
   };
@@ -158,11 +163,11 @@ it("lets each setting go where it hasn't changed", async () => {
   expect(seen()).toMatchObject({ dateFormat: "long", weekStart: "sunday", taskDateFormat: "iso" });
   expect(held.general).toMatchObject({ "general.dateFormat": "long", "general.taskDateFormat": "iso" });
 
-  const writes = vault.putVaultGeneralSettings.mock.calls.length;
+  const before = writes.general;
   changeElsewhere({ "general.taskDateFormat": "short" });
   changed("general.json");
   await sync.settled();
-  expect([seen().taskDateFormat, vault.putVaultGeneralSettings.mock.calls.length]).toEqual(["short", writes]);
+  expect([seen().taskDateFormat, writes.general]).toEqual(["short", before]);
 });
 
 it("tries again when the vault can't be written, and says so once", async () => {
@@ -171,7 +176,7 @@ it("tries again when the vault can't be written, and says so once", async () => 
   const { sync, settings, vault, held, onUnsaved } = open();
   await sync.initVaultGeneralSync();
   const full = new Error("disk full");
-  vault.putVaultGeneralSettings.mockRejectedValueOnce(full).mockRejectedValueOnce(full);
+  vault.reviseVaultGeneralSettings.mockRejectedValueOnce(full).mockRejectedValueOnce(full);
   settings.updateSettings({ general: { weekStart: "monday" } });
   await vi.runAllTimersAsync();
   expect(held.general).toMatchObject({ "general.weekStart": "monday" });

@@ -27,9 +27,9 @@ import { type MirrorFile, VaultMirror } from "./vault-mirror";
 /** What the settings need of the open vault. */
 export interface SettingsVault extends NoteTypeDefsPort {
   getVaultGeneralSettings(): Promise<FlatSettings | null>;
-  putVaultGeneralSettings(flat: FlatSettings): Promise<unknown>;
+  reviseVaultGeneralSettings(revise: (flat: FlatSettings | null) => FlatSettings | null): Promise<unknown>;
   getVaultStyleSettings(): Promise<FlatSettings | null>;
-  putVaultStyleSettings(flat: FlatSettings): Promise<unknown>;
+  reviseVaultStyleSettings(revise: (flat: FlatSettings | null) => FlatSettings | null): Promise<unknown>;
   onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
 }
 
@@ -96,15 +96,15 @@ export class VaultSettingsSync {
     const vault = await this.ports.openVault();
     const file: MirrorFile = {
       read: async () => unlessEmptied(await vault.getVaultGeneralSettings()),
-      write: (next) => vault.putVaultGeneralSettings(next),
+      revise: (change) => vault.reviseVaultGeneralSettings((flat) => change(unlessEmptied(flat))),
       watch: (listener) => vault.onVaultFileChange?.(this.ports.generalPath, listener),
     };
     const flat = await file.read();
     if (!isCurrent()) return OVERTAKEN;
     const legacyMode = this.legacyAiMode();
     const hasMode = flat !== null && hasOwn(flat, AI_MODE);
-    if (flat) mirror.adopt(legacyMode && !hasMode ? { ...flat, [AI_MODE]: legacyMode } : flat);
-    else if (legacyMode) settings.updateSettingsForLocalMigration({ general: { aiDefaultMode: legacyMode } });
+    if (flat) mirror.adopt(flat);
+    if (legacyMode && !hasMode) settings.updateSettingsForLocalMigration({ general: { aiDefaultMode: legacyMode } });
 
     const migration = await migrateLegacyTypeSettings(
       vault,
@@ -120,7 +120,7 @@ export class VaultSettingsSync {
     }
     const hasOwnSettings = flat ? legacyMode !== null && !hasMode : hasNonDefaultGeneral(settings.getSettings());
     const writes = migrated || (autoPromote && hasOwnSettings);
-    if (writes) await mirror.fill(file, flat && !migrated ? legacyMembersOfVaultFlat(flat) : {});
+    if (writes) await mirror.fill(file, { moved: migrated });
     if (hasMode || (legacyMode && autoPromote)) this.ports.store.removeItem(LEGACY_AI_MODE_KEY);
     if (!isCurrent()) return OVERTAKEN;
     mirror.follow(file);
@@ -134,7 +134,7 @@ export class VaultSettingsSync {
     const vault = await this.ports.openVault();
     const file: MirrorFile = {
       read: async () => unlessEmptied(await vault.getVaultStyleSettings()),
-      write: (next) => vault.putVaultStyleSettings(next),
+      revise: (change) => vault.reviseVaultStyleSettings((flat) => change(unlessEmptied(flat))),
       watch: (listener) => vault.onVaultFileChange?.(this.ports.stylePath, listener),
     };
     const flat = await file.read();
@@ -163,7 +163,7 @@ export class VaultSettingsSync {
     }
     if (isAny(folders)) settings.legacyTypeFolders = {};
     if (isAny(templates)) settings.legacyTypeTemplates = {};
-    await vault.putVaultGeneralSettings(flattenGeneralForVault(sections));
+    await vault.reviseVaultGeneralSettings(() => flattenGeneralForVault(sections));
     settings.replaceGeneral(sections, { persistGeneralToVault: false });
     return sections;
   }

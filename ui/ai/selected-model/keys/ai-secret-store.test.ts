@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import type { PlainObject } from "../../../../shared/json/values";
 import type { SecretStore } from "../../../platform/secrets/secret-store";
 import type { SyncStatus } from "../../../sync/records/sync-status";
+import type { FlatSettingsReviser } from "../../../vault/data-layer/operations/settings";
 import { type AiSecretPort, AiSecretStore } from "./ai-secret-store";
 import { normalizeSecretBundle } from "./secret-bundle";
 import { bindAiSecretStoreToVault, type VaultSealing } from "./vault-binding";
@@ -50,14 +51,17 @@ function createVault(keys: Record<string, string> | null = {}) {
   const listeners = new Set<() => void>();
   const vault = {
     bundle: (keys && { __version: 1, ...Object.fromEntries(entries) }) as PlainObject | null,
+    writes: 0,
     change: () => {
       for (const listener of listeners) listener();
     },
   };
   const port = {
     canMigrateLocal: () => true,
-    readBundle: vi.fn(async () => vault.bundle),
-    writeBundle: vi.fn(async (bundle: PlainObject) => void Object.assign(vault, { bundle })),
+    reviseBundle: vi.fn(async (revise: (stored: unknown) => Promise<PlainObject | null>) => {
+      const bundle = await revise(vault.bundle);
+      if (bundle) Object.assign(vault, { bundle, writes: vault.writes + 1 });
+    }),
     subscribe: (listener) => {
       listeners.add(listener);
       return () => listeners.delete(listener);
@@ -130,7 +134,7 @@ describe("keys of a synced vault", () => {
     expect(vault.bundle).toEqual({ __version: 1, openai: seal("openai", "synced"), gemini: seal("gemini", "g") });
     expect(JSON.stringify(vault.bundle)).not.toContain("synced");
     expect(await store.load()).toEqual({ status: "loaded" });
-    expect(vault.port.writeBundle).toHaveBeenCalledTimes(1);
+    expect(vault.writes).toBe(1);
   });
 
   it("change in the vault alone, and follow its file", async () => {
@@ -150,7 +154,7 @@ describe("keys of a synced vault", () => {
   it("give way to what was entered while they could not be read", async () => {
     const device = createDevice();
     const vault = createVault({ openai: "old", azure: "old" });
-    vault.port.readBundle.mockRejectedValueOnce(new Error("The file is damaged."));
+    vault.port.reviseBundle.mockRejectedValueOnce(new Error("The file is damaged."));
     const store = await openBound(device, vault);
     await expect(store.load()).rejects.toThrow("damaged");
     expect(await store.set("openai", "new")).toEqual({ storage: "device-local" });
@@ -216,8 +220,9 @@ describe("the open vault", () => {
     const file = { bundle: null as PlainObject | null };
     return {
       file,
-      getVaultAiSecrets: async () => file.bundle,
-      putVaultAiSecrets: async (bundle: Readonly<PlainObject>) => void Object.assign(file, { bundle }),
+      reviseVaultAiSecrets: async (revise: FlatSettingsReviser) => {
+        file.bundle = (await revise(file.bundle)) ?? file.bundle;
+      },
       onVaultAiSecretsChange: () => () => {},
     };
   }

@@ -7,9 +7,11 @@ import { entryCiphertext, normalizeSecretBundle, secretEntry } from "./secret-bu
 export interface AiSecretPort {
   /** Whether keys of this device may move into the bundle now. */
   canMigrateLocal(): boolean;
-  /** The bundle as it is stored; nothing when there is none. */
-  readBundle(): Promise<unknown>;
-  writeBundle(bundle: PlainObject): Promise<unknown>;
+  /**
+   * Hands over the bundle as it is stored, nothing when there is none, and keeps what comes back, unless that is null.
+   * Asks again when another program writes the file meanwhile.
+   */
+  reviseBundle(revise: (stored: unknown) => Promise<PlainObject | null>): Promise<unknown>;
   /** Tells when the bundle's file changes. */
   subscribe(listener: () => void): () => void;
   encrypt(name: string, key: string): Promise<string>;
@@ -34,6 +36,16 @@ export interface AiSecretStorePorts {
   readonly keySync: KeySyncPreference;
   /** Of all providers and translators that take a key. */
   readonly usualNames: readonly string[];
+}
+
+/** What became of the keys that this device has for itself. */
+interface DeviceKeysTaken {
+  /** Into the vault's bundle. */
+  readonly moved: readonly string[];
+  /** The vault has the last word on them. */
+  readonly settled: readonly string[];
+  /** Whether the bundle is another one now. */
+  readonly changed: boolean;
 }
 
 /**
@@ -180,9 +192,11 @@ export class AiSecretStore {
     const { port } = this;
     return this.inQueue(async () => {
       if (!port) return;
-      const bundle = normalizeSecretBundle(await port.readBundle());
-      await change(bundle, port);
-      await port.writeBundle(bundle);
+      await port.reviseBundle(async (stored) => {
+        const bundle = normalizeSecretBundle(stored);
+        await change(bundle, port);
+        return bundle;
+      });
       if (this.port !== port || !this.keySync.get()) return;
       await follow();
       this.tell();
@@ -196,46 +210,58 @@ export class AiSecretStore {
   }): Promise<AiSecretStatus> {
     const { port, generation, migrate } = load;
     const isStale = () => generation !== this.generation || port !== this.port;
-    const bundle = normalizeSecretBundle(await port.readBundle());
-    const keys = await decryptBundle(bundle, port);
-    const moved: string[] = [];
-    const settled: string[] = [];
-    let changed = false;
-    if (migrate) {
-      const { clearedAll, keys: unsent } = this.device.unsent();
-      if (clearedAll) {
-        settled.push("*");
-        for (const name of Object.keys(bundle)) {
-          if (name === "__version") continue;
-          delete bundle[name];
-          keys.delete(name);
-          changed = true;
-        }
-      }
-      for (const name of new Set([...unsent.keys(), ...this.device.names()])) {
-        const key = this.device.get(name);
-        // What was entered while the vault's keys were out of reach is newer than they are.
-        const wins = unsent.has(name) || entryCiphertext(bundle[name]) === null;
-        if (key !== null && wins) {
-          bundle[name] = secretEntry(await port.encrypt(name, key));
-          keys.set(name, key);
-          moved.push(name);
-        } else if (unsent.has(name)) {
-          delete bundle[name];
-          keys.delete(name);
-          changed = true;
-          settled.push(name);
-        } else if (keys.has(name)) settled.push(name);
-      }
-    }
+    let keys = new Map<string, string>();
+    let taken: DeviceKeysTaken = { moved: [], settled: [], changed: false };
+    await port.reviseBundle(async (stored) => {
+      const bundle = normalizeSecretBundle(stored);
+      keys = await decryptBundle(bundle, port);
+      if (migrate) taken = await this.takeDeviceKeys(bundle, keys, port);
+      return taken.changed && !isStale() ? bundle : null;
+    });
     if (isStale()) return "stale";
-    if (changed || moved.length > 0) await port.writeBundle(bundle);
-    if (isStale()) return "stale";
+    const { moved, settled } = taken;
     for (const name of [...moved, ...settled]) await this.device.set(name, null);
     this.synced = keys;
     this.loaded = true;
     this.tell();
     return moved.length > 0 ? "migrated" : "loaded";
+  }
+
+  /** Puts what this device has and the vault lacks into the bundle, and among its keys. */
+  private async takeDeviceKeys(
+    bundle: PlainObject,
+    keys: Map<string, string>,
+    port: AiSecretPort,
+  ): Promise<DeviceKeysTaken> {
+    const moved: string[] = [];
+    const settled: string[] = [];
+    let changed = false;
+    const { clearedAll, keys: unsent } = this.device.unsent();
+    if (clearedAll) {
+      settled.push("*");
+      for (const name of Object.keys(bundle)) {
+        if (name === "__version") continue;
+        delete bundle[name];
+        keys.delete(name);
+        changed = true;
+      }
+    }
+    for (const name of new Set([...unsent.keys(), ...this.device.names()])) {
+      const key = this.device.get(name);
+      // What was entered while the vault's keys were out of reach is newer than they are.
+      const wins = unsent.has(name) || entryCiphertext(bundle[name]) === null;
+      if (key !== null && wins) {
+        bundle[name] = secretEntry(await port.encrypt(name, key));
+        keys.set(name, key);
+        moved.push(name);
+      } else if (unsent.has(name)) {
+        delete bundle[name];
+        keys.delete(name);
+        changed = true;
+        settled.push(name);
+      } else if (keys.has(name)) settled.push(name);
+    }
+    return { moved, settled, changed: changed || moved.length > 0 };
   }
 
   private inQueue<T>(work: () => Promise<T>): Promise<T> {

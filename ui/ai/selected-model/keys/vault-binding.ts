@@ -3,10 +3,7 @@ import type { SyncHandle } from "../../../sync/sync-handle";
 import type { SettingsOperations } from "../../../vault/data-layer/operations/settings";
 import type { AiSecretPort, AiSecretStatus, AiSecretStore } from "./ai-secret-store";
 
-export type VaultSecrets = Pick<
-  SettingsOperations,
-  "getVaultAiSecrets" | "putVaultAiSecrets" | "onVaultAiSecretsChange"
->;
+export type VaultSecrets = Pick<SettingsOperations, "reviseVaultAiSecrets" | "onVaultAiSecretsChange">;
 export type VaultSealing = Pick<
   SyncHandle,
   "currentVaultId" | "status" | "onStatusChange" | "encryptVaultSecret" | "decryptVaultSecret"
@@ -51,8 +48,7 @@ export async function bindAiSecretStoreToVault(
 function secretPort(sync: VaultSealing, vault: VaultSecrets): AiSecretPort {
   return {
     canMigrateLocal: () => sync.status().kind === "online",
-    readBundle: () => vault.getVaultAiSecrets(),
-    writeBundle: (bundle) => vault.putVaultAiSecrets(bundle),
+    reviseBundle: (revise) => vault.reviseVaultAiSecrets(revise),
     subscribe: (listener) => vault.onVaultAiSecretsChange(listener),
     async encrypt(name, key) {
       const plaintext = new TextEncoder().encode(key);

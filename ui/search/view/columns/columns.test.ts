@@ -26,9 +26,8 @@ let uninstall = () => {};
 beforeEach(async () => {
   const store = new PropertyDefinitionStore({
     getPropertyDefs: async () => DEFS,
-    writePropertyDefinitions: async () => {},
+    changePropertyDefs: async () => ({}),
     registerPropertyDefs: async () => [],
-    lockPropertyDefs: (work) => work(),
   });
   await store.loadDefs();
   uninstall = installPropertyServices({ store, currentTheme: () => "light" });

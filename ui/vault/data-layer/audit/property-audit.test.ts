@@ -93,7 +93,7 @@ it("finishes what a failure interrupted before the next change", async () => {
   const vault = await open({ "A.md": NOTE });
   const { data, fs } = vault;
   fs.beforeStep = ({ operation, path }) => {
-    if (operation === "rawWrite" && path.startsWith(".quimbel/property-audit")) throw new Error("The disk is full.");
+    if (operation === "writeNew" && path.startsWith(".quimbel/property-audit")) throw new Error("The disk is full.");
   };
   await expect(data._mutateAuditedProperties("a", { price: 2 }, audit("e1"))).rejects.toThrow("The disk is full.");
   fs.beforeStep = null;

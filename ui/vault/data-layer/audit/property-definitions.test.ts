@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { PropertyDefinitionStore } from "../../../note/properties/definition-store";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
 import { openTestVault } from "../test-vault";
 
@@ -16,9 +17,10 @@ it("defines the properties of adopted files, and never replaces a definition", a
   await data.shutdown();
 });
 
-it("leaves a file alone that it can't read", async () => {
-  const { data, text } = await openTestVault({ [PROPERTY_DEFINITIONS_PATH]: "{ broken" });
+it.each(["{ broken", "[]"])("leaves a file alone that it can't read: %s", async (content) => {
+  const { data, text } = await openTestVault({ [PROPERTY_DEFINITIONS_PATH]: content });
   await expect(data.registerPropertyDefs({ pages: { type: "number" } })).rejects.toThrow();
-  expect(await text(PROPERTY_DEFINITIONS_PATH)).toBe("{ broken");
+  await expect(new PropertyDefinitionStore(data).savePropertyDefinition("isbn", { type: "text" })).rejects.toThrow();
+  expect(await text(PROPERTY_DEFINITIONS_PATH)).toBe(content);
   await data.shutdown();
 });

@@ -14,15 +14,15 @@ import type { DataLayerInternals } from "../internals";
 import type { PropertyAuditSnapshot } from "../operations/audit";
 
 /** Reads what is known of the history of a note's properties; null when there is none. */
-export function readPropertyLedger(data: DataLayerInternals, noteId: string): Promise<PropertyAuditSnapshot | null> {
-  return readLedgerFile(data, propertyAuditPath(noteId), noteId);
+export async function readPropertyLedger(
+  data: DataLayerInternals,
+  noteId: string,
+): Promise<PropertyAuditSnapshot | null> {
+  const path = propertyAuditPath(noteId);
+  return parseLedger(await readLedgerFile(data, path), path, noteId);
 }
 
-async function readLedgerFile(
-  data: DataLayerInternals,
-  path: string,
-  noteId?: string,
-): Promise<PropertyAuditSnapshot | null> {
+async function readLedgerFile(data: DataLayerInternals, path: string): Promise<VaultBytes | null> {
   const assertWorkspace = data.workspace.guard();
   const stat = await data.fs.stat(path);
   assertWorkspace();
@@ -39,8 +39,13 @@ async function readLedgerFile(
       "note.maxSerializedBytes",
     );
   }
-  const bytes: VaultBytes = await data.fs.readBounded(path, maxSerializedBytes);
+  const bytes = await data.fs.readBounded(path, maxSerializedBytes);
   assertWorkspace();
+  return bytes;
+}
+
+function parseLedger(bytes: Uint8Array | null, path: string, noteId?: string): PropertyAuditSnapshot | null {
+  if (!bytes) return null;
   const snapshot = snapshotOf(parsePropertyAuditRecordBytes(bytes, noteId));
   if (propertyAuditPath(snapshot.record.noteId) === path) return snapshot;
   throw new PropertyAuditError("property-audit-invalid", "The property audit record belongs to another note.");
@@ -55,13 +60,10 @@ export async function writePropertyLedger(
   const assertWorkspace = data.workspace.guard();
   const record = validatePropertyAuditRecord(submitted, noteId, true);
   const compacted = compactPropertyAuditRecord(record);
-  const bytes = serializePropertyAuditRecord(compacted);
   const next = snapshotOf(compacted);
   const path = propertyAuditPath(noteId);
-  return data._lockedVaultConfigWrite(path, async () => {
-    assertWorkspace();
-    const current = await readPropertyLedger(data, noteId);
-    assertWorkspace();
+  const revise = (stored: Uint8Array | null) => {
+    const current = parseLedger(stored, path, noteId);
     if (expectedRevision !== undefined && expectedRevision !== (current?.revision ?? null)) {
       throw new PropertyAuditError(
         "property-audit-stale",
@@ -70,12 +72,14 @@ export async function writePropertyLedger(
     }
     assertAuditRecordAppendOnly(current?.record ?? null, record);
     assertAuditRecordAppendOnly(current?.record ?? null, compacted);
-    if (current?.revision === next.revision) return current;
-    await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
+    if (current?.revision === next.revision) return { bytes: null, value: current };
+    return { bytes: serializePropertyAuditRecord(compacted), value: next };
+  };
+  const read = () => {
     assertWorkspace();
-    data.index.notifyVaultFileChanged(path, current ? "modified" : "created");
-    return next;
-  });
+    return readLedgerFile(data, path);
+  };
+  return data.reviseDocument(path, revise, read);
 }
 
 /** The histories of all notes, one after the other: together they may be more than fits into memory. */
@@ -94,8 +98,7 @@ export async function* propertyLedgers(data: DataLayerInternals): AsyncGenerator
         "global.maxNotes",
       );
     }
-    const snapshot = await readLedgerFile(data, path);
-    assertWorkspace();
+    const snapshot = parseLedger(await readLedgerFile(data, path), path);
     if (snapshot) yield snapshot;
   }
 }

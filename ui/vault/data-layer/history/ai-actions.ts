@@ -3,6 +3,7 @@ import type { AiActionNote, AiActionPlugin, StoredAiAction } from "../../../ai/r
 import type { DataLayerInternals } from "../internals";
 import type { HistoryOperations } from "../operations/history";
 import { AI_ACTIONS_FOLDER } from "../vault-files";
+import { encodeDocument } from "../writing/vault-documents";
 
 type AiActionOperations = Pick<HistoryOperations, "saveAiAction" | "listAiActions">;
 
@@ -12,7 +13,7 @@ export function aiActionOperations(data: DataLayerInternals): AiActionOperations
     async saveAiAction(action) {
       if (!ACTION_ID.test(action.id)) throw new TypeError("Invalid id of an assistant action.");
       const path = `${AI_ACTIONS_FOLDER}/${action.id}.json`;
-      await data._lockedVaultConfigWrite(path, () => data._writeJsonSynced(path, action));
+      await data.reviseDocument(path, () => ({ bytes: encodeDocument(action), value: undefined }));
     },
     listAiActions: (limit) => listAiActions(data, limit),
   };

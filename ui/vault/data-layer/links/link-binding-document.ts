@@ -1,4 +1,4 @@
-import { isMissingEntryError } from "../../../../shared/fs/errors";
+import type { VaultCondition } from "../../../../shared/fs/types";
 import { Slices } from "../../../../shared/slices";
 import {
   LINK_BINDING_PREPARATION_MEMBER,
@@ -10,6 +10,8 @@ import type { LinkBinding, LinkBindingPreparation } from "../../../note/links/re
 import { LINK_BINDINGS_PATH } from "../../../note/registry-files";
 import { readSliced, type SlicedMember, writeSliced } from "../../index/sliced-json";
 import type { DataLayerInternals } from "../internals";
+import { ifStill, untilReplaced, writeOver } from "../writing/replacing";
+import { readOrNull } from "../writing/vault-documents";
 
 const SCHEMA_MEMBER = "__schema";
 const SCHEMA = 1;
@@ -32,6 +34,8 @@ export class LinkBindingDocument {
   private preparation: LinkBindingPreparation | null = null;
   /** The file as it was read or written last; null before the first look, and where none is. */
   private seen: string | null = null;
+  /** What it held then. */
+  private content: VaultCondition = {};
 
   constructor(private readonly data: DataLayerInternals) {}
 
@@ -52,10 +56,13 @@ export class LinkBindingDocument {
     return this.inTurn(() => this.read());
   }
 
-  /** Reads, changes and writes the document in one turn. Writes nothing when nothing was put. */
+  /**
+   * Reads, changes and writes the document in one turn. Writes nothing when nothing was put. `work` gets another draft
+   * where another program writes meanwhile.
+   */
   change<T>(work: (draft: LinkBindingDraft) => T): Promise<{ readonly value: T; readonly changed: boolean }> {
-    return this.inTurn(async () => {
-      await this.read();
+    const attempt = async (isFirst: boolean) => {
+      await this.read(!isFirst);
       const put = new Map<string, LinkBinding | null>();
       let { preparation } = this;
       const { bindings } = this;
@@ -77,16 +84,18 @@ export class LinkBindingDocument {
       const changed = put.size > 0 || preparation !== this.preparation;
       if (changed) await this.write(put, preparation);
       return { value, changed };
-    });
+    };
+    return this.inTurn(() => untilReplaced(LINK_BINDINGS_PATH, attempt));
   }
 
   private inTurn<T>(work: () => Promise<T>): Promise<T> {
     return this.data._lockedVaultConfigWrite(LINK_BINDINGS_PATH, work);
   }
 
-  private async read(): Promise<boolean> {
+  /** Times can be too coarse to tell a change. `isForced` reads the file all the same. */
+  private async read(isForced = false): Promise<boolean> {
     const state = await this.fileState();
-    if (state === this.seen) return false;
+    if (state === this.seen && !isForced) return false;
     const document = state === null ? {} : await this.readFile();
     const members = new Map(Object.entries(document));
     const bindings = new Map<string, LinkBinding>();
@@ -104,12 +113,9 @@ export class LinkBindingDocument {
   }
 
   private async readFile(): Promise<Record<string, unknown>> {
-    try {
-      return await readSliced(await this.data.fs.read(LINK_BINDINGS_PATH));
-    } catch (error) {
-      if (isMissingEntryError(error)) return {};
-      throw error;
-    }
+    const bytes = await readOrNull(this.data.fs, LINK_BINDINGS_PATH);
+    this.content = bytes ? await ifStill(bytes) : {};
+    return bytes ? readSliced(bytes) : {};
   }
 
   private async write(
@@ -126,7 +132,10 @@ export class LinkBindingDocument {
       members.set(LINK_BINDING_PREPARATION_MEMBER, { ...rest, ...preparation });
     }
     const bytes = await writeSliced(Array.from(members, ([name, value]): SlicedMember => ({ name, value })));
-    await data._mutateSynced([{ path: LINK_BINDINGS_PATH, bytes }], () => data.fs.write(LINK_BINDINGS_PATH, bytes));
+    await data._mutateSynced([{ path: LINK_BINDINGS_PATH, bytes }], () =>
+      writeOver(data.fs, LINK_BINDINGS_PATH, bytes, this.content),
+    );
+    this.content = await ifStill(bytes);
     this.members = members;
     for (const [key, binding] of put) {
       if (binding) this.bindings.set(key, binding);

@@ -1,9 +1,9 @@
 import { isPlainObject } from "../../../../shared/json/values";
-import { TAG_REGISTRY_PATH } from "../../../note/registry-files";
 import { collectInlineTagsAndMentions } from "../../../note/text/inline-tags";
 import type { LockedNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
 import { INLINE_TAGS_PATH } from "../vault-files";
+import { unlessUnreadable } from "../writing/vault-documents";
 
 export interface NoteTags {
   readonly listed: readonly string[];
@@ -31,10 +31,10 @@ export async function forgetTags(data: DataLayerInternals, noteId: string, tags:
     return others.has(tag) || count > (tags.inline.includes(tag) ? 1 : 0);
   };
   const gone = [...tags.listed, ...tags.inline].filter((tag) => !isUsedElsewhere(tag));
-  await data._lockedVaultConfigWrite(TAG_REGISTRY_PATH, async () => {
-    const registry = await data._readJson<unknown>(TAG_REGISTRY_PATH, {});
-    if (!isPlainObject(registry) || !gone.some((tag) => Object.hasOwn(registry, tag))) return;
-    const kept = Object.entries(registry).filter(([tag]) => !gone.includes(tag));
-    await data._writeJsonSynced(TAG_REGISTRY_PATH, Object.fromEntries(kept));
+  const forget = data.changeTagRegistry((registry) => {
+    const known = gone.filter((tag) => Object.hasOwn(registry, tag));
+    for (const tag of known) delete registry[tag];
+    return known.length > 0;
   });
+  await unlessUnreadable(forget, null);
 }

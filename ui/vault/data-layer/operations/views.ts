@@ -14,6 +14,9 @@ export interface DocumentChange<T> {
   readonly value: T;
 }
 
+/** Changes the document that it gets. */
+export type DocumentMutation<T> = (document: PlainObject) => DocumentChange<T> | Promise<DocumentChange<T>>;
+
 export interface FileLinkResult {
   readonly target: PlacementTarget;
   readonly linkId: string | null;
@@ -47,9 +50,7 @@ export interface SavedViewOperations {
   deleteSavedView(id: string, revision: string): Promise<void>;
   /** Makes a note with the same search. The view goes to the trash. */
   convertSavedViewToFile(id: string, revision: string): Promise<{ readonly id: string; readonly path: string }>;
-  _withSavedViewMutation<T>(
-    mutate: (document: PlainObject) => DocumentChange<T> | Promise<DocumentChange<T>>,
-  ): Promise<T>;
+  _withSavedViewMutation<T>(mutate: DocumentMutation<T>): Promise<T>;
   _rewriteSavedViewFolderPaths(from: string, to: string): Promise<void>;
 }
 

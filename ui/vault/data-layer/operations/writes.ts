@@ -7,7 +7,13 @@ export interface SyncedEntry {
   readonly bytes: Uint8Array | null;
 }
 
-export interface SettingsChange<T> {
+/**
+ * Gets what a document holds, null where there is none, and gives what it is to hold. It only computes: when another
+ * program has written meanwhile, it is asked again.
+ */
+export type DocumentReviser<T> = (current: Uint8Array | null) => DocumentText<T> | Promise<DocumentText<T>>;
+
+export interface DocumentText<T> {
   /** Null or the same bytes write nothing. */
   readonly bytes: Uint8Array | null;
   readonly value: T;
@@ -43,12 +49,11 @@ export interface WriteOperations {
 
   /** The JSON of a file; the fallback where there is none or only blanks. Malformed JSON fails. */
   _readJson<T>(path: string, fallback: T, fs?: Pick<IVaultFs, "read">): Promise<T>;
-  /** For a caller that has the file's turn. */
-  _writeJsonSynced(path: string, value: unknown): Promise<void>;
-  /** Reads, changes and writes a settings document in one turn of its queue. `mutate` may run more than once. */
-  _updateSettings<T>(
-    path: string,
-    mutate: (current: Uint8Array | null) => Promise<SettingsChange<T>> | SettingsChange<T>,
-    read?: () => Promise<Uint8Array | null>,
-  ): Promise<T>;
+  /**
+   * Reads, changes and writes a document of the vault in one turn of its queue, and gives the reviser's value. `read`
+   * takes the place of reading the whole file.
+   */
+  reviseDocument<T>(path: string, revise: DocumentReviser<T>, read?: () => Promise<Uint8Array | null>): Promise<T>;
+  /** The same for a document of settings, which sync writes itself where it runs. */
+  _updateSettings<T>(path: string, revise: DocumentReviser<T>, read?: () => Promise<Uint8Array | null>): Promise<T>;
 }

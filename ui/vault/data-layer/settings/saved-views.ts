@@ -1,4 +1,4 @@
-import { asPlainObject, isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { asPlainObject, isPlainObject, jsonEqual, type PlainObject } from "../../../../shared/json/values";
 import {
   MAX_SAVED_VIEWS,
   SAVED_VIEWS_MARKER_KEY,
@@ -24,7 +24,7 @@ import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import type { SavedViewOperations } from "../operations/views";
 import { SAVED_VIEW_TRASH_FOLDER } from "../vault-files";
-import { readDocument, unlessUnreadable, updateDocument } from "../writing/vault-documents";
+import { readDocument, unlessUnreadable, updateDocument, updateInTurn } from "../writing/vault-documents";
 import { assertParent } from "./placements";
 
 /** Searches that people keep. They belong to the person's own vault. */
@@ -75,14 +75,21 @@ export function savedViewOperations(data: DataLayerInternals): SavedViewOperatio
     // The turn of links comes first, as for a folder that moves and takes its views along.
     convertSavedViewToFile: (id, revision) =>
       inLinkTurn(data, () =>
-        data._withSavedViewMutation(async (document) => {
-          const value = await convertToNote(data, document, requireView(document, id, revision));
-          delete document[id];
-          return { changed: true, value };
+        data._lockedVaultConfigWrite(SAVED_VIEWS_PATH, async () => {
+          assertCanChange(data);
+          const stored = await readDocument(data, SAVED_VIEWS_PATH);
+          const note = await convertToNote(data, stored, requireView(stored, id, revision));
+          await updateInTurn(data, SAVED_VIEWS_PATH, (document) => {
+            // What another program has made of it meanwhile isn't in the note.
+            const isSame = jsonEqual(document[id], stored[id]);
+            if (isSame) delete document[id];
+            return { changed: isSame, value: undefined };
+          });
+          return note;
         }),
       ),
     async _withSavedViewMutation(change) {
-      if (!data.workspace.isPersonal) data._assertWorkspaceMetadataMutation("metadata");
+      assertCanChange(data);
       return updateDocument(data, SAVED_VIEWS_PATH, async (document) => {
         const result = await change(document);
         // A later version's number tells it how to read what it wrote.
@@ -99,6 +106,10 @@ export function savedViewOperations(data: DataLayerInternals): SavedViewOperatio
       await unlessUnreadable(rewrite, undefined);
     },
   };
+}
+
+function assertCanChange(data: DataLayerInternals): void {
+  if (!data.workspace.isPersonal) data._assertWorkspaceMetadataMutation("metadata");
 }
 
 /** The view as the caller knows it. */

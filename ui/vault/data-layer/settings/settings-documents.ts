@@ -1,5 +1,6 @@
-import { cloneJson, isPlainObject } from "../../../../shared/json/values";
-import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_ORDER_PATH } from "../../../note/registry-files";
+import { asPlainObject, cloneJson, isPlainObject, jsonEqual, type PlainObject } from "../../../../shared/json/values";
+import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_ORDER_PATH, TAG_REGISTRY_PATH } from "../../../note/registry-files";
+import type { TagRegistry } from "../../../note/tags/records";
 import {
   absentNoteTypeSnapshot,
   parseNoteTypeRegistryDocument,
@@ -17,7 +18,7 @@ import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import { propertyDefinitionOperations } from "../audit/property-definitions";
 import type { DataLayerInternals } from "../internals";
-import type { SettingsOperations } from "../operations/settings";
+import type { FlatSettings, FlatSettingsReviser, SettingsOperations } from "../operations/settings";
 import {
   AI_SECRETS_PATH,
   FAVOURITES_PATH,
@@ -27,7 +28,14 @@ import {
   VAULT_NAME_PATH,
 } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
-import { readOrNull } from "../writing/writes";
+import {
+  encodeDocument,
+  parseJson,
+  readDocument,
+  readOrNull,
+  unlessUnreadable,
+  updateDocument,
+} from "../writing/vault-documents";
 
 const MAX_VAULT_NAME_LENGTH = 120;
 
@@ -35,9 +43,14 @@ const MAX_VAULT_NAME_LENGTH = 120;
 export function settingsOperations(data: DataLayerInternals): SettingsOperations {
   return {
     ...propertyDefinitionOperations(data),
+    getTagRegistry: async () => (await readDocument(data, TAG_REGISTRY_PATH)) as TagRegistry,
+    changeTagRegistry: (change) =>
+      updateDocument(data, TAG_REGISTRY_PATH, (document) => {
+        const registry = document as TagRegistry;
+        return { changed: change(registry), value: registry };
+      }),
     async getPropertyOrder(noteId) {
-      const orders = await data._readJson<unknown>(PROPERTY_ORDER_PATH, {});
-      const order = isPlainObject(orders) && Object.hasOwn(orders, noteId) ? orders[noteId] : null;
+      const { [noteId]: order } = await unlessUnreadable(readDocument(data, PROPERTY_ORDER_PATH), {});
       return Array.isArray(order) ? order.filter((key) => typeof key === "string") : null;
     },
     putPropertyOrder: (noteId, order) => putPropertyOrder(data, noteId, order),
@@ -62,12 +75,11 @@ export function settingsOperations(data: DataLayerInternals): SettingsOperations
     onVaultNameChange: (listener) => data.index.subscribeVaultFile(VAULT_NAME_PATH, listener),
 
     getVaultGeneralSettings: () => data._readJson(GENERAL_SETTINGS_PATH, null),
-    putVaultGeneralSettings: (flat) => putFlatSettings(data, GENERAL_SETTINGS_PATH, flat),
+    reviseVaultGeneralSettings: (revise) => reviseFlatSettings(data, GENERAL_SETTINGS_PATH, revise),
     getVaultStyleSettings: () => data._readJson(STYLE_SETTINGS_PATH, null),
-    putVaultStyleSettings: (flat) => putFlatSettings(data, STYLE_SETTINGS_PATH, flat),
+    reviseVaultStyleSettings: (revise) => reviseFlatSettings(data, STYLE_SETTINGS_PATH, revise),
 
-    getVaultAiSecrets: () => data._readJson(AI_SECRETS_PATH, null),
-    putVaultAiSecrets: (bundle) => putFlatSettings(data, AI_SECRETS_PATH, bundle),
+    reviseVaultAiSecrets: (revise) => reviseFlatSettings(data, AI_SECRETS_PATH, revise),
     onVaultAiSecretsChange: (listener) => data.index.subscribeVaultFile(AI_SECRETS_PATH, listener),
 
     getLocalSettingsScopeKey() {
@@ -99,28 +111,24 @@ export async function replacePropertyOrder(
   noteId: string,
   order: readonly string[] | null,
 ): Promise<void> {
-  await data._lockedVaultConfigWrite(PROPERTY_ORDER_PATH, async () => {
-    const orders = await data._readJson<unknown>(PROPERTY_ORDER_PATH, {});
-    if (!isPlainObject(orders)) throw new Error("The orders of properties can't be read.");
-    if (!order && !Object.hasOwn(orders, noteId)) return;
-    const others = Object.entries(orders).filter(([id]) => id !== noteId);
-    const next = order ? [...others, [noteId, order] as const] : others;
-    await data._writeJsonSynced(PROPERTY_ORDER_PATH, Object.fromEntries(next));
+  await updateDocument(data, PROPERTY_ORDER_PATH, (orders) => {
+    const changed = !jsonEqual(orders[noteId] ?? null, order);
+    if (order) orders[noteId] = order;
+    else delete orders[noteId];
+    return { changed, value: undefined };
   });
 }
 
 async function renameInPropertyOrders(data: DataLayerInternals, from: string, to: string): Promise<void> {
   assertCanChangeSettings(data);
-  await data._lockedVaultConfigWrite(PROPERTY_ORDER_PATH, async () => {
-    const orders = await data._readJson<unknown>(PROPERTY_ORDER_PATH, {});
-    if (!isPlainObject(orders)) throw new Error("The orders of properties can't be read.");
-    const lists = (order: unknown): order is unknown[] => Array.isArray(order) && order.includes(from);
-    if (!Object.values(orders).some(lists)) return;
-    const renamed = Object.entries(orders).map(([id, order]) => {
-      if (!lists(order)) return [id, order];
-      return [id, order.filter((key) => key !== to).map((key) => (key === from ? to : key))];
-    });
-    await data._writeJsonSynced(PROPERTY_ORDER_PATH, Object.fromEntries(renamed));
+  await updateDocument(data, PROPERTY_ORDER_PATH, (orders) => {
+    let changed = false;
+    for (const [id, order] of Object.entries(orders)) {
+      if (!Array.isArray(order) || !order.includes(from)) continue;
+      orders[id] = order.filter((key) => key !== to).map((key) => (key === from ? to : key));
+      changed = true;
+    }
+    return { changed, value: undefined };
   });
 }
 
@@ -217,15 +225,27 @@ async function readVaultName(data: DataLayerInternals): Promise<string | null> {
 async function putVaultName(data: DataLayerInternals, given: string): Promise<void> {
   assertCanChangeSettings(data);
   const name = given.trim().slice(0, MAX_VAULT_NAME_LENGTH);
-  await data._lockedVaultConfigWrite(VAULT_NAME_PATH, async () => {
-    // A file that can't be read says nothing worth keeping: the name is being given anew.
-    const present = await readVaultName(data).catch(() => null);
-    if (name !== (present ?? "")) await data._writeJsonSynced(VAULT_NAME_PATH, { version: 1, ...(name && { name }) });
+  await data.reviseDocument(VAULT_NAME_PATH, (current) => {
+    const { name: present, ...others } = readNameDocument(current);
+    const isSame = name === (typeof present === "string" ? present.trim() : "");
+    const document = { version: 1, ...others, ...(name && { name }) };
+    return { bytes: isSame ? null : encodeDocument(document), value: undefined };
   });
 }
 
-function putFlatSettings(data: DataLayerInternals, path: string, flat: Readonly<Record<string, unknown>>) {
-  assertCanChangeSettings(data);
-  const bytes = new TextEncoder().encode(`${JSON.stringify(flat, null, 2)}\n`);
-  return data._updateSettings(path, () => ({ bytes, value: undefined }));
+/** A file that can't be read says nothing worth keeping: the name is being given anew. */
+function readNameDocument(bytes: Uint8Array | null): Readonly<PlainObject> {
+  try {
+    return asPlainObject(parseJson(bytes));
+  } catch {
+    return {};
+  }
+}
+
+async function reviseFlatSettings(data: DataLayerInternals, path: string, revise: FlatSettingsReviser): Promise<void> {
+  await data._updateSettings(path, async (current) => {
+    const next = await revise(parseJson(current) as FlatSettings | null);
+    if (next) assertCanChangeSettings(data);
+    return { bytes: next && encodeDocument(next), value: undefined };
+  });
 }

@@ -1,5 +1,5 @@
-import { fileChangedError, isFileChangedError } from "../../../../shared/fs/errors";
-import type { VaultCondition } from "../../../../shared/fs/types";
+import { fileChangedError, isErrorNamed, isFileChangedError } from "../../../../shared/fs/errors";
+import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
 import { digestOfText, hashOf } from "../../../../shared/json/digest";
 
 // Whoever reads a file to write it anew must not replace what another program writes in between.
@@ -10,6 +10,19 @@ const MAX_TRIES = 10;
 export async function ifStill(read: Uint8Array | string): Promise<Required<VaultCondition>> {
   if (typeof read === "string") return { replaces: await digestOfText(read) };
   return { replaces: { size: read.length, sha256: await hashOf(read) } };
+}
+
+/** Writes a file while it is what was read; without `replaces`, while there is none. */
+export async function writeOver(
+  fs: Pick<IVaultFs, "write" | "writeNew">,
+  path: string,
+  bytes: Uint8Array,
+  condition: VaultCondition,
+): Promise<void> {
+  if (condition.replaces) return fs.write(path, bytes, condition);
+  await fs.writeNew(path, bytes).catch((error: unknown) => {
+    throw isErrorNamed(error, "AlreadyExistsError") ? fileChangedError() : error;
+  });
 }
 
 /**

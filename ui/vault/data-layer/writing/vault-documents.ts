@@ -1,6 +1,11 @@
+import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { recordFrom } from "../../../note/properties/plain-data";
 import type { DataLayerInternals } from "../internals";
-import type { DocumentChange } from "../operations/views";
+import type { DocumentMutation } from "../operations/views";
+import type { DocumentReviser } from "../operations/writes";
+import { sameBytes } from "./file-comparison";
+import { assertNotEmptied, ifStill, untilReplaced, writeOver } from "./replacing";
 
 /** A document of the vault holds something else than it should. It stays as it is, for whoever can mend it. */
 class UnreadableDocumentError extends Error {
@@ -11,27 +16,101 @@ class UnreadableDocumentError extends Error {
   }
 }
 
-/** A JSON document of records; empty where there is no file. */
-export async function readDocument(data: DataLayerInternals, path: string): Promise<PlainObject> {
-  const document = await data._readJson<unknown>(path, {}).catch((error: unknown) => {
-    throw error instanceof SyntaxError ? new UnreadableDocumentError(path) : error;
-  });
-  if (!isPlainObject(document)) throw new UnreadableDocumentError(path);
-  return document;
+/** A new text of a document, to be written while the file is the one that it was made from. */
+export interface DocumentRevision<T> {
+  readonly value: T;
+  /** Null when there is nothing to write. */
+  readonly bytes: Uint8Array | null;
+  write(): Promise<void>;
 }
 
-/** Reads, changes and writes the document in one turn of its queue. */
-export function updateDocument<T>(
+/** Reads the document and works out what it is to hold. To be called anew for each try of `untilReplaced`. */
+export async function computeRevision<T>(
+  { fs }: Pick<DataLayerInternals, "fs">,
+  path: string,
+  isFirst: boolean,
+  revise: DocumentReviser<T>,
+  read = () => readOrNull(fs, path),
+): Promise<DocumentRevision<T>> {
+  const before = await read();
+  if (before && !isFirst) assertNotEmptied(before.length);
+  const { bytes: next, value } = await revise(before);
+  const bytes = next && before && sameBytes(before, next) ? null : next;
+  const write = async () => {
+    if (bytes) await writeOver(fs, path, bytes, before ? await ifStill(before) : {});
+  };
+  return { value, bytes, write };
+}
+
+/** `reviseDocument` for a caller that has the document's turn. */
+export function reviseInTurn<T>(
   data: DataLayerInternals,
   path: string,
-  mutate: (document: PlainObject) => DocumentChange<T> | Promise<DocumentChange<T>>,
+  revise: DocumentReviser<T>,
+  read?: () => Promise<Uint8Array | null>,
 ): Promise<T> {
-  return data._lockedVaultConfigWrite(path, async () => {
-    const document = await readDocument(data, path);
-    const { changed, value } = await mutate(document);
-    if (changed) await data._writeJsonSynced(path, document);
+  return untilReplaced(path, async (isFirst) => {
+    const { value, bytes, write } = await computeRevision(data, path, isFirst, revise, read);
+    if (bytes) {
+      await data._mutateSynced([{ path, bytes }], write);
+      data.index.notifyVaultFileChanged(path);
+    }
     return value;
   });
+}
+
+/** Changes a JSON document of records in its turn. `mutate` changes the one it gets, and may be asked again. */
+export function updateDocument<T>(data: DataLayerInternals, path: string, mutate: DocumentMutation<T>): Promise<T> {
+  return data.reviseDocument(path, mutating(path, mutate));
+}
+
+/** `updateDocument` for a caller that has the document's turn. */
+export function updateInTurn<T>(data: DataLayerInternals, path: string, mutate: DocumentMutation<T>): Promise<T> {
+  return reviseInTurn(data, path, mutating(path, mutate));
+}
+
+function mutating<T>(path: string, mutate: DocumentMutation<T>): DocumentReviser<T> {
+  return async (current) => {
+    const document = parseDocument(path, current);
+    const { changed, value } = await mutate(document);
+    return { bytes: changed ? encodeDocument(document) : null, value };
+  };
+}
+
+/** A JSON document of records; empty where there is no file. */
+export async function readDocument({ fs }: Pick<DataLayerInternals, "fs">, path: string): Promise<PlainObject> {
+  return parseDocument(path, await readOrNull(fs, path));
+}
+
+function parseDocument(path: string, bytes: Uint8Array | null): PlainObject {
+  let document: unknown;
+  try {
+    document = parseJson(bytes) ?? {};
+  } catch {
+    throw new UnreadableDocumentError(path);
+  }
+  if (!isPlainObject(document)) throw new UnreadableDocumentError(path);
+  // Its keys are people's words, and ids of files that others wrote.
+  return recordFrom(Object.entries(document));
+}
+
+/** Null for a blank file, and where there is none. Malformed JSON fails. */
+export function parseJson(bytes: Uint8Array | null): unknown {
+  const text = new TextDecoder().decode(bytes ?? undefined);
+  return text.trim() === "" ? null : JSON.parse(text);
+}
+
+export function encodeDocument(document: unknown): Uint8Array<ArrayBuffer> {
+  return new TextEncoder().encode(`${JSON.stringify(document, null, 2)}\n`);
+}
+
+export async function readOrNull(fs: Pick<DataLayerInternals["fs"], "read">, path: string): Promise<Uint8Array | null> {
+  try {
+    return await fs.read(path);
+  } catch (error) {
+    if (isMissingEntryError(error)) return null;
+    throw error;
+  }
 }
 
 /** For what follows a change of files: a broken document must not make the change look as if it had failed. */

@@ -1,10 +1,8 @@
-import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { WriteQueues } from "../../../../shared/write-queues";
 import { NOTE_TYPE_REGISTRY_PATH } from "../../../note/registry-files";
 import { classifyIoError, metrics } from "../../fs/metrics";
-import type { SourceLocalWriteRecord } from "../../startup/source-write-runtime";
 import type { DataLayerInternals } from "../internals";
-import type { SettingsChange, WriteOperations } from "../operations/writes";
+import type { DocumentReviser, WriteOperations } from "../operations/writes";
 import {
   FAVOURITES_PATH,
   GENERAL_SETTINGS_PATH,
@@ -13,9 +11,11 @@ import {
   STYLE_SETTINGS_PATH,
 } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
-import { sameBytes } from "./file-comparison";
 import { NoteWriteQueues } from "./note-write-queues";
+import { untilReplaced } from "./replacing";
+import type { SyncWriteHook } from "./sync-write-hook";
 import { runSyncedMutation } from "./synced-mutation";
+import { computeRevision, type DocumentRevision, parseJson, readOrNull, reviseInTurn } from "./vault-documents";
 
 const TRIAL_PATH = `${STATE_FOLDER}/trial`;
 /** Most notes are smaller. */
@@ -67,89 +67,64 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
     },
     _mutateSynced: (entries, mutate, commitOptions) => runSyncedMutation(data.syncHook, entries, mutate, commitOptions),
 
-    async _readJson(path, fallback, fs = data.fs) {
-      const bytes = await readOrNull(fs, path);
-      const text = new TextDecoder().decode(bytes ?? undefined);
-      return text.trim() === "" ? fallback : JSON.parse(text);
-    },
-    async _writeJsonSynced(path, value) {
-      const bytes = new TextEncoder().encode(`${JSON.stringify(value, null, 2)}\n`);
-      await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
-      data.index.notifyVaultFileChanged(path);
-    },
-    _updateSettings: (path, mutate, read = () => readOrNull(data.fs, path)) =>
-      documents.run(path, () => updateSettings(data, path, mutate, read)),
+    _readJson: async <T>(path: string, fallback: T, fs = data.fs) =>
+      (parseJson(await readOrNull(fs, path)) as T | null) ?? fallback,
+    reviseDocument: (path, revise, read) => documents.run(path, () => reviseInTurn(data, path, revise, read)),
+    _updateSettings: (path, revise, read) => documents.run(path, () => updateSettings(data, path, revise, read)),
   };
-}
-
-export async function readOrNull(fs: Pick<DataLayerInternals["fs"], "read">, path: string): Promise<Uint8Array | null> {
-  try {
-    return await fs.read(path);
-  } catch (error) {
-    if (isMissingEntryError(error)) return null;
-    throw error;
-  }
-}
-
-/** Sync is there, but writes nothing now. */
-class SyncWriterIdleError extends Error {
-  override readonly name = "SyncWriterIdleError";
 }
 
 async function updateSettings<T>(
   data: DataLayerInternals,
   path: string,
-  mutate: (current: Uint8Array | null) => Promise<SettingsChange<T>> | SettingsChange<T>,
-  read: () => Promise<Uint8Array | null>,
+  revise: DocumentReviser<T>,
+  read?: () => Promise<Uint8Array | null>,
 ): Promise<T> {
   const labels = { domain: SETTINGS_DOMAINS[path] ?? "tasks" };
-  let computed: { readonly value: T; readonly changed: boolean } | null = null;
-  const compute = async () => {
-    const current = await read();
-    const { bytes, value } = await mutate(current);
-    const changed = bytes !== null && !(current && sameBytes(current, bytes));
-    computed = { value, changed };
-    return changed ? bytes : undefined;
-  };
-  const writeHere = async () => {
-    const bytes = await compute();
-    if (!bytes) return;
-    await data.fs.write(path, bytes);
-    data.index.notifyVaultFileChanged(path);
-  };
-  const writeThroughSync = async () => {
-    const hook = data.syncHook;
-    if (!hook?.runLocalWrite) throw new Error("Settings require the file-sync write owner");
-    const record = await hook.runLocalWrite(path, {
-      computeBytes: compute,
-      writeToDisk: (write: SourceLocalWriteRecord) => {
-        if (!write.bytes) throw new Error("Settings write has no committed bytes");
-        return data.fs.write(path, write.bytes);
-      },
-      onCommitted: () => data.index.notifyVaultFileChanged(path),
-    });
-    if (!computed || (computed.changed && record.ignored)) {
-      throw new SyncWriterIdleError(
-        record.ignored ? "The sync write owner is not active" : "Settings write owner is unavailable",
-      );
-    }
-  };
   try {
-    if (!data.syncHook) await writeHere();
-    else {
-      await writeThroughSync().catch((error) => {
-        // Settings must not wait for sync to wake up; it finds the change when it does.
-        if (error instanceof SyncWriterIdleError) return writeHere();
-        throw error;
-      });
-    }
-    const { value, changed } = computed!;
-    metrics.counter("sync.settings_write", { ...labels, outcome: changed ? "committed" : "no-op" }).inc();
+    const { value, bytes } = await untilReplaced(path, (isFirst) => {
+      const compute = () => computeRevision(data, path, isFirst, revise, read);
+      return data.syncHook ? writeThroughSync(data, data.syncHook, path, compute) : writeHere(data, path, compute);
+    });
+    metrics.counter("sync.settings_write", { ...labels, outcome: bytes ? "committed" : "no-op" }).inc();
     return value;
   } catch (error) {
     metrics.counter("sync.settings_write_failed", { ...labels, reason: classifyIoError(error) }).inc();
     throw error;
   }
+}
+
+async function writeHere<T>(
+  data: DataLayerInternals,
+  path: string,
+  compute: () => Promise<DocumentRevision<T>>,
+): Promise<DocumentRevision<T>> {
+  const revision = await compute();
+  await revision.write();
+  if (revision.bytes) data.index.notifyVaultFileChanged(path);
+  return revision;
+}
+
+/** Sync has the document's path while it is read, changed and written. */
+async function writeThroughSync<T>(
+  data: DataLayerInternals,
+  hook: SyncWriteHook,
+  path: string,
+  compute: () => Promise<DocumentRevision<T>>,
+): Promise<DocumentRevision<T>> {
+  if (!hook.runLocalWrite) throw new Error("Settings require the file-sync write owner");
+  let revision: DocumentRevision<T> | null = null;
+  const record = await hook.runLocalWrite(path, {
+    computeBytes: async () => {
+      revision = await compute();
+      return revision.bytes ?? undefined;
+    },
+    writeToDisk: async () => revision?.write(),
+    onCommitted: () => data.index.notifyVaultFileChanged(path),
+  });
+  const computed = revision as DocumentRevision<T> | null;
+  // Settings must not wait for sync to wake up; it finds the change when it does.
+  return computed && !(computed.bytes && record.ignored) ? computed : writeHere(data, path, compute);
 }
 
 const SETTINGS_DOMAINS: Readonly<Record<string, string>> = {
