@@ -164,6 +164,8 @@ export const ACCOUNT_CALLS = {
   mintPairingCode: call("POST", "/vaults/:vaultId/pairing-codes", {
     answer: holding<{ code: string }>({ code: isText }),
   }),
+  /** Refused: what it would bring is readable. Adopted folders are sent like all files. */
+  adoptSnapshot: call("POST", "/vaults/:vaultId/snapshot"),
   redeemPairingCode: call("POST", "/pairing/redeem", {
     body: holding<{ token: string }>({ token: isToken }),
     answer: holding<PairedVault>({ ...wrapping, vaultId: isId }),

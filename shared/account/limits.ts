@@ -30,6 +30,8 @@ export const ACCOUNT_LIMITS = {
   /** Revisions on a page, unless the client asks for another number up to the largest. */
   catchUpPageSize: 100,
   maxCatchUpPageSize: 500,
+  /** Pages end here, too, unless one revision alone is longer: a slow line must show that it lives. */
+  maxCatchUpPageBytes: 2 * MIB,
 
   maxShareCatchUpRevisions: 100,
   maxShareContentLength: MIB,

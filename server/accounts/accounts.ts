@@ -1,0 +1,251 @@
+import { createHash, timingSafeEqual } from "node:crypto";
+import type { AccountRecord, NewSession, PasswordLogin, SessionTokens } from "../../shared/account/calls";
+import { isEmail } from "../../shared/account/checks";
+import { normalizeEmail, readPasswordProofs, resetToken } from "../../shared/account/credentials";
+import { LIFETIMES } from "../../shared/account/limits";
+import { CallError } from "../call-error";
+import { resetMail, type SendMail, verificationMail } from "../mail/mail";
+import { randomText, type World } from "../ports";
+import type { AccountRecords, StoredAccount, StoredPassword } from "../records/account-records";
+import { Tries } from "./tries";
+
+const QUARTER_HOUR = 15 * 60_000;
+const HOUR = 60 * 60_000;
+
+/** Whom a session belongs to. */
+export interface Caller {
+  readonly userId: string;
+  readonly sessionId: string;
+}
+
+export interface AccountsOptions {
+  readonly records: AccountRecords;
+  readonly world: World;
+  readonly sendMail: SendMail;
+  /** Where people reach the server: links in e-mails lead there. */
+  readonly address: string;
+  /** New accounts wait until whoever runs the server lets them in. */
+  readonly hasWaitlist: boolean;
+}
+
+/** Who has an account here, and how they show it. Passwords never come here, only proofs of them. */
+export class Accounts {
+  private readonly records: AccountRecords;
+  private readonly world: World;
+  private readonly wrongPasswords: Tries;
+  private readonly signInsFrom: Tries;
+  private readonly mailsTo: Tries;
+
+  constructor(private readonly options: AccountsOptions) {
+    this.records = options.records;
+    this.world = options.world;
+    this.wrongPasswords = new Tries({ most: 10, withinMs: QUARTER_HOUR }, this.world);
+    this.signInsFrom = new Tries({ most: 100, withinMs: QUARTER_HOUR }, this.world);
+    this.mailsTo = new Tries({ most: 5, withinMs: HOUR }, this.world);
+  }
+
+  register(login: PasswordLogin, from: string): NewSession {
+    const email = readEmail(login.email);
+    this.signInsFrom.check(from);
+    this.signInsFrom.count(from);
+    if (this.records.byEmail(email)) throw new CallError("email_in_use", "This address has an account already.");
+    const userId = this.randomId();
+    const session = this.records.transaction(() => {
+      this.records.addAccount({
+        userId,
+        email,
+        emailVerifiedAt: null,
+        syncAuthorised: this.options.hasWaitlist ? 0 : 1,
+        ...this.keepPassword(login.password),
+        createdAt: this.world.now(),
+      });
+      return this.startSession(userId);
+    });
+    this.sendVerification(userId, email);
+    return session;
+  }
+
+  login(login: PasswordLogin, from: string): NewSession {
+    const email = readEmail(login.email);
+    this.signInsFrom.check(from);
+    this.signInsFrom.count(from);
+    this.wrongPasswords.check(email);
+    const account = this.records.byEmail(email);
+    // An address without an account takes as long as a wrong password.
+    const isRight = this.isRightPassword(login.password, account ?? NOBODY);
+    if (!account || !isRight) {
+      this.wrongPasswords.count(email);
+      throw new CallError("login_failed", "The address or the password is wrong.");
+    }
+    return this.records.transaction(() => {
+      const newest = Math.max(...readPasswordProofs(login.password).keys());
+      if (newest > account.passwordVersion) {
+        this.records.setPassword(account.userId, this.keepPassword(login.password));
+      }
+      return this.startSession(account.userId);
+    });
+  }
+
+  /**
+   * New tokens for an old one. The old one stays good until a new one is used, for the answer may get lost on its way.
+   */
+  refresh(refreshToken: string): SessionTokens {
+    const { sessionId } = this.takeToken(refreshToken, true);
+    return this.records.transaction(() => {
+      const session = this.records.session(sessionId)!;
+      return this.addTokens(sessionId, session.generation + 1);
+    });
+  }
+
+  /** Whose call this is. */
+  authorise(sessionToken: string): Caller {
+    return this.takeToken(sessionToken, false);
+  }
+
+  /** Whether what a session has opened may stay open. */
+  isSignedIn({ sessionId }: Caller): boolean {
+    return (this.records.session(sessionId)?.expiresAt ?? 0) > this.world.now();
+  }
+
+  logout({ sessionId }: Caller): void {
+    this.records.transaction(() => this.records.endSession(sessionId));
+  }
+
+  me({ userId }: Caller): AccountRecord {
+    const { email, emailVerifiedAt, syncAuthorised } = this.account(userId);
+    const sharingKeyState = "not-registered";
+    return { userId, email, emailVerifiedAt, syncAuthorised: syncAuthorised === 1, sharingKeyState };
+  }
+
+  /** Refuses accounts that still wait to be let in. */
+  requireSync({ userId }: Caller): void {
+    if (this.account(userId).syncAuthorised === 1) return;
+    throw new CallError("waitlist_pending", "This account still waits to be let in.");
+  }
+
+  /** Says the same whether or not the address has an account. */
+  requestReset(address: string): void {
+    const email = readEmail(address);
+    this.mailsTo.check(email);
+    this.mailsTo.count(email);
+    const account = this.records.byEmail(email);
+    if (!account) return;
+    const token = resetToken(email, randomText(this.world, 24));
+    this.addMailToken(token, account.userId, "reset", LIFETIMES.resetLink);
+    this.options.sendMail(resetMail(email, this.options.address, token));
+  }
+
+  /** Gives the account. All its sessions have ended: whoever had the old password gets nothing more. */
+  resetPassword(token: string, password: string): string {
+    const now = this.world.now();
+    return this.records.transaction(() => {
+      const userId = this.records.spendMailToken(hashOf(token), "reset", now);
+      if (userId === undefined) throw new CallError("not_found", "This link is no longer valid.");
+      this.records.setPassword(userId, this.keepPassword(password));
+      this.records.endSessions(userId);
+      this.records.removeMailTokens(userId);
+      // Whoever got the e-mail has the address.
+      if (this.account(userId).emailVerifiedAt === null) this.records.setVerified(userId, now);
+      return userId;
+    });
+  }
+
+  requestVerification({ userId }: Caller): void {
+    const { email, emailVerifiedAt } = this.account(userId);
+    if (emailVerifiedAt !== null) return;
+    this.mailsTo.check(email);
+    this.sendVerification(userId, email);
+  }
+
+  verifyEmail(token: string): void {
+    const now = this.world.now();
+    this.records.transaction(() => {
+      const userId = this.records.spendMailToken(hashOf(token), "verify", now);
+      if (userId === undefined) throw new CallError("not_found", "This link is no longer valid.");
+      this.records.setVerified(userId, now);
+    });
+  }
+
+  private sendVerification(userId: string, email: string): void {
+    this.mailsTo.count(email);
+    const token = randomText(this.world, 24);
+    this.addMailToken(token, userId, "verify", LIFETIMES.verificationLink);
+    this.options.sendMail(verificationMail(email, this.options.address, token));
+  }
+
+  private addMailToken(token: string, userId: string, purpose: "reset" | "verify", lifetime: number): void {
+    this.records.addMailToken({ tokenHash: hashOf(token), userId, purpose, expiresAt: this.world.now() + lifetime });
+  }
+
+  private account(userId: string): StoredAccount {
+    const account = this.records.byId(userId);
+    if (!account) throw new CallError("session_invalid", "This account doesn't exist any more.");
+    return account;
+  }
+
+  private startSession(userId: string): NewSession {
+    const sessionId = this.randomId();
+    this.records.addSession({ sessionId, userId, generation: 0, expiresAt: 0 });
+    return { userId, ...this.addTokens(sessionId, 0) };
+  }
+
+  private addTokens(sessionId: string, generation: number): SessionTokens {
+    const now = this.world.now();
+    const expiresAt = now + LIFETIMES.session;
+    const refreshExpiresAt = now + LIFETIMES.refreshToken;
+    const [sessionToken, refreshToken] = [randomText(this.world, 32), randomText(this.world, 32)];
+    const common = { sessionId, generation };
+    this.records.addToken({ ...common, tokenHash: hashOf(sessionToken), isRefresh: 0, expiresAt });
+    this.records.addToken({ ...common, tokenHash: hashOf(refreshToken), isRefresh: 1, expiresAt: refreshExpiresAt });
+    this.records.prolongSession(sessionId, refreshExpiresAt);
+    return { sessionToken, refreshToken, expiresAt, refreshExpiresAt, now };
+  }
+
+  private takeToken(text: string, isRefresh: boolean): Caller {
+    const token = this.records.token(hashOf(text));
+    const session = token && this.records.session(token.sessionId);
+    const isGood = token && session && token.expiresAt > this.world.now() && (token.isRefresh === 1) === isRefresh;
+    if (!isGood) throw new CallError("session_invalid", "Please sign in again.");
+    if (token.generation > session.generation) {
+      this.records.transaction(() => this.records.confirmGeneration(session.sessionId, token.generation));
+    }
+    return { userId: session.userId, sessionId: session.sessionId };
+  }
+
+  private keepPassword(password: string): StoredPassword {
+    const proofs = readPasswordProofs(password);
+    const passwordVersion = Math.max(...proofs.keys());
+    const passwordSalt = this.world.randomBytes(16);
+    return { passwordVersion, passwordSalt, passwordHash: saltedHash(passwordSalt, proofs.get(passwordVersion)!) };
+  }
+
+  private isRightPassword(password: string, stored: StoredPassword): boolean {
+    const proof = readPasswordProofs(password).get(stored.passwordVersion) ?? "";
+    return timingSafeEqual(saltedHash(stored.passwordSalt, proof), stored.passwordHash);
+  }
+
+  private randomId(): string {
+    return randomText(this.world, 15);
+  }
+}
+
+const NOBODY: StoredPassword = {
+  passwordVersion: 1,
+  passwordSalt: new Uint8Array(16),
+  passwordHash: new Uint8Array(32),
+};
+
+function readEmail(text: string): string {
+  const email = normalizeEmail(text);
+  if (!isEmail(email)) throw new CallError("email_invalid", "This is no e-mail address.");
+  return email;
+}
+
+function hashOf(token: string): Buffer {
+  return createHash("sha256").update(token).digest();
+}
+
+/** A proof is as good as random, so that one fast hash keeps it. */
+function saltedHash(salt: Uint8Array, proof: string): Buffer {
+  return createHash("sha256").update(salt).update(proof).digest();
+}

@@ -1,0 +1,40 @@
+import { CallError } from "../call-error";
+import type { World } from "../ports";
+
+export interface TryLimit {
+  readonly most: number;
+  readonly withinMs: number;
+}
+
+const MAX_KEYS = 100_000;
+
+/** Counts what may only be tried so often: passwords, codes, e-mails. */
+export class Tries {
+  private readonly times = new Map<string, readonly number[]>();
+
+  constructor(
+    private readonly limit: TryLimit,
+    private readonly world: World,
+  ) {}
+
+  /** Refuses when there were too many. */
+  check(key: string): void {
+    const recent = this.recent(key);
+    if (recent.length < this.limit.most) return;
+    const wait = recent[0]! + this.limit.withinMs - this.world.now();
+    throw new CallError("rate_limited", "That was tried too often. Please wait a little.", Math.max(1, wait));
+  }
+
+  count(key: string): void {
+    const recent = this.recent(key);
+    this.times.delete(key);
+    this.times.set(key, [...recent, this.world.now()].slice(-this.limit.most));
+    // Who comes from very many places makes us forget the oldest of them, and takes no more memory.
+    if (this.times.size > MAX_KEYS) this.times.delete(this.times.keys().next().value ?? "");
+  }
+
+  private recent(key: string): readonly number[] {
+    const since = this.world.now() - this.limit.withinMs;
+    return (this.times.get(key) ?? []).filter((time) => time > since);
+  }
+}

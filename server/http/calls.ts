@@ -1,0 +1,92 @@
+import { ACCOUNT_CALLS, type AccountCall, type AccountCallName, type PathIds } from "../../shared/account/calls";
+import type { Caller } from "../accounts/accounts";
+import { CallError } from "../call-error";
+import type { ServerCore } from "../server-core";
+
+type Calls = typeof ACCOUNT_CALLS;
+type Parts<Name extends AccountCallName> =
+  Calls[Name] extends AccountCall<infer Path, infer Body, infer Answer>
+    ? { readonly path: Path; readonly body: Body; readonly answer: Answer }
+    : never;
+
+export interface CallRequest<Name extends AccountCallName = AccountCallName> {
+  readonly ids: Readonly<Record<PathIds<Parts<Name>["path"]>, string>>;
+  /** It has passed the call's check. */
+  readonly body: Parts<Name>["body"];
+  /** Where the call comes from, for counting tries. */
+  readonly from: string;
+  /** Who is signed in. Refuses everybody else. */
+  caller(): Caller;
+}
+
+type Handlers = {
+  readonly [Name in AccountCallName]: (
+    request: CallRequest<Name>,
+  ) => Parts<Name>["answer"] extends null ? void : Parts<Name>["answer"];
+};
+
+/** What each call does. */
+export function createCallHandlers({ accounts, vaults, lines, streams }: ServerCore): Handlers {
+  return {
+    register: ({ body, from }) => accounts.register(body, from),
+    login: ({ body, from }) => accounts.login(body, from),
+    refresh: ({ body }) => accounts.refresh(body.refreshToken),
+    logout: ({ caller }) => {
+      accounts.logout(caller());
+      lines.recheck();
+    },
+    me: ({ caller }) => accounts.me(caller()),
+    requestReset: ({ body }) => accounts.requestReset(body.email),
+    resetPassword: ({ body }) => {
+      streams.transaction(() => vaults.endPairing(accounts.resetPassword(body.resetToken, body.newPassword)));
+      lines.recheck();
+    },
+    requestVerification: ({ caller }) => accounts.requestVerification(caller()),
+    verifyEmail: ({ body }) => accounts.verifyEmail(body.token),
+
+    listVaults: ({ caller }) => vaults.list(caller().userId),
+    createVault: ({ caller, body }) => {
+      accounts.requireSync(caller());
+      vaults.create(caller().userId, body);
+    },
+    renameVault: ({ caller, ids, body }) => vaults.rename(caller().userId, ids.vaultId, body.name),
+    deleteVault: ({ caller, ids }) => {
+      vaults.remove(caller().userId, ids.vaultId);
+      lines.recheck();
+    },
+    getVaultWrapping: ({ caller, ids }) => vaults.wrapping(caller().userId, ids.vaultId),
+    replaceVaultWrapping: ({ caller, ids, body }) => vaults.replaceWrapping(caller().userId, ids.vaultId, body),
+    mintPairingCode: ({ caller, ids }) => ({ code: vaults.mintPairingCode(caller().userId, ids.vaultId) }),
+    adoptSnapshot: () => {
+      throw new CallError("gone", "Files are sent one by one, and sealed.");
+    },
+    redeemPairingCode: ({ body, from }) => vaults.redeemPairingCode(body.token, from),
+  };
+}
+
+export interface FoundCall {
+  readonly name: AccountCallName;
+  readonly ids: Readonly<Record<string, string>>;
+}
+
+/** Which call a request is, with the ids in its path. */
+export function findCall(method: string, path: string): FoundCall | null {
+  const parts = path.split("/");
+  for (const [name, call] of Object.entries(ACCOUNT_CALLS)) {
+    const expected = call.path.split("/");
+    if (call.method !== method || expected.length !== parts.length) continue;
+    const ids = expected.flatMap((part, at) => (part.startsWith(":") ? [[part.slice(1), decode(parts[at]!)]] : []));
+    if (expected.every((part, at) => part.startsWith(":") || part === parts[at])) {
+      return { name: name as AccountCallName, ids: Object.fromEntries(ids) };
+    }
+  }
+  return null;
+}
+
+function decode(part: string): string {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return "";
+  }
+}

@@ -1,0 +1,165 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
+import { ACCOUNT_CALLS } from "../../shared/account/calls";
+import { ACCOUNT_LIMITS } from "../../shared/account/limits";
+import { CallError } from "../call-error";
+import { isFullError } from "../records/database";
+import type { ServerCore } from "../server-core";
+import { callerAddress } from "./caller-address";
+import { type CallRequest, createCallHandlers, findCall } from "./calls";
+import { CONFIRMED_PAGE, confirmPage, HOME_PAGE, LINK_OVER_PAGE, RESET_PAGE } from "./pages";
+
+/** How long a client may take to send the few bytes of a call. */
+const BODY_MS = 30_000;
+
+export interface HttpOptions {
+  readonly core: ServerCore;
+  /** What stands before every path, as in `https://example.org/quimbel`; empty for most. */
+  readonly basePath: string;
+  /** Proxies on other machines that are believed to say where a request comes from. */
+  readonly proxies: readonly string[];
+  /** Told of what must not happen. */
+  onError(error: unknown): void;
+}
+
+/** Answers calls, transfers of blobs, and people who open a link. */
+export function createRequestListener({ core, basePath, proxies, onError }: HttpOptions) {
+  const handlers = createCallHandlers(core);
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, searchParams } = new URL(request.url ?? "/", "http://server");
+    const path = pathname.startsWith(`${basePath}/`) ? pathname.slice(basePath.length) : pathname;
+    const method = request.method ?? "GET";
+    // Who calls shows it by a token, never by a cookie: any page may ask.
+    response.setHeader("Access-Control-Allow-Origin", "*");
+    response.setHeader("Access-Control-Expose-Headers", "Retry-After");
+    if (method === "OPTIONS") return allow(response);
+    const grant = /^\/blobs\/([\w-]+)$/.exec(path)?.[1];
+    if (grant !== undefined && method === "PUT") return takeBlob(core, grant, request, response);
+    if (grant !== undefined && method === "GET") return giveBlob(core, grant, response);
+    if (method === "GET" && path === "/") return sendPage(response, HOME_PAGE);
+    if (method === "GET" && path === "/reset") return sendPage(response, RESET_PAGE);
+    if (method === "GET" && path === "/verify") return sendPage(response, confirmPage(searchParams.get("token") ?? ""));
+    if (method === "POST" && path === "/verify") return confirm(request, response);
+    const found = findCall(method, path);
+    if (!found) throw new CallError("not_found", "There is nothing at this address.");
+    const { body: check } = ACCOUNT_CALLS[found.name];
+    const body = check ? readJson(await readBody(request)) : null;
+    if (check && !check(body)) throw new CallError("bad_request", "The server doesn't understand this call.");
+    const caller = () => core.accounts.authorise(/^Bearer (.+)$/i.exec(request.headers.authorization ?? "")?.[1] ?? "");
+    // The table of handlers has one for exactly this call's ids and body.
+    const handle = handlers[found.name] as (request: CallRequest<never>) => unknown;
+    const result = handle({
+      ids: found.ids,
+      body,
+      from: callerAddress(request, proxies),
+      caller,
+    } as CallRequest<never>);
+    if (result === undefined) response.writeHead(204).end();
+    else sendJson(response, 200, result);
+  }
+
+  async function confirm(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const token = new URLSearchParams(await readBody(request)).get("token") ?? "";
+    try {
+      core.accounts.verifyEmail(token);
+      sendPage(response, CONFIRMED_PAGE);
+    } catch (error) {
+      if (!(error instanceof CallError)) throw error;
+      sendPage(response, LINK_OVER_PAGE, error.status);
+    }
+  }
+
+  function fail(error: unknown, request: IncomingMessage, response: ServerResponse): void {
+    const failure = toCallError(error);
+    if (failure.code === "server_error" && !request.destroyed) onError(error);
+    if (response.headersSent) {
+      response.destroy();
+      return;
+    }
+    // What the client still sends isn't waited for.
+    if (!request.complete) response.setHeader("Connection", "close");
+    if (failure.retryAfterMs !== undefined) {
+      response.setHeader("Retry-After", Math.ceil(failure.retryAfterMs / 1000));
+    }
+    sendJson(response, failure.status, { code: failure.code, message: failure.message });
+  }
+
+  return (request: IncomingMessage, response: ServerResponse): void => {
+    answer(request, response).catch((error: unknown) => fail(error, request, response));
+  };
+}
+
+function toCallError(error: unknown): CallError {
+  if (error instanceof CallError) return error;
+  if (isFullError(error)) return new CallError("storage_full", "There is no room left on the server.");
+  return new CallError("server_error", "Something went wrong on the server.");
+}
+
+function allow(response: ServerResponse): void {
+  response.writeHead(204, {
+    "Access-Control-Allow-Methods": "GET, POST, PUT, PATCH, DELETE",
+    "Access-Control-Allow-Headers": "Authorization, Content-Type, Accept, Cache-Control",
+    "Access-Control-Allow-Private-Network": "true",
+    "Access-Control-Max-Age": "86400",
+  });
+  response.end();
+}
+
+async function takeBlob(core: ServerCore, name: string, request: IncomingMessage, response: ServerResponse) {
+  const grant = core.grants.find(name, "upload");
+  if (!grant) throw new CallError("not_found", "This address is no longer good.");
+  const { stream, hash, size } = grant;
+  const written = await core.blobs.write(stream, hash, size, request);
+  if (written === "wrong") throw new CallError("bad_request", "These aren't the promised bytes.");
+  core.streams.transaction(() => core.streams.addBlob(stream, hash, size, core.world.now()));
+  response.writeHead(204).end();
+}
+
+async function giveBlob(core: ServerCore, name: string, response: ServerResponse): Promise<void> {
+  const grant = core.grants.find(name, "download");
+  const blob = grant && (await core.blobs.read(grant.stream, grant.hash));
+  if (!blob) throw new CallError("not_found", "This address is no longer good.");
+  response.writeHead(200, { "Content-Type": "application/octet-stream", "Content-Length": blob.size });
+  await pipeline(blob.bytes, response);
+}
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = [];
+  let length = 0;
+  const late = setTimeout(() => request.destroy(), BODY_MS);
+  try {
+    for await (const part of request as AsyncIterable<Buffer>) {
+      length += part.length;
+      if (length > ACCOUNT_LIMITS.maxCallBytes) throw new CallError("bad_request", "This call is too long.");
+      parts.push(part);
+    }
+  } finally {
+    clearTimeout(late);
+  }
+  return Buffer.concat(parts).toString("utf8");
+}
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function sendJson(response: ServerResponse, status: number, value: unknown): void {
+  response.writeHead(status, { "Content-Type": "application/json", "Cache-Control": "no-store" });
+  response.end(JSON.stringify(value));
+}
+
+function sendPage(response: ServerResponse, html: string, status = 200): void {
+  response.writeHead(status, {
+    "Content-Type": "text/html; charset=utf-8",
+    "Content-Security-Policy":
+      "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'",
+    "Referrer-Policy": "no-referrer",
+    "Cache-Control": "no-store",
+  });
+  response.end(html);
+}

@@ -1,0 +1,36 @@
+export interface Mail {
+  readonly to: string;
+  readonly subject: string;
+  readonly text: string;
+}
+
+/** Takes an e-mail on its way. What becomes of it is the post's matter, and nobody waits for it. */
+export type SendMail = (mail: Mail) => void;
+
+export function verificationMail(to: string, address: string, token: string): Mail {
+  return {
+    to,
+    subject: "Confirm your address for Quimbel",
+    text: `Somebody, hopefully you, has made a Quimbel account with this address.
+
+Open this page within a day to confirm that it is yours:
+${address}/verify?token=${token}
+
+If it wasn't you, there is nothing to do.
+`,
+  };
+}
+
+export function resetMail(to: string, address: string, token: string): Mail {
+  return {
+    to,
+    subject: "Choose a new password for Quimbel",
+    text: `Somebody, hopefully you, wants to choose a new password for your Quimbel account.
+
+Copy this link, and paste it in Quimbel within an hour, under "Forgot password?":
+${address}/reset#${token}
+
+All your devices will be signed out. If it wasn't you, there is nothing to do: your password stays as it is.
+`,
+  };
+}

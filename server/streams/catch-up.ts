@@ -1,0 +1,135 @@
+import { clockOfRevision } from "../../shared/account/revision-names";
+import type { World } from "../ports";
+import type { StoredRevision, StreamRecords } from "../records/stream-records";
+import type { RevisionRules } from "./revision-rules";
+
+/** Heads that are looked at in one go. */
+const STEP = 2000;
+/** How far a clock goes beyond a revision that got lost: others may have been lost after it. */
+const LIFT = 1_000_000;
+/** New revisions may have come since the records were set back. */
+const MARGIN = 100_000;
+/** No server loses more. A clock that somebody made up must not use up all numbers. */
+const MOST_LOST = 10_000_000_000;
+const HOUR = 3_600_000;
+/** Characters of the lost addresses that go into one frame. The next connection brings the others. */
+const MAX_MISSING_LENGTH = 16 * 1024 * 1024;
+
+export interface CatchUpPage {
+  readonly revisions: readonly StoredRevision[];
+  /** Whether the device has every head with this page. */
+  readonly isLast: boolean;
+}
+
+export interface PageBounds {
+  readonly maxRevisions: number;
+  readonly maxBytes: number;
+  /** What a revision takes in a frame. */
+  sizeOf(revision: StoredRevision): number;
+}
+
+/** Finds out what a device lacks, and gives it page by page in the order of the stream. */
+export class CatchUp {
+  /** The clocks of heads that the device has or can't take. */
+  private readonly settled = new Set<number>();
+  private readonly lost: string[] = [];
+  private lostLength = 0;
+  private clock = 0;
+
+  private readonly records: StreamRecords;
+  private readonly rules: RevisionRules;
+  private readonly world: World;
+
+  constructor(
+    private readonly stream: number,
+    sources: { readonly records: StreamRecords; readonly rules: RevisionRules; readonly world: World },
+  ) {
+    this.records = sources.records;
+    this.rules = sources.rules;
+    this.world = sources.world;
+  }
+
+  /** Addresses whose revisions the device has and this server has lost. */
+  get missing(): readonly string[] {
+    return this.lost;
+  }
+
+  /** About how many revisions are still to come. */
+  get remaining(): number {
+    return Math.max(0, this.records.countHeads(this.stream, this.clock) - this.settled.size);
+  }
+
+  /** Takes in what a device has, or one part of it. */
+  takeKnown(known: Readonly<Record<string, string | null>>): void {
+    for (const [address, revId] of Object.entries(known)) {
+      if (revId === null) continue;
+      const head = this.records.head(this.stream, address);
+      if (head?.revId === revId && this.hasBytes(head)) this.settled.add(head.clock);
+      else if (head?.revId === revId || this.isLost(revId, head)) {
+        // What the device has counts as newer than the head.
+        if (head) this.settled.add(head.clock);
+        this.lostLength += address.length;
+        if (this.lostLength <= MAX_MISSING_LENGTH) this.lost.push(address);
+      }
+    }
+  }
+
+  takeSuppressed(suppressed: Readonly<Record<string, string | null>>): void {
+    for (const [address, revId] of Object.entries(suppressed)) {
+      const head = this.records.head(this.stream, address);
+      if (head && head.revId === revId) this.settled.add(head.clock);
+    }
+  }
+
+  /** The device itself made this revision meanwhile. */
+  takeOwn(revision: StoredRevision): void {
+    this.settled.add(revision.clock);
+  }
+
+  /** Goes on after the last revision of a page. One that this server doesn't know starts from the beginning. */
+  resume(revId: string): void {
+    this.clock = this.rules.find(this.stream, revId)?.clock ?? 0;
+  }
+
+  /** The next page. It rests between its steps, and none of them takes long. */
+  *next(bounds: PageBounds): Generator<void, CatchUpPage> {
+    const revisions: StoredRevision[] = [];
+    let bytes = 0;
+    for (;;) {
+      const clocks = this.records.headClocks(this.stream, this.clock, STEP);
+      if (clocks.length === 0) return { revisions, isLast: true };
+      for (const clock of clocks) {
+        if (!this.settled.delete(clock)) {
+          const revision = this.records.revision(this.stream, clock);
+          if (!revision) continue;
+          bytes += bounds.sizeOf(revision);
+          if (revisions.length > 0 && bytes > bounds.maxBytes) return { revisions, isLast: false };
+          revisions.push(revision);
+        }
+        this.clock = clock;
+        if (revisions.length === bounds.maxRevisions) return { revisions, isLast: false };
+      }
+      yield;
+    }
+  }
+
+  /** Whether the file of a blob is still there. Backups of records and of files may differ in age. */
+  private hasBytes(head: StoredRevision): boolean {
+    return head.blobHash === null || this.records.blobSize(this.stream, head.blobHash) !== undefined;
+  }
+
+  /** Whether this server gave a revision and has lost it: its clock tells that it came after the head. */
+  private isLost(revId: string, head: StoredRevision | undefined): boolean {
+    const lost = clockOfRevision(revId);
+    const current = this.records.clock(this.stream);
+    if (lost === null || !current || lost <= (head?.clock ?? 0) || lost > current.clock + MOST_LOST) return false;
+    if (this.rules.find(this.stream, revId)) return false;
+    // Whoever set the records back should have lifted the clocks. New revisions must come after the lost ones.
+    const { clock, liftedAt } = current;
+    const now = this.world.now();
+    if (lost > clock - MARGIN && (liftedAt === null || now - liftedAt >= HOUR)) {
+      this.records.liftClock(this.stream, lost + LIFT, now);
+    }
+    return true;
+  }
+}

@@ -1,0 +1,73 @@
+import { hashOfVaultBlob, vaultBlobRef } from "../../shared/account/revision-names";
+import type { FileRevision, FileRevisionPut, FileRevisionRename } from "../../shared/account/vault-frames";
+import type { StoredRevision, StreamRecords } from "../records/stream-records";
+import { isDeletion, type MoveRequest, type PutRequest } from "../streams/revision-rules";
+
+/** Room for the members of a revision and a frame besides the long ones. */
+const FRAME_OVERHEAD = 1024;
+
+/** A stored revision as the devices of its vault get it. Its content is read, unless the caller has it. */
+export function toFileRevision(
+  records: StreamRecords,
+  vaultId: string,
+  revision: StoredRevision,
+  content: string | null = readContent(records, revision),
+): FileRevision {
+  const { address, revId, parentRevId, mergeParentRevId, blobHash, meta, author, clock, createdAt } = revision;
+  return {
+    vaultId,
+    path: address,
+    revId,
+    parentRevId,
+    mergeParentRevId,
+    encryptedContent: content,
+    blobRef: blobHash === null ? null : vaultBlobRef(vaultId, blobHash),
+    encryptedMeta: meta,
+    deleted: isDeletion(revision),
+    deviceId: author,
+    serverClock: clock,
+    createdAt,
+  };
+}
+
+function readContent(records: StreamRecords, { contentId }: StoredRevision): string | null {
+  return contentId === null ? null : (records.content(contentId)?.toString("base64") ?? null);
+}
+
+/** At most what a revision takes in a frame, in bytes. */
+export function sizeInFrame(records: StreamRecords, { address, contentId, meta }: StoredRevision): number {
+  const content = contentId === null ? 0 : Math.ceil(((records.contentSize(contentId) ?? 0) * 4) / 3);
+  // Some characters take an escape of six.
+  return FRAME_OVERHEAD + content + 6 * (address.length + meta.length);
+}
+
+/** Null when the blob is none of this vault. */
+export function toPutRequest(frame: FileRevisionPut, author: string): PutRequest | null {
+  const { vaultId, path, baseRevId, clientSeq, encryptedContent, blobRef = null, encryptedMeta } = frame;
+  const blobHash = blobRef === null ? null : hashOfVaultBlob(vaultId, blobRef);
+  if (blobRef !== null && blobHash === null) return null;
+  return {
+    address: path,
+    baseRevId,
+    mergeParentRevId: null,
+    clientSeq,
+    content: encryptedContent === null ? null : Buffer.from(encryptedContent, "base64"),
+    blobHash,
+    meta: encryptedMeta,
+    author,
+  };
+}
+
+export function toMoveRequest(frame: FileRevisionRename, author: string): MoveRequest {
+  const { fromPath, toPath, fromBaseRevId, toBaseRevId, clientSeq, encryptedMeta, encryptedMetaDelete } = frame;
+  return {
+    fromAddress: fromPath,
+    toAddress: toPath,
+    fromBaseRevId,
+    toBaseRevId,
+    clientSeq,
+    meta: encryptedMeta,
+    metaOfDeletion: encryptedMetaDelete,
+    author,
+  };
+}
