@@ -33,7 +33,7 @@ import { TypingPause } from "./approval/typing-pause";
 import { type ContextView, contextWarning, describeContext, tabTitle } from "./context/context-chip";
 import { openContextPicker } from "./context/context-picker";
 import { resolveAssistantContext } from "./context/resolve-context";
-import { createVaultAssistantData } from "./context/vault-data";
+import { createHiddenNoteLookup, createVaultAssistantData } from "./context/vault-data";
 import { type Conversation, changeMode, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
 import { exportAssistantConversationMarkdown } from "./conversation/markdown";
 import { modelLabel } from "./model-picker";
@@ -208,7 +208,8 @@ export class AssistantPage {
   /** What was read of a note before it became private or locked is neither sent once more nor kept. */
   withholdHidden(): void {
     const { conversation } = this;
-    const isHidden = (noteId: string) => this.findHidden(noteId) !== null;
+    const findHidden = createHiddenNoteLookup(this.vault);
+    const isHidden = (noteId: string) => findHidden(noteId) !== null;
     conversation.history = withholdNotes(conversation.history, isHidden);
     conversation.inactiveHistory = withholdNotes(conversation.inactiveHistory, isHidden);
   }
@@ -272,7 +273,7 @@ export class AssistantPage {
     const scope: ContextScope = conversation.webOnly ? { type: "none" } : conversation.scope;
     let context = NO_CONTEXT;
     try {
-      context = await resolveAssistantContext(scope, { ...this.data, findHidden: (noteId) => this.findHidden(noteId) });
+      context = await resolveAssistantContext(scope, { ...this.data, findHidden: createHiddenNoteLookup(this.vault) });
     } catch (error) {
       console.warn("[ai] resolveContext failed:", error);
       context = { items: [], missing: true };
@@ -282,11 +283,6 @@ export class AssistantPage {
     // The model gets the note's text with each question, so what it writes was made from that.
     for (const { id, content } of context.items) conversation.lastRead.bodies.set(id, content);
     this.refresh();
-  }
-
-  private findHidden(noteId: string): { readonly title: string } | null {
-    const meta = this.vault.getDerivedReadableMetaById(noteId);
-    return meta && (meta.private || meta.locked) ? { title: meta.title } : null;
   }
 
   async setContextScope(webOnly: boolean, scope = this.conversation.scope, keepsPicker = false): Promise<void> {

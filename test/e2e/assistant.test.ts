@@ -97,6 +97,26 @@ it("writes only what was approved, and takes it back after a restart", async () 
   expect(trash.some((name) => name.includes("Seeds"))).toBe(true);
 });
 
+it("goes on without asking in the approved note alone, whatever note a call names", async () => {
+  const { app, page, ask } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
+  const heard = (words: string) => page.getByRole("log").getByText(words).last().waitFor();
+  await page.getByRole("combobox", { name: "Approval of changes" }).selectOption("Ask once for each note");
+  const change = (month: string) =>
+    ask(`update_note ${JSON.stringify({ id: "garden", body: GARDEN.replace("May", month) })}`);
+  await change("June");
+  await page.getByRole("button", { name: "Approve" }).click();
+  await heard('Heard: Updated "Garden"');
+  await change("July");
+  await expect.poll(() => app.read("Garden.md")).toContain("blooms in July");
+
+  const operations = [{ op: "body_replace", find: "Beans", replace: "Peas" }];
+  await ask(`vault_action ${JSON.stringify({ id: "garden", filter: "", operations })}`);
+  await page.getByRole("dialog", { name: "Vault action: 1 file will be modified" }).waitFor();
+  await page.getByRole("button", { name: "Decline" }).click();
+  await heard("Heard: The user declined this");
+  expect(await app.read("Seeds.md")).toContain("Beans");
+});
+
 it("takes questions that are typed faster than it opens and answers", async () => {
   const { app, web, page } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
   const asked = () => web.requests.map(({ body }) => /(One|Two|Three|Four)\?(?!.*\?)/s.exec(body)?.[0]);
@@ -142,6 +162,12 @@ it("plans meals into free slots and keeps a recipe from the conversation", async
   await heard('Heard: Imported recipe "Porridge"');
   const saved = await readdir(app.vault, { recursive: true });
   expect(saved.filter((file) => path.basename(file) === "Porridge.md")).toHaveLength(1);
+
+  // An address can carry anything to whoever is asked for the picture.
+  await ask(`import_recipe ${JSON.stringify({ recipe: { ...recipe, image: "https://a.example/?secret" } })}`);
+  await page.getByRole("dialog", { name: "Import recipe: Porridge" }).getByText("https://a.example/?secret").waitFor();
+  await page.getByRole("button", { name: "Decline" }).click();
+  await heard("Heard: The user declined this");
 });
 
 it("neither sends nor keeps what it read of a note that has been locked since", async () => {

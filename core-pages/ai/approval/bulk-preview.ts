@@ -47,7 +47,8 @@ export async function vaultActionPreview(request: ToolApprovalRequest, data: Ass
         operations.map((operation) => buildElement("span", { class: "kit-chip", text: summarizeOperation(operation) })),
       ),
       changes.length > 0 && list,
-      errors.length > 0 && previewRow("Errors", `${errors.length} files could not be read`),
+      errors.length > 0 &&
+        previewRow("Left as they are", `${countOf(errors.length, "file")} that can't be changed like this`),
     ),
   };
 }

@@ -30,12 +30,12 @@ const NARROW = 560;
 /** Asks the person before a tool writes, with what it would change. */
 export function createToolApprovalPolicy({ getMode, approvals, data, whenQuiet }: ApprovalPorts) {
   return async (request: ToolApprovalRequest): Promise<boolean> => {
-    const { toolName, input, preview: review, signal } = request;
+    const { toolName, noteId, preview: review, signal } = request;
     const mode = getMode();
     const isReviewed = review !== undefined && review !== null;
-    const noteId = typeof input["id"] === "string" ? input["id"] : null;
     if (!isReviewed && mode === "session" && approvals.allowedSession) return true;
-    if (!isReviewed && mode === "same-note" && noteId !== null && approvals.allowedNoteIds.has(noteId)) return true;
+    if (!isReviewed && mode === "same-note" && noteId !== undefined && approvals.allowedNoteIds.has(noteId))
+      return true;
 
     const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
     await whenQuiet();
@@ -55,7 +55,7 @@ export function createToolApprovalPolicy({ getMode, approvals, data, whenQuiet }
     const approved = await asked;
     if (approved && !isReviewed) {
       if (mode === "session") approvals.allowedSession = true;
-      if (mode === "same-note" && noteId !== null) approvals.allowedNoteIds.add(noteId);
+      if (mode === "same-note" && noteId !== undefined) approvals.allowedNoteIds.add(noteId);
     }
     return approved;
   };

@@ -3,6 +3,7 @@ import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { trimFolderPath } from "../tools/input";
+import type { RecipeImportReview } from "../tools/meals/import-recipe";
 import type { MealPlanReview } from "../tools/meals/plan-meals";
 import { readIds } from "../tools/move-tool";
 import { type NoteUpdatePlan, planNoteUpdate } from "../tools/note-tools";
@@ -30,6 +31,7 @@ const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
   vault_action: vaultActionPreview,
   move_notes: noteMovePreview,
   plan_meals: mealPlanPreview,
+  import_recipe: recipeImportPreview,
 };
 
 /** What the person is asked before a tool writes. */
@@ -162,5 +164,57 @@ function mealPlanPreview({ preview }: ToolApprovalRequest): ToolPreview {
     heading: `Plan ${toCreate} ${meals}`,
     message: "The assistant wants to add these meals to your planner. Existing meals are never replaced.",
     bodyNode: previewBody(table, previewNote(`${toCreate} ${meals} will be created${rest}`)),
+  };
+}
+
+function recipeImportPreview({ preview }: ToolApprovalRequest): ToolPreview {
+  const { draft, source } = preview as RecipeImportReview;
+  const { title, servings, yieldUnit, prepTime, cookTime, totalTime, cuisine, course, components, steps } = draft;
+  const name = title || "(untitled)";
+  const details = [
+    servings !== null && `${servings} ${yieldUnit || "servings"}`,
+    prepTime !== null && `prep ${prepTime} min`,
+    cookTime !== null && `cook ${cookTime} min`,
+    prepTime === null && cookTime === null && totalTime !== null && `${totalTime} min`,
+    cuisine,
+    course.join(", "),
+  ].filter(Boolean);
+  const unread = components.flatMap(({ lines }) => lines).filter(({ parsed }) => parsed.quantity === null).length;
+  return {
+    heading: `Import recipe: ${name}`,
+    message:
+      "The assistant extracted this recipe from the text you gave it. Check the quantities and steps before approving.",
+    bodyNode: previewBody(
+      previewRow("Title", name),
+      details.length > 0 && previewRow("Details", details.join(" · ")),
+      source.url !== undefined && previewRow("Source", source.url),
+      draft.image !== null && previewRow("Picture from", draft.image),
+      previewSection("Ingredients"),
+      components.map(({ heading, lines }) => [
+        heading !== null && previewRow(heading, ""),
+        buildElement(
+          "ul",
+          null,
+          lines.map(({ text, parsed }) =>
+            buildElement("li", {
+              text,
+              ...(parsed.quantity === null && {
+                class: "ai-preview-skipped",
+                title: "No quantity was recognised on this line; it will be kept as written.",
+              }),
+            }),
+          ),
+        ),
+      ]),
+      previewSection("Method"),
+      buildElement(
+        "ol",
+        null,
+        steps.map(({ text }) => buildElement("li", { text })),
+      ),
+      draft.warnings.map(previewNote),
+      unread > 0 &&
+        previewNote(`${countOf(unread, "ingredient line")} without a recognised quantity will be kept as written.`),
+    ),
   };
 }

@@ -85,6 +85,9 @@ it.each([
   ["Search the web, but don't use the internet", "explicit-opt-out"],
   ["Search the web for soup", "explicit-web"],
   ["What is the latest news?", "freshness-or-sources"],
+  ["How's the weather in Bern?", "freshness-or-sources"],
+  ["My latest note about the weather", "none"],
+  ["Write a poem about the news", "none"],
   ["When does my apple tree bloom?", "none"],
 ])("knows whether a question wants the web: %s", (question, reason) => {
   expect(detectWebResearchIntent(question).reason).toBe(reason);

@@ -1,7 +1,10 @@
 import { expect, it } from "vitest";
+import type { AssistantToolContext } from "../../../ui/ai/assistant/contracts";
+import { joinToolAnswer } from "../../../ui/ai/assistant/withhold-notes";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
+import { updateNote } from "../tools/note-tools";
 import { READ_TOOLS } from "../tools/read-tools";
-import { createVaultAssistantData } from "./vault-data";
+import { createHiddenNoteLookup, createVaultAssistantData } from "./vault-data";
 
 it("offers recipes of notes and files, but none that are private or locked", async () => {
   const { data } = await openTestVault({
@@ -31,11 +34,31 @@ it("names files of other programs by their titles, but none that are private or 
     "Locked.md": "---\nid: locked\ntitle: Locked\nlocked: 1\nlockedKey: k\n---\nX",
   });
   const resolve = READ_TOOLS.find(({ name }) => name === "resolve_title")!;
-  const context = { data: createVaultAssistantData(data) } as Parameters<typeof resolve.execute>[1];
-  expect(await resolve.execute({ title: "Plan" }, context)).toBe("bare:Plan.md");
-  expect(await resolve.execute({ title: "Notes" }, context)).toMatch(
-    /notes \(in Work\)[\s\S]*bare:Home\/Notes.md \(in Home\)/,
-  );
-  for (const title of ["Hidden", "Locked"]) expect(await resolve.execute({ title }, context)).toMatch(/^No note/);
+  const context = { data: createVaultAssistantData(data) } as AssistantToolContext;
+  const answer = async (title: string) => joinToolAnswer(await resolve.execute({ title }, context)).content;
+  expect(await answer("Plan")).toBe("bare:Plan.md");
+  expect(await answer("Notes")).toMatch(/notes \(in Work\)[\s\S]*bare:Home\/Notes.md \(in Home\)/);
+  for (const title of ["Hidden", "Locked"]) expect(await answer(title)).toMatch(/^No note/);
+  await data.shutdown();
+});
+
+it("knows a file that became a private note as the one it was read from", async () => {
+  const { data } = await openTestVault({ "Plan.md": "Words", "Road.md": "Words" });
+  const [id] = await Promise.all(["Plan.md", "Road.md"].map((filename) => data.adoptAndOpen({ subdir: "", filename })));
+  await data.update(id!, { private: true });
+  const findHidden = createHiddenNoteLookup(data);
+  expect([findHidden("bare:Plan.md"), findHidden(id!)]).toEqual([{ title: "Plan" }, { title: "Plan" }]);
+  expect(findHidden("bare:Road.md")).toBeNull();
+  await data.shutdown();
+});
+
+it("changes one line of a file with other line ends, and shows no other", async () => {
+  const { data, fs } = await openTestVault({ "Plan.md": "---\r\nid: plan\r\ntitle: Plan\r\n---\r\none\r\ntwo\r\n" });
+  const context = { data: createVaultAssistantData(data) } as AssistantToolContext;
+  const input = { id: "plan", body: "one\nTWO\n" };
+  const preparation = await updateNote.prepare!(input, context);
+  expect(preparation.plan).toMatchObject({ body: "one\ntwo\n", newBody: "one\nTWO\n" });
+  await updateNote.execute(input, context, preparation);
+  expect(new TextDecoder().decode(await fs.read("Plan.md"))).toMatch(/---\r\none\r\nTWO\r\n$/);
   await data.shutdown();
 });

@@ -4,12 +4,17 @@ import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { listNotesAndFiles } from "../../../ui/vault/index/file-records";
-import { bareFileId } from "../../../ui/vault/index/path-rules";
-import type { BareFileMeta } from "../../../ui/vault/index/records";
+import { bareFileId, notePath, pathOfBareFileId } from "../../../ui/vault/index/path-rules";
+import type { BareFileMeta, NoteMeta } from "../../../ui/vault/index/records";
 
 /** What the vault offers beside that, once notes can be shared. */
 interface SharedFolders {
   ownerShareRootForNote?(noteId: string): string | null;
+}
+
+/** Models write line feeds alone. The data layer gives a file the line ends back that it had. */
+function withLineFeeds(text: string): string {
+  return text.replace(/\r\n?/g, "\n");
 }
 
 /** The open vault for the assistant's tools. What is private or locked isn't there for them, whatever they ask. */
@@ -39,13 +44,13 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       const bare = findBare(noteId);
       if (bare) {
         const content = await vault.readNoteBody(noteId);
-        return content === null ? null : asNote(noteId, bare, content);
+        return content === null ? null : asNote(noteId, bare, withLineFeeds(content));
       }
       if (!readable(noteId)) return null;
       const note = await vault.get(noteId);
       if (!note || note.private) return null;
       // What is being typed may not be in the file yet.
-      return { ...note, content: vault.getOpenBody(noteId) ?? note.content };
+      return { ...note, content: withLineFeeds(vault.getOpenBody(noteId) ?? note.content) };
     },
     getMetaById: readable,
     listAllMeta: () =>
@@ -67,7 +72,8 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
 
     defaultFolder: (type) => vault.getSubdirForType(type),
     create: (type, fields, body, folder, source) => vault.create(type, fields, body, folder, source),
-    async update(given, { title, fields, body }, source) {
+    async update(given, { title, fields, body: reviseBody }, source) {
+      const body = reviseBody && ((current: string) => reviseBody(withLineFeeds(current)));
       const bare = findBare(given);
       const noteId = bare ? await vault.adoptAndOpen(bare) : given;
       assertReadable(noteId);
@@ -122,6 +128,26 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     ...(shares.ownerShareRootForNote && {
       ownerShareRootForNote: (noteId) => shares.ownerShareRootForNote?.(noteId) ?? null,
     }),
+  };
+}
+
+/** Finds notes that are there, but not for the assistant. A file that had no id may have got one when it was locked. */
+export function createHiddenNoteLookup(
+  vault: Pick<VaultDataLayer, "getSearchedFile" | "listAllMeta">,
+): (noteId: string) => { readonly title: string } | null {
+  const isHidden = (file: Pick<NoteMeta, "private" | "locked">) => file.private || file.locked === true;
+  let byPath: ReadonlyMap<string, NoteMeta> | undefined;
+  return (noteId) => {
+    const path = pathOfBareFileId(noteId);
+    if (path !== null)
+      byPath ??= new Map(
+        vault
+          .listAllMeta()
+          .filter(isHidden)
+          .map((meta) => [notePath(meta), meta]),
+      );
+    const file = vault.getSearchedFile(noteId) ?? (path === null ? null : byPath?.get(path));
+    return file && isHidden(file) ? { title: file.title } : null;
   };
 }
 

@@ -81,7 +81,10 @@ export const updateCanvas: AssistantTool = {
     },
     required: ["id", "nodes", "edges"],
   },
-  prepare: async (input, context) => ({ plan: await planCanvasUpdate(input, context) }),
+  async prepare(input, context) {
+    const plan = await planCanvasUpdate(input, context);
+    return { plan, noteId: plan.noteId };
+  },
   async execute(input, context, preparation) {
     const plan = (preparation?.plan as CanvasUpdatePlan | undefined) ?? (await planCanvasUpdate(input, context));
     const { noteId, title, before, after } = plan;
@@ -96,7 +99,7 @@ export const updateCanvas: AssistantTool = {
     );
     context.actionTracker?.recordNote(noteId, title, "update");
     context.lastRead?.canvases.set(noteId, written);
-    return `Updated canvas for "${title}" (${written.nodes.length} nodes, 0 edges).`;
+    return [{ ids: [noteId], text: `Updated canvas for "${title}" (${written.nodes.length} nodes, 0 edges).` }];
   },
 };
 

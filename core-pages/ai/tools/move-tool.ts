@@ -34,11 +34,13 @@ export const moveNotes: AssistantTool = {
     if (folder !== "") await data.createFolder(folder);
     const failures = await data.moveFiles(ids, folder);
     const moved = ids.filter((id) => !failures.some(({ item }) => item === id)).length;
-    const lines = failures.map(({ item, reason }) => `  - ${titles.get(item) ?? item}: ${reasonText(reason)}`);
+    const lines = failures.map(({ item, reason }) => {
+      return { ids: [item], text: `  - ${titles.get(item) ?? item}: ${reasonText(reason)}` };
+    });
     return [
       `Moved ${moved} of ${countOf(ids.length, "note")} to ${folder || "(vault root)"}.`,
       ...(lines.length > 0 ? [`${lines.length} could not be moved:`, ...lines] : []),
-    ].join("\n");
+    ];
   },
 };
 

@@ -46,7 +46,7 @@ export const createNote: AssistantTool = {
     );
     context.actionTracker?.recordNote(id, title, "create");
     context.lastRead?.bodies.set(id, body);
-    return `Created "${title}" (id: ${id}).`;
+    return [{ ids: [id], text: `Created "${title}" (id: ${id}).` }];
   },
 };
 
@@ -68,12 +68,16 @@ export const updateNote: AssistantTool = {
   },
   async prepare(input, context) {
     const plan = await planNoteUpdate(input, context);
-    return { plan, skipConfirmation: plan.newTitle === undefined && plan.newBody === undefined };
+    const { noteId, newTitle, newBody } = plan;
+    // A new title changes the links in other notes, too.
+    return newTitle === undefined ? { plan, noteId, skipConfirmation: newBody === undefined } : { plan };
   },
   async execute(input, context, preparation) {
     const plan = (preparation?.plan as NoteUpdatePlan | undefined) ?? (await planNoteUpdate(input, context));
     const { noteId, title, newTitle, body, newBody } = plan;
-    if (newTitle === undefined && newBody === undefined) return `"${title}" is like that already.`;
+    if (newTitle === undefined && newBody === undefined) {
+      return [{ ids: [noteId], text: `"${title}" is like that already.` }];
+    }
     let written = body;
     const id = await context.data.update(
       noteId,
@@ -90,7 +94,7 @@ export const updateNote: AssistantTool = {
     );
     context.actionTracker?.recordNote(id, title, "update");
     context.lastRead?.bodies.set(id, written);
-    return `Updated "${newTitle ?? title}" (id: ${id}).`;
+    return [{ ids: [id], text: `Updated "${newTitle ?? title}" (id: ${id}).` }];
   },
 };
 
@@ -98,7 +102,8 @@ export async function planNoteUpdate(input: ToolInput, context: AssistantToolCon
   const noteId = textInput(input, "id");
   const newTitle = optionalText(input, "title")?.trim();
   const given = optionalText(input, "body");
-  if (!newTitle && given === undefined) throw new Error("Give a new title, a new body, or both.");
+  if (newTitle === "") throw new Error("A note can't be without a title. Leave the title out to keep it.");
+  if (newTitle === undefined && given === undefined) throw new Error("Give a new title, a new body, or both.");
   const { type, title = "", content } = await requireNote(context, noteId);
   // The model's text was made from what it read. What was typed since then stays.
   const newBody =
@@ -108,7 +113,7 @@ export async function planNoteUpdate(input: ToolInput, context: AssistantToolCon
     noteId,
     type,
     title,
-    ...(newTitle && newTitle !== title && { newTitle }),
+    ...(newTitle !== undefined && newTitle !== title && { newTitle }),
     body: content,
     ...(newBody !== content && { newBody }),
   };

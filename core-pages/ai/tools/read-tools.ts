@@ -1,4 +1,4 @@
-import type { AssistantData, AssistantTool } from "../../../ui/ai/assistant/contracts";
+import type { AssistantData, AssistantTool, NoteLines } from "../../../ui/ai/assistant/contracts";
 import { getSearchDateContext } from "../../../ui/search/dates/context";
 import type { SearchReply } from "../../../ui/search/engine/options";
 import type { SearchResultRow } from "../../../ui/search/result";
@@ -48,11 +48,11 @@ const searchNotes: AssistantTool = {
     if (results.length === 0) return offset > 0 ? "No further results." : "Nothing was found.";
     const last = offset + results.length;
     const rest = total > last ? ` Use offset ${last} for more.` : "";
-    return [`${total} found, ${offset + 1} to ${last}:${rest}`, ...results.map(describeRow)].join("\n");
+    return [`${total} found, ${offset + 1} to ${last}:${rest}`, ...results.map(describeRow)];
   },
 };
 
-function describeRow(row: SearchResultRow): string {
+function describeRow(row: SearchResultRow): NoteLines {
   const facts = [
     row._bare ? "file" : row.type,
     row.subdir && `in ${row.subdir}`,
@@ -65,7 +65,8 @@ function describeRow(row: SearchResultRow): string {
     .replace(/<\/?mark>/g, "")
     .replace(/\s+/g, " ")
     .trim();
-  return `- ${row.title} (id: ${row.id}; ${facts.join("; ")})${excerpt ? `: ${excerpt}` : ""}`;
+  const text = `- ${row.title} (id: ${row.id}; ${facts.join("; ")})${excerpt ? `: ${excerpt}` : ""}`;
+  return { ids: [row.id], text };
 }
 
 const readNote: AssistantTool = {
@@ -85,7 +86,7 @@ const readNote: AssistantTool = {
       .filter(([name]) => !["id", "title", "type"].includes(name))
       .map(([name, value]) => `${name}: ${JSON.stringify(value)}`);
     const head = [`title: ${title ?? ""}`, `type: ${type}`, `folder: ${subdir || "(vault root)"}`, ...properties];
-    return [...head, "", "Text:", content].join("\n");
+    return [{ ids: [id], text: [...head, "", "Text:", content].join("\n") }];
   },
 };
 
@@ -101,8 +102,8 @@ const resolveTitle: AssistantTool = {
     const title = textInput(input, "title");
     const same = data.listAllMeta().filter((meta) => meta.title === title);
     if (same.length > 1) {
-      const lines = same.map(({ id, subdir }) => `- ${id} (in ${subdir || "the vault root"})`);
-      return [`${same.length} notes have this title:`, ...lines].join("\n");
+      const lines = same.map(({ id, subdir }) => ({ ids: [id], text: `- ${id} (in ${subdir || "the vault root"})` }));
+      return [`${same.length} notes have this title:`, ...lines];
     }
     return same[0]?.id ?? data.resolveTitle(title) ?? `No note has the title "${title}".`;
   },
@@ -145,7 +146,7 @@ const getCanvas: AssistantTool = {
     const canvas = await context.data.getCanvas(id);
     if (canvas === null) return "This note has no canvas yet.";
     context.lastRead?.canvases.set(id, canvas);
-    return JSON.stringify(readableCanvas(canvas, context.data));
+    return [{ ids: [id], text: JSON.stringify(readableCanvas(canvas, context.data)) }];
   },
 };
 

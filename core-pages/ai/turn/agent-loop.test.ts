@@ -93,6 +93,12 @@ it("keeps what was done and said when the connection breaks", async () => {
   expect(history[3]?.content).toEqual([text("This is how far")]);
 });
 
+it("keeps no answer without words, and says that there was none", async () => {
+  const { done, kept } = start([[call("1", "write", { id: "a" })], [text(" \n")]]);
+  await expect(done).rejects.toThrow("The model gave no answer.");
+  expect(kept.at(-1)?.history).toHaveLength(3);
+});
+
 it("leaves no call without a result after a stop", async () => {
   const turn: ReturnType<typeof start> = start(
     [[call("1", "write", { id: "a" }), call("2", "write", { id: "b" })]],

@@ -6,6 +6,7 @@ import type {
   ToolCallEvent,
   ToolPreparation,
 } from "../../../ui/ai/assistant/contracts";
+import { joinToolAnswer } from "../../../ui/ai/assistant/withhold-notes";
 import type {
   ChatMessage,
   EngineStatus,
@@ -14,6 +15,7 @@ import type {
   ToolUseBlock,
   WebResearchOptions,
 } from "../../../ui/ai/records/chat";
+import { blocksText } from "../../../ui/ai/selected-model";
 
 /** Stops a model that goes round in circles. */
 const MAX_REQUESTS = 40;
@@ -54,6 +56,15 @@ export class TurnLimitError extends Error {
   }
 }
 
+/** The model ended its turn without a word. */
+export class EmptyAnswerError extends Error {
+  override readonly name = "EmptyAnswerError";
+
+  constructor() {
+    super("The model gave no answer.");
+  }
+}
+
 /**
  * Lets a model answer, with as many calls of tools as it wants in between, and gives the conversation with all of that.
  * Fails with what the provider's client fails with, or with an abort error.
@@ -71,9 +82,10 @@ export async function runAgentLoop(request: AgentLoopRequest): Promise<readonly 
   for (let requests = 0; requests < MAX_REQUESTS; requests += 1) {
     signal.throwIfAborted();
     const answer = await ask(request, history, send);
+    const calls = answer.content.filter((block): block is ToolUseBlock => block.type === "tool_use");
+    if (calls.length === 0 && blocksText(answer.content).trim() === "") throw new EmptyAnswerError();
     history = [...history, answer];
     request.onAssistantMessage();
-    const calls = answer.content.filter((block): block is ToolUseBlock => block.type === "tool_use");
     if (calls.length === 0) {
       request.onHistory?.(history, false);
       return history;
@@ -122,16 +134,16 @@ async function runToolCall(
   tell: (event: ToolCallEvent) => void,
 ): Promise<ToolResultBlock> {
   const { signal, confirm } = context;
-  const answer = (content: string, isError = false): ToolResultBlock => ({
+  const answer = (content: string, more: Partial<ToolResultBlock> = { is_error: true }): ToolResultBlock => ({
     type: "tool_result",
     tool_use_id: id,
     name,
     content,
-    ...(isError && { is_error: true }),
+    ...more,
   });
   const fail = (error: string) => {
     tell({ kind: "error", id, error });
-    return answer(error, true);
+    return answer(error);
   };
   const tool = tools.find((known) => known.name === name);
   tell({ kind: "start", id, name, input, isWrite: tool?.isWrite === true });
@@ -152,12 +164,13 @@ async function runToolCall(
         input,
         preview: preparation?.review,
         plan: preparation?.plan,
+        ...(preparation?.noteId !== undefined && { noteId: preparation.noteId }),
         ...(signal && { signal }),
       });
       if (!approved && !signal?.aborted) {
         preparation?.cancel?.();
         tell({ kind: "declined", id });
-        return answer(DECLINED, true);
+        return answer(DECLINED);
       }
     }
     if (signal?.aborted) {
@@ -166,9 +179,10 @@ async function runToolCall(
     }
     tell({ kind: "running", id });
     const progress = { ...context, onProgress: (text: string) => tell({ kind: "running", id, progress: text }) };
-    const result = (await tool.execute(input, progress, preparation)) + (await keepRecord(tool, context));
+    const { content, notes } = joinToolAnswer(await tool.execute(input, progress, preparation));
+    const result = content + (await keepRecord(tool, context));
     tell({ kind: "ok", id, result });
-    return answer(result);
+    return answer(result, { ...(tool.isWrite && { isWrite: true }), ...(notes.length > 0 && { notes }) });
   } catch (error) {
     return fail(messageOf(error) + (await keepRecord(tool, context)));
   }

@@ -21,7 +21,7 @@ import { type Conversation, userMessage } from "../conversation/conversation";
 import type { PageElements } from "../page-elements";
 import type { AnswerRendering } from "../transcript/answer-rendering";
 import type { Transcript } from "../transcript/transcript";
-import { runAgentLoop, TurnLimitError } from "./agent-loop";
+import { EmptyAnswerError, runAgentLoop, TurnLimitError } from "./agent-loop";
 import { describeProviderFailure } from "./failures";
 import { type AssistantTurnRequest, buildOnDeviceTurnRequest, buildRemoteTurnRequest } from "./turn-request";
 import { planTurnWebResearch, type TurnWebResearchPlan } from "./web-research";
@@ -273,6 +273,10 @@ export class TurnRunner {
     }
     if (error instanceof TurnLimitError) {
       transcript.addNote(error.message);
+      return;
+    }
+    if (error instanceof EmptyAnswerError) {
+      transcript.addError(error.message, this.retryButton());
       return;
     }
     if (!(error instanceof AiProviderError)) {

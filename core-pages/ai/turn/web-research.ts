@@ -29,10 +29,12 @@ const ASKS_FOR_WEB = [
   /\b(?:google|web\s+search|search\s+online|look\s+online|find\s+online)\b/i,
 ];
 const ASKS_FOR_NEWS = [
-  /\b(?:latest|newest|breaking|up[- ]to[- ]date)\s+\w+/i,
-  /\b(?:news|weather|forecast|stock\s+price|exchange\s+rate)\b/i,
+  /\b(?:what|how)(?:['’]?s|\s+(?:is|are|was|will))\s+(?:\w+\s+){0,4}(?:news|headlines|weather|forecast|stock\s+price|exchange\s+rate)\b/i,
+  /\b(?:latest|newest|breaking|current|today['’]?s)\s+(?:\w+\s+)?(?:news|headlines|weather|forecast|versions?|releases?|prices?)\b/i,
   /\b(?:cite|citations?|with\s+(?:web\s+)?sources|source\s+links)\b/i,
 ];
+/** Whoever speaks of what is theirs means the vault, whatever it is about. */
+const SPEAKS_OF_VAULT = /\b(?:my|our|notes?|vault|journal)\b|\[\[/i;
 
 /** Whether a message wants the web. Declining it wins over everything else. */
 export function detectWebResearchIntent(text: unknown): WebResearchIntent {
@@ -41,7 +43,8 @@ export function detectWebResearchIntent(text: unknown): WebResearchIntent {
   if (message === "") return { enabled: false, reason: "empty" };
   if (matches(DECLINES_WEB)) return { enabled: false, reason: "explicit-opt-out" };
   if (matches(ASKS_FOR_WEB)) return { enabled: true, reason: "explicit-web" };
-  if (matches(ASKS_FOR_NEWS)) return { enabled: true, reason: "freshness-or-sources" };
+  if (matches(ASKS_FOR_NEWS) && !SPEAKS_OF_VAULT.test(message))
+    return { enabled: true, reason: "freshness-or-sources" };
   return { enabled: false, reason: "none" };
 }
 

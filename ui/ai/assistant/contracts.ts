@@ -105,6 +105,8 @@ export interface ToolPreparation {
   readonly plan?: unknown;
   /** No question is asked. */
   readonly skipConfirmation?: boolean;
+  /** The only note that the call changes. Who has allowed changes of this note may not be asked again. */
+  readonly noteId?: string;
   /** The call won't be carried out. */
   cancel?(): void;
 }
@@ -115,6 +117,8 @@ export interface ToolApprovalRequest {
   /** The review of a tool that has one. */
   readonly preview?: unknown;
   readonly plan?: unknown;
+  /** As the tool's preparation names it. What the model writes may name any note. */
+  readonly noteId?: string;
   readonly signal?: AbortSignal;
 }
 
@@ -149,8 +153,19 @@ export interface AssistantTool extends ToolDefinition {
   /** It changes something, so the person is asked first. */
   readonly isWrite?: boolean;
   prepare?(input: ToolInput, context: AssistantToolContext): Promise<ToolPreparation>;
-  /** Gives the text that the model gets. */
-  execute(input: ToolInput, context: AssistantToolContext, preparation?: ToolPreparation): Promise<string>;
+  /** Gives what the model gets. */
+  execute(input: ToolInput, context: AssistantToolContext, preparation?: ToolPreparation): Promise<ToolAnswer>;
+}
+
+/**
+ * A text, or its lines. Whatever tells something of notes names them: it is taken out of the conversation once one of
+ * them is private or locked.
+ */
+export type ToolAnswer = string | readonly (string | NoteLines)[];
+
+export interface NoteLines {
+  readonly ids: readonly string[];
+  readonly text: string;
 }
 
 export type ToolCallState = "awaiting-confirm" | "validating" | "running" | "ok" | "error" | "declined";

@@ -1,11 +1,25 @@
-import type { ChatMessage, ContentBlock } from "../records/chat";
+import type { ChatMessage, ContentBlock, ToldOfNotes, ToolResultBlock } from "../records/chat";
+import type { ToolAnswer } from "./contracts";
 
 export const WITHHELD = "This note is private or locked by now. Its text was taken out of the conversation.";
-const WITHHELD_ROW = "- (a note that is private or locked by now)";
+const WITHHELD_LINES = "- (a note that is private or locked by now)";
 
-/** How tools name the notes of a list, each in a row with an excerpt, and a note that they have written. */
-const ROW = /^- .*\(id: ([^;)\n]+)[;)].*$/gm;
-const WRITTEN = /^[^-].*\(id: ([^;)\n]+)\)\.$/m;
+/** What a tool answered as one text, with the places at which it tells of notes. */
+export function joinToolAnswer(answer: ToolAnswer): {
+  readonly content: string;
+  readonly notes: readonly ToldOfNotes[];
+} {
+  if (typeof answer === "string") return { content: answer, notes: [] };
+  const notes: ToldOfNotes[] = [];
+  let content = "";
+  answer.forEach((lines, index) => {
+    if (index > 0) content += "\n";
+    const from = content.length;
+    content += typeof lines === "string" ? lines : lines.text;
+    if (typeof lines !== "string") notes.push({ ids: lines.ids, from, to: content.length });
+  });
+  return { content, notes };
+}
 
 /**
  * The conversation without what tools read or wrote of notes that nobody outside may see any more. It is the same list
@@ -15,24 +29,24 @@ export function withholdNotes(
   history: readonly ChatMessage[],
   isHidden: (noteId: string) => boolean,
 ): readonly ChatMessage[] {
-  const calls = new Set<string>();
+  const tellsOfHidden = ({ ids }: ToldOfNotes) => ids.some(isHidden);
+  // What a call wrote into a note stands in its input, also when it failed.
+  const hiddenInputs = new Set<string>();
   for (const block of history.flatMap(blocksOf)) {
-    if (block.type === "tool_use" && isHidden(String(block.input["id"]))) calls.add(block.id);
-    if (block.type !== "tool_result" || typeof block.content !== "string") continue;
-    const written = WRITTEN.exec(block.content)?.[1];
-    if (written && isHidden(written)) calls.add(block.tool_use_id);
+    if (block.type === "tool_use" && isHidden(String(block.input["id"]))) hiddenInputs.add(block.id);
+    if (block.type === "tool_result" && block.isWrite && block.notes?.some(tellsOfHidden)) {
+      hiddenInputs.add(block.tool_use_id);
+    }
   }
   const withhold = (block: ContentBlock): ContentBlock => {
-    if (block.type === "tool_use" && calls.has(block.id)) {
+    if (block.type === "tool_use" && hiddenInputs.has(block.id)) {
       const { id } = block.input;
       const isBare = Object.keys(block.input).every((name) => name === "id");
       return isBare ? block : { ...block, input: id === undefined ? {} : { id } };
     }
-    if (block.type !== "tool_result" || block.is_error || typeof block.content !== "string") return block;
-    const content = calls.has(block.tool_use_id)
-      ? WITHHELD
-      : block.content.replace(ROW, (row, id: string) => (isHidden(id) ? WITHHELD_ROW : row));
-    return content === block.content ? block : { ...block, content };
+    return block.type === "tool_result" && block.notes?.some(tellsOfHidden)
+      ? withoutLines(block, tellsOfHidden)
+      : block;
   };
   let isSame = true;
   const kept = history.map((message) => {
@@ -44,6 +58,23 @@ export function withholdNotes(
     return { role: message.role, content };
   });
   return isSame ? history : kept;
+}
+
+function withoutLines(block: ToolResultBlock, isHidden: (lines: ToldOfNotes) => boolean): ToolResultBlock {
+  const told = String(block.content);
+  const notes: ToldOfNotes[] = [];
+  let content = "";
+  let end = 0;
+  for (const lines of block.notes ?? []) {
+    content += told.slice(end, lines.from);
+    end = lines.to;
+    const from = content.length;
+    if (!isHidden(lines)) {
+      content += told.slice(lines.from, end);
+      notes.push({ ...lines, from, to: content.length });
+    } else content += end - lines.from === told.length ? WITHHELD : WITHHELD_LINES;
+  }
+  return { ...block, content: content + told.slice(end), notes };
 }
 
 function blocksOf({ content }: ChatMessage): readonly ContentBlock[] {

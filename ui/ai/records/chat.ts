@@ -34,6 +34,17 @@ export interface ToolResultBlock {
   readonly is_error?: boolean;
   /** The tool's. */
   readonly name?: string;
+  /** The call changed something. */
+  readonly isWrite?: boolean;
+  /** Which parts of the content tell something of notes, in their order. */
+  readonly notes?: readonly ToldOfNotes[];
+}
+
+/** A part of a text, and the notes of which it tells. */
+export interface ToldOfNotes {
+  readonly ids: readonly string[];
+  readonly from: number;
+  readonly to: number;
 }
 
 export type ContentBlock = TextBlock | ImageBlock | ToolUseBlock | ToolResultBlock;

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { AssistantData, AssistantNote, AssistantToolContext } from "../../../../ui/ai/assistant/contracts";
+import { joinToolAnswer } from "../../../../ui/ai/assistant/withhold-notes";
 import { applyVaultOperations, diffFieldMaps, type VaultOperation, validateVaultOperations } from "./operations";
 import { planVaultAction } from "./plan";
 import { vaultAction } from "./vault-action";
@@ -71,7 +72,7 @@ it("writes what was shown, into notes that went on meanwhile, and leaves those t
   notes.set("a", "old words. Typed.");
   notes.set("b", "odd words");
   notes.set("d", "old, and written after the question");
-  const answer = await vaultAction.execute(input, context, preparation);
+  const answer = joinToolAnswer(await vaultAction.execute(input, context, preparation)).content;
   expect(Object.fromEntries(notes)).toEqual({
     a: "new words. Typed.",
     b: "odd words",
@@ -80,6 +81,15 @@ it("writes what was shown, into notes that went on meanwhile, and leaves those t
   });
   expect(updated).toEqual(["a", "c"]);
   expect(answer).toContain("3 files matched, 2 updated successfully.\n1 write errors:\n  - b: ");
+});
+
+it("leaves notes as they are whose title would be gone", async () => {
+  const { data, updated } = vaultOf({ a: "words" });
+  const context: AssistantToolContext = { data, workspaceContext: { kind: "personal" }, sessionId: "tab" };
+  const input = { filter: "", operations: [{ op: "frontmatter_delete", field: "title" }] };
+  const answer = joinToolAnswer(await vaultAction.execute(input, context)).content;
+  expect([updated, answer]).toEqual([[], expect.stringContaining("0 will change")]);
+  expect(answer).toContain("- a: A note can't be without a title.");
 });
 
 it("refuses a filter that finds too much", async () => {

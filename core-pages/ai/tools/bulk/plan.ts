@@ -1,6 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { joinPath } from "../../../../shared/fs/paths";
-import type { AssistantData, AssistantNote } from "../../../../ui/ai/assistant/contracts";
+import type { AssistantData, AssistantNote, NoteLines } from "../../../../ui/ai/assistant/contracts";
 import { completesRepeatingTask } from "../../../../ui/routines/records/task-repeat";
 import { getSearchDateContext } from "../../../../ui/search/dates/context";
 import type { SearchDateContext } from "../../../../ui/search/records/date-groups";
@@ -122,6 +122,8 @@ async function planChange(note: AssistantNote, runner: OperationRunner): Promise
   const fieldChanges = diffFieldMaps(fields, edited.fields);
   const bodyChanged = edited.body !== body;
   if (fieldChanges.length === 0 && !bodyChanged) return null;
+  const newTitle = fieldChanges.find(({ field }) => field === "title");
+  if (newTitle && String(newTitle.new ?? "").trim() === "") throw new Error("A note can't be without a title.");
   const status = fieldChanges.find(({ field }) => field === "status")?.new;
   return {
     id,
@@ -136,24 +138,29 @@ async function planChange(note: AssistantNote, runner: OperationRunner): Promise
   };
 }
 
-export function formatVaultActionSummary(plan: VaultActionPlan, isDryRun: boolean): string {
+export function formatVaultActionSummary(plan: VaultActionPlan, isDryRun: boolean): readonly (string | NoteLines)[] {
   const { matched, changes, unchanged, errors } = plan;
   const counts = `${matched} files matched, ${changes.length} will change, ${unchanged} unchanged.`;
   return [
     (isDryRun ? "[dry run] " : "") + counts,
     ...problemLines(errors, "errors"),
-    ...changes.flatMap(({ title, subdir, fieldChanges, bodyChanged }) => [
-      "",
-      `${joinPath(subdir, title)}:`,
-      ...fieldChanges.map(
-        (change) => `  ${change.field}: ${JSON.stringify(change.old)} → ${JSON.stringify(change.new)}`,
-      ),
-      ...(bodyChanged ? ["  (body changed)"] : []),
-    ]),
-  ].join("\n");
+    ...changes.flatMap(({ id, title, subdir, fieldChanges, bodyChanged }) => {
+      const lines = [
+        `${joinPath(subdir, title)}:`,
+        ...fieldChanges.map(
+          (change) => `  ${change.field}: ${JSON.stringify(change.old)} → ${JSON.stringify(change.new)}`,
+        ),
+        ...(bodyChanged ? ["  (body changed)"] : []),
+      ];
+      return ["", { ids: [id], text: lines.join("\n") }];
+    }),
+  ];
 }
 
-export function problemLines(problems: readonly NoteProblem[], name: string): readonly string[] {
+export function problemLines(problems: readonly NoteProblem[], name: string): readonly (string | NoteLines)[] {
   if (problems.length === 0) return [];
-  return [`${problems.length} ${name}:`, ...problems.map(({ title, error }) => `  - ${title}: ${error}`)];
+  return [
+    `${problems.length} ${name}:`,
+    ...problems.map(({ id, title, error }) => ({ ids: [id], text: `  - ${title}: ${error}` })),
+  ];
 }

@@ -91,8 +91,8 @@ export const vaultAction: AssistantTool = {
       ...(left > 0 ? [`Stopped by the user: ${left} files were left as they are.`] : []),
       ...(plan.unchanged > 0 ? [`${plan.unchanged} files matched but had no changes.`] : []),
       ...problemLines(failed, "write errors"),
-      ...problemLines(plan.errors, "read errors"),
-    ].join("\n");
+      ...problemLines(plan.errors, "errors"),
+    ];
   },
 };
 
@@ -122,7 +122,7 @@ async function writeChange(change: PlannedChange, data: AssistantData, source: s
   const noteId = await data.update(
     id,
     {
-      ...(typeof title?.new === "string" && { title: title.new }),
+      ...(title && { title: String(title.new) }),
       ...(fields.length > 0 && { fields: (current: NoteFields) => applyFieldChanges(current, fields) }),
       ...(newBody !== undefined && { body: (current: string) => carryChange(body, newBody, current) }),
     },

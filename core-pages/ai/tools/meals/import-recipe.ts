@@ -9,7 +9,7 @@ import { writeSource } from "../input";
 import { assertPersonalVault } from "./reading";
 
 /** A recipe as it would be saved. */
-interface RecipeImportReview {
+export interface RecipeImportReview {
   readonly kind: "import_recipe";
   readonly draft: RecipeDraft;
   readonly payload: PlainObject;
@@ -27,8 +27,9 @@ export const importRecipe: AssistantTool = {
     'such as "PT20M", or in minutes; one text for each ingredient, with quantities and units exactly as written; one text ' +
     "for each step, in order; and the address of the main image when the source has one. Invent no missing ingredients " +
     "or steps, and keep the source's words. Give the source's address and site when you know them. Units follow the " +
-    "user's settings. The note is saved at once, without a question, in the user's folder for recipes: don't guess or " +
-    "look for a folder. Recipes that exist are neither read nor changed.",
+    "user's settings. The note is saved in the user's folder for recipes: don't guess or look for a folder. It is saved " +
+    "at once, unless the recipe holds web addresses, such as that of an image: then the user may be asked first. Recipes " +
+    "that exist are neither read nor changed.",
   isWrite: true,
   input_schema: {
     type: "object",
@@ -62,11 +63,14 @@ export const importRecipe: AssistantTool = {
   },
   async prepare(input, context) {
     assertPersonalVault(context);
-    return { plan: prepareRecipeImport(input, context), skipConfirmation: true };
+    const review = prepareRecipeImport(input, context);
+    // A page is asked for what its address names, now for the picture or later when the recipe is read. The model may
+    // have put anything into it.
+    return { review, skipConfirmation: !JSON.stringify(review.draft).includes("//") };
   },
   async execute(input, context, preparation) {
     assertPersonalVault(context);
-    const plan = (preparation?.plan as RecipeImportReview | undefined) ?? prepareRecipeImport(input, context);
+    const plan = (preparation?.review as RecipeImportReview | undefined) ?? prepareRecipeImport(input, context);
     const { draft, payload, source } = plan;
     const { importRecipe } = context.data.meals;
     const localized = source.url ? await localizeRecipeImage(draft) : draft;
@@ -81,7 +85,8 @@ export const importRecipe: AssistantTool = {
     const done =
       `Imported recipe "${draft.title}" (id: ${id}) with ${countOf(lines, "ingredient line")} ` +
       `and ${countOf(steps, "step")}.`;
-    return draft.warnings.length > 0 ? `${done}\nWarnings: ${draft.warnings.join(" ")}` : done;
+    const warnings = draft.warnings.length > 0 ? `\nWarnings: ${draft.warnings.join(" ")}` : "";
+    return [{ ids: [id], text: done + warnings }];
   },
 };
 

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { AssistantData, AssistantToolContext } from "../../../../ui/ai/assistant/contracts";
+import { joinToolAnswer } from "../../../../ui/ai/assistant/withhold-notes";
 import type { MealInput } from "../../../../ui/meals/contracts/meals";
 import type { MealSummary } from "../../../../ui/meals/records/meal-summary";
 import { planMeals, prepareMealPlan } from "./plan-meals";
@@ -61,7 +62,7 @@ it("plans meals in free slots only", async () => {
     { ...day, slot: "Dinner", text: "Pizza" },
     { ...day, slot: "lunch", leftovers_of: "monday" },
   ];
-  expect(await planMeals.execute({ items }, context)).toBe(
+  expect(joinToolAnswer(await planMeals.execute({ items }, context)).content).toBe(
     "Planned 2 meals:\n- 2026-06-02 dinner: Soup (meal meal-1)\n- 2026-06-02 lunch: Leftovers of Soup (meal meal-2)\n" +
       "Skipped 2 because the slot already had a meal — ask the user before replacing anything:\n" +
       "- 2026-06-01 dinner: Out (slot already has Soup)\n- 2026-06-02 Dinner: Pizza (slot already has Soup)",
@@ -82,5 +83,5 @@ it.each([
   [{ max_minutes: 0 }, "No recipes match those filters."],
 ])("lists the recipes that one asks for: %j", async (input, text) => {
   const [, listRecipes] = MEAL_READ_TOOLS;
-  expect(await listRecipes!.execute(input, kitchen().context)).toBe(text);
+  expect(joinToolAnswer(await listRecipes!.execute(input, kitchen().context)).content).toBe(text);
 });

@@ -3,6 +3,7 @@ import type {
   AssistantRecipe,
   AssistantTool,
   AssistantToolContext,
+  NoteLines,
   ToolInput,
 } from "../../../../ui/ai/assistant/contracts";
 import { readServings } from "../../../../ui/meals/records/meal-summary";
@@ -75,7 +76,7 @@ export const planMeals: AssistantTool = {
   async execute(input, context, preparation) {
     assertPersonalVault(context);
     const { rows } = (preparation?.review as MealPlanReview | undefined) ?? prepareMealPlan(input, context);
-    const planned: string[] = [];
+    const planned: NoteLines[] = [];
     for (const { status, date, slot, recipeId, servings, leftoversOf, text, what } of rows) {
       if (status === "skip") continue;
       context.signal?.throwIfAborted();
@@ -83,7 +84,8 @@ export const planMeals: AssistantTool = {
       const id = await context.data.meals.planMeal({ date, slot, ...dish }, writeSource(context));
       const title = context.data.getMetaById(id)?.title || `${date} ${slot} – ${what}`;
       context.actionTracker?.recordNote(id, title, "create");
-      planned.push(`- ${date} ${slot}: ${what} (meal ${id})`);
+      const ids = [id, recipeId ?? leftoversOf ?? []].flat();
+      planned.push({ ids, text: `- ${date} ${slot}: ${what} (meal ${id})` });
     }
     const skipped = rows.filter(({ status }) => status === "skip");
     const count = countOf(planned.length, "meal");
@@ -93,8 +95,10 @@ export const planMeals: AssistantTool = {
       ...(skipped.length > 0
         ? [`Skipped ${skipped.length} because the slot already had a meal — ask the user before replacing anything:`]
         : []),
-      ...skipped.map(({ date, slot, what, reason }) => `- ${date} ${slot}: ${what} (${reason})`),
-    ].join("\n");
+      ...skipped.map(({ date, slot, what, reason, recipeId, leftoversOf }) => {
+        return { ids: [recipeId ?? leftoversOf ?? []].flat(), text: `- ${date} ${slot}: ${what} (${reason})` };
+      }),
+    ];
   },
 };
 

@@ -34,7 +34,7 @@ const listMeals: AssistantTool = {
     const to = dateInput(input, "to") ?? addDaysToDateKey(from, DAYS_LISTED - 1);
     const meals = context.data.meals.listMeals({ from, to });
     if (meals.length === 0) return `No meals from ${from} to ${to}.`;
-    return [`Meals from ${from} to ${to}:`, ...meals.map(describeMealForTool)].join("\n");
+    return [`Meals from ${from} to ${to}:`, ...meals.map(describeMealForTool)];
   },
 };
 
@@ -105,7 +105,7 @@ const listRecipes: AssistantTool = {
       `Recipes (${count}):`,
       ...shown.map(describeRecipeForTool),
       ...(noTime > 0 ? [`${countOf(noTime, "recipe")} without a total time left out of the time filter.`] : []),
-    ].join("\n");
+    ];
   },
 };
 

@@ -1,4 +1,4 @@
-import type { AssistantRecipe } from "../../../../ui/ai/assistant/contracts";
+import type { AssistantRecipe, NoteLines } from "../../../../ui/ai/assistant/contracts";
 import type { MealEntry } from "../../../../ui/meals/contracts/meals";
 import { mealMinutesLabel } from "../../../../ui/meals/dialogs/meal-labels";
 
@@ -47,7 +47,7 @@ function textsOf(value: unknown): string[] {
 
 const RECIPE_INGREDIENTS_SHOWN = 12;
 
-export function describeRecipeForTool(recipe: RecipeFacts): string {
+export function describeRecipeForTool(recipe: RecipeFacts): NoteLines {
   const { id, title, servings, yieldUnit, totalMinutes, cuisine, course } = recipe;
   const { lastCooked, timesCooked, rating, tags, ingredients } = recipe;
   const rest = ingredients.length - RECIPE_INGREDIENTS_SHOWN;
@@ -63,7 +63,7 @@ export function describeRecipeForTool(recipe: RecipeFacts): string {
     tags.length > 0 && `tags: ${tags.join(", ")}`,
     shown && `ingredients: ${shown}${rest > 0 ? `, +${rest} more` : ""}`,
   ];
-  return `- ${parts.filter(Boolean).join(" · ")}`;
+  return { ids: [id], text: `- ${parts.filter(Boolean).join(" · ")}` };
 }
 
 export interface RecipeFilter {
@@ -87,7 +87,7 @@ export function filterRecipesForTool(
   return { kept: timed.filter(({ totalMinutes }) => totalMinutes! <= maxMinutes), noTime: due.length - timed.length };
 }
 
-export function describeMealForTool(meal: MealEntry): string {
+export function describeMealForTool(meal: MealEntry): NoteLines {
   const { id, date, slot, kind, label, recipeId, recipeTitle, leftoversOf, leftoversTitle } = meal;
   const { servings, status, rating } = meal;
   const names = {
@@ -103,5 +103,6 @@ export function describeMealForTool(meal: MealEntry): string {
     status,
     status === "cooked" && rating !== null && `rating ${rating}`,
   ];
-  return `- ${date} ${slot}: ${names[kind]} (${details.filter(Boolean).join(", ")})`;
+  const text = `- ${date} ${slot}: ${names[kind]} (${details.filter(Boolean).join(", ")})`;
+  return { ids: [id, recipeId ?? [], leftoversOf ?? []].flat(), text };
 }
