@@ -11,11 +11,8 @@ import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
 export interface PersonalPluginPackageSource {
   readonly vaultIdentity: string;
   listCandidates(limit: number): Promise<PluginCandidates>;
-  /** Null without a manifest. The fingerprint changes whenever the file is written again. */
-  readManifest(
-    directoryName: string,
-    maxBytes: number,
-  ): Promise<{ readonly bytes: Uint8Array; readonly fingerprint: string } | null>;
+  /** Null without a manifest. */
+  readManifest(directoryName: string, maxBytes: number): Promise<Uint8Array | null>;
   listPackageEntries(
     directoryName: string,
     limits: { readonly maxEntries: number; readonly maxBytes: number },
@@ -34,10 +31,8 @@ export function createPersonalPluginPackageSource(): PersonalPluginPackageSource
   return Object.freeze<PersonalPluginPackageSource>({
     vaultIdentity,
     listCandidates: (limit) => whileCurrent(scope, () => dataLayer.listPersonalPluginCandidates(limit)),
-    readManifest: async (directoryName, maxBytes) => {
-      const file = await read(directoryName, "manifest.json", maxBytes);
-      return file && { bytes: file.bytes, fingerprint: `${file.sizeBytes}:${file.modifiedAt}` };
-    },
+    readManifest: async (directoryName, maxBytes) =>
+      (await read(directoryName, "manifest.json", maxBytes))?.bytes ?? null,
     listPackageEntries: (directoryName, limits) =>
       whileCurrent(scope, () => dataLayer.listPersonalPluginPackage(directoryName, limits)),
     readPackageFile: async (directoryName, path, maxBytes) => {

@@ -1,0 +1,161 @@
+import { afterEach, describe, expect, it } from "vitest";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { nativeManifest } from "../plugin-api/records/test-manifest";
+import { createPersonalPluginPackageSource } from "./package-source";
+import { deviceStorage, openPackages, packageFiles } from "./test-packages";
+
+afterEach(() => installActiveDataLayer(null));
+
+const hello = packageFiles();
+
+describe("a package", () => {
+  it("runs only after somebody approved exactly these bytes", async () => {
+    const { manager, statuses, write, inventories } = await openPackages({ hello });
+    await manager.discover();
+    expect(statuses()).toEqual(["hello off"]);
+    expect(manager.inventory.candidates[0]?.digest).toBeUndefined();
+    await manager.setEnabled("hello", true);
+    expect(statuses()).toEqual(["hello approval-required"]);
+    const shown = manager.inventory.candidates[0]!;
+    const review = { digest: shown.digest!, version: "1.0.0", runtime: "native", permissions: [] };
+    expect(manager.acquireSnapshot("hello", shown.digest!)).toBe(null);
+    await manager.approve("hello", review);
+    expect(manager.inventory.candidates[0]).toMatchObject({ status: "admitted", executable: true, enabled: true });
+    expect(manager.acquireSnapshot("hello", shown.digest!)?.paths).toEqual(["main.js", "manifest.json"]);
+    await manager.promoteActiveSnapshot("hello", shown.digest!);
+
+    // Another byte, first without and then with the digest that goes with it.
+    await write("hello/main.js", "export function activate() {} ");
+    await manager.refreshChanges([".quimbel/plugins/hello/main.js"]);
+    expect(statuses()).toEqual(["hello invalid package.invalid-digest"]);
+    expect(manager.inventory.candidates[0]).toMatchObject({ id: "hello", runtime: "native", enabled: true });
+    expect(manager.acquireActiveSnapshot("hello")?.digest).toBe(shown.digest);
+    const next = packageFiles({ "main.js": "export function activate() {} " });
+    await write("hello/manifest.json", next["manifest.json"]!);
+    await manager.refreshChanges([".quimbel/plugins/hello/manifest.json"]);
+    expect(statuses()).toEqual(["hello approval-required"]);
+    await expect(manager.approve("hello", review)).rejects.toMatchObject({ code: "approval-review-stale" });
+    expect(inventories.at(-1)!.candidates[0]).toMatchObject({ executable: false });
+
+    await manager.setEnabled("hello", false);
+    expect([statuses(), manager.acquireActiveSnapshot("hello")]).toEqual([["hello off"], null]);
+  });
+
+  it("is approved on this device alone, and there for good", async () => {
+    const device = deviceStorage();
+    const first = await openPackages({ hello }, device);
+    await first.manager.discover();
+    await first.manager.setEnabled("hello", true);
+    await first.manager.approve("hello");
+    const again = await openPackages({ hello }, device);
+    await again.manager.discover();
+    const elsewhere = await openPackages({ hello });
+    await elsewhere.manager.discover();
+    expect([again.statuses(), elsewhere.statuses()]).toEqual([["hello admitted"], ["hello off"]]);
+    expect((await first.vault.paths()).filter((path) => !path.includes("/hello/"))).toEqual(
+      (await elsewhere.vault.paths()).filter((path) => !path.includes("/hello/")),
+    );
+  });
+
+  const manifestOf = (changes: object) => ({
+    ...hello,
+    "manifest.json": JSON.stringify(nativeManifest({ ...changes })),
+  });
+  it.each([
+    ["without a manifest", { "main.js": "1" }, null],
+    ["with half a manifest", { ...hello, "manifest.json": '{"id": "hello",' }, "invalid manifest.not-json"],
+    ["with a wrong manifest", manifestOf({ platforms: ["moon"] }), "invalid manifest.invalid-platforms"],
+    ["of the first format", manifestOf({ type: "standalone", title: "Hello" }), "incompatible legacy.unsupported"],
+    ["for a later interface", manifestOf({ apiVersion: "^2.0" }), "incompatible api.incompatible-major"],
+    ["for another platform", manifestOf({ platforms: ["mobile"] }), "incompatible platform.unsupported"],
+    ["in another folder", packageFiles(undefined, { id: "other" }), "invalid package.directory-mismatch"],
+    ["with a file too many", { ...hello, "notes.txt": "" }, "invalid package.undeclared-file"],
+    [
+      "with what file managers and sync leave",
+      { ...hello, ".DS_Store": "x", "main.sync-conflict.md": "x" },
+      "approval-required",
+    ],
+    [
+      "that loads other code",
+      packageFiles({ "main.js": 'import "https://example.com/a.js";' }),
+      "invalid package.entry-imports",
+    ],
+    ["that is no module", packageFiles({ "main.js": "let a = ;" }), "invalid native-parse-error"],
+  ])("%s is told from others", async (_, files, expected) => {
+    const { manager, statuses, trustStore } = await openPackages({ hello: files as never });
+    trustStore.setEnabled("vault", "hello", true);
+    await manager.discover();
+    expect(statuses()).toEqual(expected === null ? [] : [`hello ${expected}`]);
+  });
+
+  it("that failed waits until it is tried again", async () => {
+    const { manager, statuses } = await openPackages({ hello });
+    await manager.discover();
+    await manager.setEnabled("hello", true);
+    await manager.approve("hello");
+    await manager.recordFailure("hello", { code: "plugin.activation-timeout", message: "It took too long." });
+    expect(statuses()).toEqual(["hello failed plugin.activation-timeout"]);
+    await manager.retry("hello");
+    expect(statuses()).toEqual(["hello admitted"]);
+  });
+});
+
+describe("packages", () => {
+  it("with one id are all refused, until only one is left", async () => {
+    const { manager, statuses, fs } = await openPackages({ hello, copy: hello });
+    await manager.discover();
+    await manager.setEnabled("hello", true);
+    await manager.approve("hello");
+    expect(statuses()).toEqual(["copy invalid duplicate-plugin-id", "hello invalid duplicate-plugin-id"]);
+    await fs.deleteDir(".quimbel/plugins/copy", { recursive: true });
+    await manager.refreshChanges([".quimbel/plugins/copy"]);
+    expect(statuses()).toEqual(["hello admitted"]);
+  });
+
+  it("that go lose the copy from which they ran, unless nobody looked", async () => {
+    const { manager, trustStore, fs } = await openPackages({ hello });
+    await manager.discover();
+    await manager.setEnabled("hello", true);
+    await manager.approve("hello");
+    await manager.promoteActiveSnapshot("hello", manager.inventory.candidates[0]!.digest!);
+    await fs.deleteDir(".quimbel/plugins/hello", { recursive: true });
+    for (let index = 0; index < 257; index++) await fs.write(`.quimbel/plugins/${index}.txt`, new Uint8Array());
+    await manager.discover();
+    expect(manager.inventory.diagnostics).toMatchObject([{ code: "candidate-overflow", details: { limit: 256 } }]);
+    expect(trustStore.get("vault", "hello").activeSnapshot).toBeDefined();
+    for (let index = 0; index < 257; index++) await fs.delete(`.quimbel/plugins/${index}.txt`);
+    await manager.discover();
+    expect(trustStore.get("vault", "hello").activeSnapshot).toBeUndefined();
+  });
+
+  it("are left alone when notes change", async () => {
+    const { manager, inventories } = await openPackages({ hello });
+    await manager.discover();
+    const count = inventories.length;
+    const paths = Array.from({ length: 10_000 }, (_, index) => `Notes/${index}.md`);
+    expect(await manager.refreshChanges(paths)).toBe(manager.inventory);
+    expect(inventories).toHaveLength(count);
+  });
+
+  it("of another vault are gone at once, and what was read of them is dropped", async () => {
+    const { manager, inventories } = await openPackages({ hello });
+    const reading = manager.discover();
+    manager.clearWorkspace("shared-workspace");
+    await reading;
+    expect(manager.inventory).toEqual({ workspace: "shared-workspace", candidates: [], diagnostics: [] });
+    const other = await openPackages({});
+    const late = other.manager.discover();
+    installActiveDataLayer(null);
+    expect(await late).toMatchObject({ workspace: "unavailable" });
+    expect([inventories.length, createPersonalPluginPackageSource()]).toEqual([2, null]);
+  });
+
+  it("are read again when they changed while they were read", async () => {
+    const { manager, statuses, write } = await openPackages({ hello });
+    await manager.discover();
+    const first = manager.validate("hello");
+    await write("hello/notes.txt", "x");
+    await Promise.all([first, manager.validate("hello")]);
+    expect(statuses()).toEqual(["hello invalid package.undeclared-file"]);
+  });
+});

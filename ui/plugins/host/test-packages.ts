@@ -1,0 +1,55 @@
+import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { openTestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import type { PluginInventory } from "../contracts/inventory";
+import { packageOf } from "../plugin-api/records/test-manifest";
+import { scanNativeEntryImports } from "./entry-imports";
+import { createPersonalPluginPackageSource } from "./package-source";
+import { PluginManager } from "./plugin-manager";
+import { PluginSnapshotCache } from "./snapshot-cache";
+import { PluginStateStore } from "./state-store";
+
+type Files = Readonly<Record<string, string>>;
+
+/** A package as it lies in the vault. */
+export function packageFiles(
+  files: Files = { "main.js": "export function activate() {}\n" },
+  changes: object = {},
+): Files {
+  const manifest = packageOf(files, { ...changes });
+  return { "manifest.json": JSON.stringify(manifest, null, 2), ...files };
+}
+
+export function deviceStorage(): Pick<Storage, "getItem" | "setItem"> {
+  const texts = new Map<string, string>();
+  return { getItem: (key) => texts.get(key) ?? null, setItem: (key, text) => void texts.set(key, text) };
+}
+
+/** A manager of the packages in a vault of this test's own. */
+export async function openPackages(packages: Readonly<Record<string, Files>>, device = deviceStorage()) {
+  const files = Object.entries(packages).flatMap(([folder, contents]) =>
+    Object.entries(contents).map(([path, text]) => [`.quimbel/plugins/${folder}/${path}`, text]),
+  );
+  const vault = await openTestVault(Object.fromEntries(files), { personalVaultIdentity: "vault" });
+  installActiveDataLayer(vault.data);
+  const inventories: PluginInventory[] = [];
+  const cache = new PluginSnapshotCache();
+  const trustStore = new PluginStateStore({ store: device, now: () => 1000 });
+  const manager = new PluginManager({
+    cache,
+    trustStore,
+    onInventory: (inventory) => inventories.push(inventory),
+    findEntryImports: async (source) => scanNativeEntryImports(source),
+  });
+  manager.setWorkspace(createPersonalPluginPackageSource());
+  const encoder = new TextEncoder();
+  return {
+    ...{ manager, inventories, cache, trustStore, vault, fs: vault.fs as MemoryVaultFs },
+    write: (path: string, text: string) => vault.fs.write(`.quimbel/plugins/${path}`, encoder.encode(text)),
+    /** Each candidate as "folder status", with the codes of its findings. */
+    statuses: () =>
+      manager.inventory.candidates.map(({ directoryName, status, diagnostics }) =>
+        [directoryName, status, ...diagnostics.map(({ code }) => code)].join(" "),
+      ),
+  };
+}
