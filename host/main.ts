@@ -35,6 +35,7 @@ import type { UpdateService } from "./updates/update-service";
 import { userDataFolder } from "./user-data-folder";
 import { VaultHost } from "./vault/vault-host";
 import { registerNativeVaultHandler, type VaultIpcController } from "./vault/vault-ipc";
+import { WindowFailure } from "./window-failure";
 import { isBoundsVisible, loadWindowBounds, MINIMUM_WINDOW_SIZE, saveWindowBounds } from "./window-state";
 
 const here = import.meta.dirname;
@@ -43,6 +44,7 @@ const standIn = readStandIn(process.env);
 const deviceSupport = findDeviceSupport({ env: process.env, standIn });
 
 const windowStateFile = path.join(userData, "window-state.json");
+const windowFailure = new WindowFailure(path.join(userData, "window-failed"));
 
 /** What lives as long as the process. */
 interface Services {
@@ -118,7 +120,12 @@ async function startApplication(): Promise<void> {
   registerAppInfoIpc({
     channels: desktop.channels,
     isTrustedSender: isTrustedIpcSender,
-    getInfo: () => ({ version, platform: process.platform, ...(standIn !== null && { standIn }) }),
+    getInfo: () => ({
+      version,
+      platform: process.platform,
+      ...(standIn !== null && { standIn }),
+      ...(windowFailure.take() && { failedBefore: true }),
+    }),
   });
 
   registerDeepLIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, standIn });
@@ -221,9 +228,14 @@ async function createMainWindow(services: Services): Promise<void> {
   window.on("loadFailed", () => logger.error("renderer_load_failed"));
   window.on("processGone", () => {
     logger.error("renderer_process_gone");
+    windowFailure.remember();
     releaseWriterGrants();
   });
-  window.on("unresponsive", () => logger.warn("renderer_unresponsive"));
+  window.on("unresponsive", () => {
+    logger.warn("renderer_unresponsive");
+    windowFailure.remember();
+  });
+  window.on("responsive", () => windowFailure.forget());
   window.on("closed", (crashed) => {
     mainWindow = null;
     const bounds = window.bounds();

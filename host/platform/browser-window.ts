@@ -31,7 +31,9 @@ const PERMISSIONS = ["notifications", "clipboard-read", "clipboard-write", "pers
 /** A page that keeps dying is left to the browser's own error page. */
 const MAX_CRASHES = 3;
 const CRASH_WINDOW_MS = 60_000;
-const HEARTBEAT_MS = 10_000;
+const HEARTBEAT_MS = 2000;
+/** Nobody waits much longer before ending an application that hangs. */
+const PATIENCE_MS = 5000;
 
 let lastId = 0;
 
@@ -51,7 +53,8 @@ export class BrowserWindow implements AppWindow {
   private awaitsSocket = false;
   private earlySocket: WebSocket | null = null;
   private heartbeat: NodeJS.Timeout | undefined;
-  private unanswered = false;
+  /** What became of the last question whether the page still answers. */
+  private response: "given" | "awaited" | "late" = "given";
 
   private constructor(
     private readonly parts: BrowserWindowParts,
@@ -300,6 +303,7 @@ export class BrowserWindow implements AppWindow {
 
   private handleCrash(): void {
     this.guard.reset();
+    this.response = "given";
     this.events.emit("processGone");
     const now = Date.now();
     this.crashes = [...this.crashes.filter((time) => now - time < CRASH_WINDOW_MS), now];
@@ -308,15 +312,23 @@ export class BrowserWindow implements AppWindow {
 
   private checkResponse(): void {
     // A page that still owes the last answer is reported once, and again only after it has recovered.
-    if (this.unanswered) return;
-    this.unanswered = true;
-    const late = setTimeout(() => this.events.emit("unresponsive"), 3 * HEARTBEAT_MS);
+    if (this.response !== "given") return;
+    this.response = "awaited";
+    const late = setTimeout(() => {
+      this.response = "late";
+      this.events.emit("unresponsive");
+    }, PATIENCE_MS);
     late.unref();
-    const answered = () => {
+    const settle = () => {
       clearTimeout(late);
-      this.unanswered = false;
+      const wasLate = this.response === "late";
+      this.response = "given";
+      return wasLate;
     };
-    this.page.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
+    // A page that is gone has not recovered.
+    this.page
+      .send("Runtime.evaluate", { expression: "0" })
+      .then(() => settle() && this.events.emit("responsive"), settle);
   }
 
   private end(crashed: boolean): void {

@@ -102,7 +102,10 @@ export interface AppWindowEvents {
   loadFailed: () => void;
   /** The process that ran the page has died. */
   processGone: () => void;
+  /** The page hasn't answered for seconds. */
   unresponsive: () => void;
+  /** It answers again. */
+  responsive: () => void;
   /** The window is gone; `crashed` tells that nobody had closed it. */
   closed: (crashed: boolean) => void;
 }

@@ -4,4 +4,6 @@ export interface AppInfo {
   readonly platform: string;
   /** In development, the local server that stands in for the web. */
   readonly standIn?: string;
+  /** The window before this one crashed, or was ended while it didn't answer. */
+  readonly failedBefore?: true;
 }

@@ -1,3 +1,4 @@
+import type { AppInfo } from "../../shared/bridge/app-info";
 import { registerTranscriptSource } from "../../shared/transcript-sources/registry";
 import { createYouTubeTranscriptSource } from "../../shared/transcript-sources/youtube-source";
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
@@ -27,8 +28,8 @@ export function isDesktop(): boolean {
 }
 
 /** Makes the desktop's folders, files and quiet way to quit available to the interface. */
-export async function startDesktopPlatform(): Promise<void> {
-  const { initDesktopPlatform } = await import("../platform/desktop/desktop-platform");
+export async function startDesktopPlatform(): Promise<AppInfo | null> {
+  const { getDesktopAppInfo, initDesktopPlatform } = await import("../platform/desktop/desktop-platform");
   const tellOfUnreachable = createUnreachableFilesNotice({ store: localStorage, showToast });
   await initDesktopPlatform({
     store: localStorage,
@@ -65,6 +66,7 @@ export async function startDesktopPlatform(): Promise<void> {
       return quitParticipants();
     },
   });
+  return getDesktopAppInfo();
 }
 
 function quitParticipants(): QuitParticipants {

@@ -9,6 +9,7 @@ import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-ke
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { builtAssetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
+import { ClosedTabs } from "./closed-tabs";
 import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
@@ -32,6 +33,7 @@ import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell, writeNoteFromStart } from "./new-note";
 import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
 import { createPageNavigation, rememberShownPage } from "./page-navigation";
+import { provideQuickOpenCommands } from "./quick-open/command-entries";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { availableSettingsTabs } from "./settings/settings-tabs";
 import { formatCombo, type KeyCombo } from "./shortcuts/combos";
@@ -87,6 +89,14 @@ const lastNoteMayDiffer = rememberLastNote({
   data: openVaultData,
 });
 
+const closedTabs = new ClosedTabs({
+  store: localStorage,
+  vaultKey: activeVaultKey,
+  state: workspaceState,
+  workspace: () => workspace,
+  showToast,
+});
+
 /** For the settings page. */
 const shortcutsApi = {
   registry: shortcutRegistry,
@@ -125,10 +135,12 @@ async function openShell(): Promise<void> {
     (noteId) => shellActions.navigateToNote?.(noteId),
   );
   provideLockedNoteCommands(shellCommands);
+  provideQuickOpenCommands(() => closedTabs.commands());
   listenToTheWindow();
   if (isDesktop()) {
     startupProgress.stage("platform");
-    await startDesktopPlatform();
+    const info = await startDesktopPlatform();
+    if (info?.failedBefore) closedTabs.keepClosed();
   }
   // Most starts show a note, whose editor is the largest part of the application.
   if (notesPage) preloadCorePageModule(notesPage).catch(() => {});
@@ -208,6 +220,7 @@ function showWorkspace(): Workspace {
   });
   // Nothing adds pages later, so a tab of one that is missing need not wait for it.
   workspace.refreshWorkspacePages({ settled: true });
+  if (workspaceState.vaultReady) closedTabs.offer();
   return workspace;
 }
 

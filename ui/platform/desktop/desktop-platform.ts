@@ -106,7 +106,7 @@ export function createDesktopCaptionTransport(youtube: QuimbelNative["youtube"])
 
 function isAppInfo(value: unknown): value is AppInfo {
   if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
-  const { version, platform, standIn = "", ...others } = value as Partial<AppInfo>;
-  const known = Object.keys(others).length === 0 && typeof standIn === "string";
+  const { version, platform, standIn = "", failedBefore = true, ...others } = value as Partial<AppInfo>;
+  const known = Object.keys(others).length === 0 && typeof standIn === "string" && failedBefore === true;
   return known && typeof version === "string" && version !== "" && typeof platform === "string" && platform !== "";
 }

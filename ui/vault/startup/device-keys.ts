@@ -9,6 +9,8 @@ export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
 export const SYNC_META_KEY = "quimbel-sync-meta";
 /** The note that was seen last in a vault, with the vault's key at the end. */
 export const LAST_NOTE_KEY_PREFIX = "quimbel:last-note:";
+/** The tabs that a vault was left with when its window failed, with the vault's key at the end. */
+export const CLOSED_TABS_KEY_PREFIX = "quimbel:closed-tabs:";
 /** Properties whose new name some notes don't have yet, with the vault's key at the end. */
 export const PROPERTY_RENAMES_KEY_PREFIX = "quimbel:property-renames:";
 /** The schemes whose links may open other programs here, with the vault's key at the end. */
@@ -16,6 +18,7 @@ export const ALLOWED_LINKS_KEY_PREFIX = "quimbel:allowed-links:";
 /** Kept for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
   "quimbel:workspace:",
+  CLOSED_TABS_KEY_PREFIX,
   LAST_NOTE_KEY_PREFIX,
   PROPERTY_RENAMES_KEY_PREFIX,
   ALLOWED_LINKS_KEY_PREFIX,

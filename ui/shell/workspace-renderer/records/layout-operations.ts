@@ -1,3 +1,4 @@
+import { workspaceItemIdentity } from "./item-identity";
 import type { LayoutLeaf, LayoutRegion, LayoutSplit, LayoutTabGroup, SplitDirection, WorkspaceLayout } from "./layout";
 import {
   defaultLayout,
@@ -6,6 +7,7 @@ import {
   groupOfLeaf,
   leavesOf,
   mapTabGroups,
+  newLayoutId,
   newSplit,
   newTabGroup,
   tabGroupsOf,
@@ -117,6 +119,34 @@ export function mergeGroupInto(layout: WorkspaceLayout, sourceGroupId: string, t
     };
   });
   return root ? { root, activeLeafId: layout.activeLeafId, floats: layout.floats } : layout;
+}
+
+/** Whether a layout is as good as a new one. */
+export function showsNothing({ root, floats }: WorkspaceLayout): boolean {
+  return floats.length === 0 && leavesOf(root).every(isEmptyLeaf);
+}
+
+/** Adds what another layout shows, and this one doesn't, to the group that has the focus. */
+export function withTabsOf(layout: WorkspaceLayout, other: WorkspaceLayout): WorkspaceLayout {
+  const shown = new Set(leavesOf(layout.root).map(subjectOf));
+  const added = leavesOf(other.root)
+    .filter((leaf) => !isEmptyLeaf(leaf) && !shown.has(subjectOf(leaf)))
+    .map((leaf) => ({ ...leaf, id: newLayoutId("leaf") }));
+  const target = groupOfLeaf(layout.root, layout.activeLeafId);
+  const root = mapTabGroups(layout.root, (group) =>
+    group === target ? { ...group, children: [...group.children, ...added] } : group,
+  );
+  const floats = other.floats.map((float) => ({ ...float, id: newLayoutId("float") }));
+  return root ? { ...layout, root, floats: [...layout.floats, ...floats] } : layout;
+}
+
+function subjectOf({ pageId, params }: LayoutLeaf): string {
+  return `${pageId}\n${workspaceItemIdentity(pageId, params) ?? ""}`;
+}
+
+/** The tab of a workspace that has nothing to show. */
+function isEmptyLeaf({ pageId, params }: LayoutLeaf): boolean {
+  return pageId === "notes" && workspaceItemIdentity(pageId, params) === null;
 }
 
 /** Lets a group fill the workspace, or brings everything back when something fills it already. */
