@@ -3,6 +3,7 @@ import type { BinaryFileData, BinaryFiles, ExcalidrawImperativeAPI } from "@exca
 import { asPlainObject } from "../../shared/json/values";
 import type { DrawingComponent } from "../../ui/vault/drawing/component";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
+import { shownScene } from "../../ui/vault/drawing/records/shown-scene";
 import type { DrawingSurface } from "./drawing-session";
 import { SceneWatch } from "./scene-watch";
 
@@ -59,9 +60,10 @@ export class ComponentSurface implements DrawingSurface {
 
   show(scene: DrawingScene): void {
     const { api, component } = this;
+    const shown = shownScene(scene);
     const live = new Map(api.getSceneElementsIncludingDeleted().map((element) => [element.id, element]));
     const next: ExcalidrawElement[] = [];
-    for (const element of component.restoreElements(shownElements(scene), null)) {
+    for (const element of component.restoreElements(shown.elements as readonly ExcalidrawElement[], null)) {
       const known = live.get(element.id);
       live.delete(element.id);
       // Somebody may be in the middle of drawing one of them.
@@ -72,9 +74,9 @@ export class ComponentSurface implements DrawingSurface {
       next.push(element.isDeleted ? element : component.newElementWith(element, { isDeleted: true }));
     }
     const known = api.getFiles();
-    const files = (Object.values(scene.files) as BinaryFileData[]).filter((file) => file?.id && !known[file.id]);
+    const files = (Object.values(shown.files) as BinaryFileData[]).filter(({ id }) => id && !known[id]);
     if (files.length > 0) api.addFiles(files);
-    const { viewBackgroundColor } = scene.appState;
+    const { viewBackgroundColor } = shown.appState;
     api.updateScene({
       elements: next,
       ...(typeof viewBackgroundColor === "string" && { appState: { viewBackgroundColor } }),
@@ -103,11 +105,6 @@ const KNOWN_TYPES: ReadonlySet<unknown> = new Set(
   "selection rectangle diamond ellipse arrow line text image frame magicframe embeddable freedraw".split(" "),
 );
 
-/** The component would run the pages that a drawing holds in the window, where they load what they name. */
-function shownElements({ elements }: DrawingScene): readonly ExcalidrawElement[] {
-  return (elements as readonly ExcalidrawElement[]).filter((element) => asPlainObject(element)["type"] !== "iframe");
-}
-
 /** What the component drops or doesn't get. Members that it doesn't know it keeps by itself. */
 function foreignElements(scene: DrawingScene): unknown[] {
   return scene.elements.filter((element) => {
@@ -118,12 +115,11 @@ function foreignElements(scene: DrawingScene): unknown[] {
 
 /** A scene as the component starts with it. */
 export function sceneForDrawingComponent(scene: DrawingScene, theme: "light" | "dark") {
-  const normalized = normalizeExcalidrawDocument(scene);
-  const { files, appState } = normalized;
+  const { elements, files, appState } = shownScene(normalizeExcalidrawDocument(scene));
   // Others don't say where they looked.
   const scrollToContent = typeof appState["scrollX"] !== "number";
   return {
-    elements: shownElements(normalized),
+    elements: elements as readonly ExcalidrawElement[],
     files: files as BinaryFiles,
     appState: { ...appState, theme },
     scrollToContent,

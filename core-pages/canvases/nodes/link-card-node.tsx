@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { asPlainObject } from "../../../shared/json/values";
 import { openExternalLink } from "../../../ui/editor/kit/external-links";
 import { filterUntrustedAddress, normalizeLinkAddress } from "../../../ui/note/links/link-addresses";
@@ -14,13 +15,17 @@ import { CanvasNodeShell } from "../palettes/node-shell";
 import { fitAction, removeAction } from "./node-actions";
 import "./nodes.css";
 
-/** An address of the web, with a player for videos. */
+/**
+ * An address of the web, with a player for videos. To look at a canvas tells nobody of it: the video's site learns of it
+ * only when somebody wants to see the video.
+ */
 export function LinkCardNode({ data, width = 0, height = 0 }: CanvasNodeComponentProps) {
   const isShared = getWorkspaceScope().context.kind === "shared-workspace";
   const { address, title, isVideo } = readLinkCard(data.props, isShared);
   const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
   const open = () => void openExternalLink(address);
   const videoId = isVideo && !isShared ? canvasVideoIdFromUrl(address) : "";
+  const [playedId, play] = useState("");
   return (
     <CanvasNodeShell
       nodeType={LINK_CARD_NODE}
@@ -34,7 +39,7 @@ export function LinkCardNode({ data, width = 0, height = 0 }: CanvasNodeComponen
     >
       <div className="canvas-item-card-title">{title}</div>
       {!titleOnly && <div className="canvas-item-card-type">{isVideo ? "YouTube" : "Web link"}</div>}
-      {titleOnly ? null : videoId ? (
+      {titleOnly ? null : videoId && videoId === playedId ? (
         <iframe
           className="canvas-link-embed nodrag nowheel"
           src={`${VIDEO_EMBED_ORIGIN}/embed/${encodeURIComponent(videoId)}`}
@@ -58,6 +63,15 @@ export function LinkCardNode({ data, width = 0, height = 0 }: CanvasNodeComponen
         </a>
       ) : (
         <span className="canvas-link-fallback">Link unavailable</span>
+      )}
+      {!titleOnly && videoId && videoId !== playedId && (
+        <button
+          type="button"
+          className="canvas-link-play kit-button kit-button--secondary kit-button--small nodrag"
+          onClick={() => play(videoId)}
+        >
+          Play video
+        </button>
       )}
     </CanvasNodeShell>
   );

@@ -3,6 +3,7 @@ import { WriteQueues } from "../../../shared/write-queues";
 import { BUILTIN_CONFIGS_KEY, BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../types/builtins";
 import { normalizeBuiltinPropertyConfig } from "./builtin-config";
 import { isConfigurableBuiltin } from "./capabilities";
+import { withoutFalseColors } from "./color";
 import type { BuiltinPropertyConfig, ListOption, PropertyDefinition, PropertyDefinitions } from "./definition";
 import { listOptionsOf } from "./list-options";
 import { copyPlain, deepFreeze, emptyRecord, ownValue, recordFrom } from "./plain-data";
@@ -226,10 +227,11 @@ export class PropertyDefinitionStore {
     });
   }
 
-  private adopt(map: PlainObject): void {
+  private adopt(read: PlainObject): void {
+    const map = withoutFalseColors(read);
     const definitions = deepFreeze(
       recordFrom(
-        Object.entries(copyPlain(map)).flatMap(([key, value]) =>
+        Object.entries(map).flatMap(([key, value]) =>
           key !== BUILTIN_CONFIGS_KEY && isPlainObject(value) ? [[key, usableSettings(value)] as const] : [],
         ),
       ),

@@ -1,3 +1,4 @@
+import { withoutFalseColors } from "../properties/color";
 import type { TagColours, TagData, TagRegistry, TagRegistryEntry } from "./records";
 
 /**
@@ -76,7 +77,8 @@ export class TagRegistryStore {
     return this.cached;
   }
 
-  private keep(registry: TagRegistry): void {
+  private keep(read: TagRegistry): void {
+    const registry = withoutFalseColors(read);
     // Listeners load the registry in turn, so an unchanged one must stay silent.
     const same = sameRegistry(this.cached, registry);
     this.cached = registry;

@@ -1,6 +1,7 @@
 import { isPlainObject } from "../../../shared/json/values";
+import { withoutFalseColors } from "../../note/properties/color";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import { copyPlain, recordFrom } from "../../note/properties/plain-data";
+import { recordFrom } from "../../note/properties/plain-data";
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { isTypeName } from "../../note/types/type-names";
 import { isRollupCalculation } from "../formulas/compile";
@@ -65,10 +66,10 @@ export function normaliseResolvedSpec(raw: unknown): ResolvedSpec | null {
 function fieldFrom(key: string, raw: unknown): RelationField {
   const builtin = isBuiltinProperty(key);
   const def = isPlainObject(raw) && isPlainObject(raw["def"]) ? raw["def"] : null;
-  return { key, builtin, def: builtin || !def ? null : (copyPlain(def) as PropertyDefinition) };
+  return { key, builtin, def: builtin || !def ? null : (withoutFalseColors(def) as PropertyDefinition) };
 }
 
 function definitionsIn(raw: Readonly<Record<string, unknown>>): PropertyDefinitions {
   const sound = Object.entries(raw).filter(([, def]) => isPlainObject(def));
-  return recordFrom(sound.map(([key, def]) => [key, copyPlain(def) as PropertyDefinition] as const));
+  return recordFrom(sound.map(([key, def]) => [key, withoutFalseColors(def) as PropertyDefinition] as const));
 }

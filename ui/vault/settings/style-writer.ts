@@ -1,3 +1,4 @@
+import { cssColorOf } from "../../note/properties/color";
 import type { ColorKey, ColorSettings, StyleKey, StyleSettings } from "./app-settings";
 import { HEADINGS } from "./defaults";
 import { CANVAS_MINIMUM_BLOCK_TEXT_SCALE_DEFAULT, CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT } from "./limits";
@@ -33,13 +34,13 @@ const STYLE_PROPERTIES: readonly (readonly [property: string, key: StyleKey])[] 
 export function styleDeclarations(style: StyleSettings, theme: "dark" | "light"): StyleDeclaration[] {
   const colors: Partial<ColorSettings> = style[theme] ?? {};
   const declarations: StyleDeclaration[] = [];
-  const add = (property: string, value: string | undefined) => {
+  const add = (property: string, value: string | null | undefined) => {
     if (value) declarations.push([property, value]);
   };
 
   const lineWidth = normalizeReadableLineWidth(style.readableLineWidth);
   if (lineWidth > 0) add("--readable-line-width", `${lineWidth}rem`);
-  for (const [property, key] of COLOR_PROPERTIES) add(property, colors[key]);
+  for (const [property, key] of COLOR_PROPERTIES) add(property, cssColorOf(colors[key]));
   for (const [property, key] of STYLE_PROPERTIES) add(property, style[key]);
   add("--settings-font-size", style.fontSize);
   const uiScale = fontSizeToUiScale(style.fontSize);
@@ -62,9 +63,9 @@ export function styleDeclarations(style: StyleSettings, theme: "dark" | "light")
     add(`${property}-font-family`, style[`${heading}FontFamily`]);
     add(`${property}-padding-top`, paddingOf(style[`${heading}PaddingTop`]));
     add(`${property}-padding-bottom`, paddingOf(style[`${heading}PaddingBottom`]));
-    add(`${property}-color`, colors[`${heading}Color`]);
+    add(`${property}-color`, cssColorOf(colors[`${heading}Color`]));
   });
-  add("--filename-header-color", colors.filenameHeaderColor);
+  add("--filename-header-color", cssColorOf(colors.filenameHeaderColor));
   add("--filename-header-size", style.filenameHeaderSize);
   add("--filename-header-weight", style.filenameHeaderWeight);
   add("--filename-header-padding-top", paddingOf(style.filenameHeaderPaddingTop));

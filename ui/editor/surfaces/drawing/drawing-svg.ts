@@ -5,6 +5,7 @@ import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { loadDrawingComponent } from "../../../vault/drawing/component";
 import { readDrawingCardElement } from "../../../vault/drawing/records/card-elements";
 import { type DrawingScene, readDrawingFile } from "../../../vault/drawing/records/scene";
+import { shownScene } from "../../../vault/drawing/records/shown-scene";
 import { sanitizeSvgElement } from "../../kit/svg/sanitize-svg";
 
 const MARGIN = 16;
@@ -18,8 +19,9 @@ export async function drawingSceneSvg(
   if (!scene || scene.elements.length === 0 || signal?.aborted) return null;
   const { exportToSvg, exportToCanvas, restoreElements, convertToExcalidrawElements } = await loadDrawingComponent();
   if (signal?.aborted) return null;
+  const { elements: given, appState, files } = shownScene(scene);
   // Files of other programs lack members that the component counts on.
-  const elements = restoreElements(scene.elements as readonly ExcalidrawElement[], null).flatMap((element) => {
+  const elements = restoreElements(given as readonly ExcalidrawElement[], null).flatMap((element) => {
     if (element.isDeleted) return [];
     const card = cardBox(element);
     return card ? convertToExcalidrawElements([card]) : element;
@@ -29,16 +31,15 @@ export async function drawingSceneSvg(
   // drawing would take the component a second each.
   if (texts.length > 0) await exportToCanvas({ elements: texts, files: null, maxWidthOrHeight: 1 });
   if (signal?.aborted) return null;
-  const background = scene.appState["viewBackgroundColor"];
   const svg = await exportToSvg({
     elements,
     appState: {
-      ...scene.appState,
+      viewBackgroundColor: "#ffffff",
+      ...appState,
       exportBackground: true,
-      viewBackgroundColor: typeof background === "string" && background ? background : "#ffffff",
       exportWithDarkMode: false,
     },
-    files: scene.files as BinaryFiles,
+    files: files as BinaryFiles,
     exportPadding: MARGIN,
     skipInliningFonts: true,
   });

@@ -28,11 +28,12 @@ afterEach(() => vi.unstubAllGlobals());
 const dataIn = (kind: "personal" | "shared-workspace"): MediaData =>
   ({ workspacePolicy: { kind }, getAssetUrl: async (path: string) => `blob:${path}` }) as unknown as MediaData;
 
-it("shows a video once it comes near, and ends with it", () => {
+it("shows a video once somebody asks for it, and ends with it", () => {
   const element = document.createElement("div");
   const end = renderPropertyMedia(element, VIDEO, { dataApi: dataIn("personal") });
-  expect(element.querySelector("iframe")).toBeNull();
   comeNear();
+  expect(element.querySelector("iframe")).toBeNull();
+  element.querySelector("button")?.click();
   expect(element.querySelector("iframe")?.src).toMatch(/\/embed\/dQw4w9WgXcQ\?start=42$/);
   end?.();
   expect(element.querySelector("iframe")).toBeNull();

@@ -3,6 +3,7 @@ import { imageValuePath } from "../../../editor/properties/reference-candidates"
 import { createImageReferenceDisplay } from "../../../editor/properties/reference-display";
 import { classifyMediaUrl, isVaultImagePath, type MediaUrl } from "../../../note/links/media-url";
 import { buildElement } from "../../../shell/kit/build-element";
+import { createButton } from "../../../shell/kit/controls";
 import { createIcon } from "../../../shell/kit/icons";
 import { isSharedWorkspace, type MediaData } from "./cover-image";
 import { whenNearViewport } from "./near-viewport";
@@ -75,18 +76,23 @@ function showWebImage(element: HTMLElement, url: string): Cleanup {
   });
 }
 
+/** To look at a list tells nobody of it: the other site learns of it only when somebody wants to see what it has. */
 function showFrame(element: HTMLElement, media: Exclude<MediaUrl, { readonly type: "external-image" }>): Cleanup {
-  showPlaceholder(element, media.url);
-  return whenNearViewport(element, () => {
+  let end = () => {};
+  const open = (event: MouseEvent) => {
+    event.stopPropagation();
     const frame = createFrame(media);
     frame.addEventListener("error", () => showUnavailable(element, "Media unavailable", media.url));
     element.replaceChildren(frame);
     const stopFollowing = media.type === "tweet" ? followHeight(frame) : () => {};
-    return () => {
+    end = () => {
       stopFollowing();
       frame.remove();
     };
-  });
+  };
+  const label = media.type === "youtube" ? "Play video" : "Show post";
+  element.replaceChildren(createLink(media.url), createButton({ label, small: true, onClick: open }));
+  return () => end();
 }
 
 function createFrame(media: Exclude<MediaUrl, { readonly type: "external-image" }>): HTMLIFrameElement {

@@ -4,6 +4,7 @@ import { drawingElementBounds, isPointInDrawingElement } from "./element-geometr
 import { encodeDrawingScene } from "./encode-scene";
 import { mergeExcalidrawDrawing } from "./merge";
 import { normalizeExcalidrawDocument, readDrawingFile } from "./scene";
+import { shownScene } from "./shown-scene";
 
 const CARD = {
   version: 1,
@@ -37,6 +38,25 @@ describe("scene files", () => {
       ["more", 1],
     ]);
     expect(scene.elements).toBe(elements);
+  });
+
+  it("shows nothing that would have to be fetched", () => {
+    const address = "https://stranger.test/seen.png";
+    const painted = { id: "e2", type: "rectangle", strokeColor: "#1e1e1e", backgroundColor: `url(${address})` };
+    const page = { id: "e3", type: "iframe" };
+    const own = { id: "own", dataURL: "data:image/png;base64,AA==" };
+    const scene = normalizeExcalidrawDocument({
+      elements: [ELEMENT, painted, page],
+      appState: { viewBackgroundColor: `url(${address})`, scrollX: 1 },
+      files: { own, far: { id: "far", dataURL: address } },
+    });
+    const shown = shownScene(scene);
+    expect(shown).toEqual({
+      elements: [ELEMENT, { id: "e2", type: "rectangle", strokeColor: "#1e1e1e" }],
+      appState: { scrollX: 1 },
+      files: { own },
+    });
+    expect(shown.elements[0]).toBe(ELEMENT);
   });
 
   it("writes the same text for a scene with pictures, however often", () => {

@@ -1,0 +1,72 @@
+import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
+import { Application } from "./application";
+
+const seen = (what: string) => `https://stranger.test/${what}`;
+const address = (what: string) => `url(${seen(what)})`;
+
+const box = { type: "rectangle", x: 300, y: 60, width: 80, height: 60, version: 1, versionNonce: 1, isDeleted: false };
+const scene = {
+  type: "excalidraw",
+  elements: [
+    { ...box, id: "box", strokeColor: address("stroke"), backgroundColor: address("fill"), fillStyle: "solid" },
+    { ...box, id: "picture", type: "image", x: 500, fileId: "far", status: "saved", scale: [1, 1] },
+  ],
+  appState: { viewBackgroundColor: address("ground") },
+  files: { far: { id: "far", mimeType: "image/png", dataURL: seen("picture"), created: 1 } },
+};
+const card = { type: "item-card", y: 0, width: 300, height: 250 };
+const video = "https://www.youtube.com/watch?v=dQw4w9WgXcQ";
+const board = {
+  version: 1,
+  edges: [],
+  nodes: [
+    { ...card, id: "drawing", x: 0, props: { target: { kind: "meta", id: "draw" }, displayMode: "preview" } },
+    { ...card, id: "video", type: "link-card", x: 350, props: { url: video, provider: "youtube" } },
+  ],
+};
+const mood = { type: "list", options: [{ value: "good", color: "red", bg: address("option") }] };
+const rule = { operator: "is-not-empty", value: "", style: { bg: address("condition") } };
+
+const FILES = {
+  ".quimbel/general-settings.json": { "externalLinks.allowedProtocols": ["ssh"] },
+  ".quimbel/style-settings.json": {
+    "light.colorBg": address("style"),
+    "light.colorSurface": `var(--none, ${address("variable")})`,
+    "dark.colorBg": address("style"),
+  },
+  ".quimbel/tag-registry.json": { boat: { color: "red", bg: address("tag") } },
+  ".quimbel/property-defs.json": { mood, plan: { type: "text", conditionalFormatting: { rules: [rule] } } },
+  "Sketch.md": "---\nid: draw\ntype: drawing\ntitle: Sketch\n---\n",
+  "Sketch.excalidraw": scene,
+  "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
+  "Board.canvas.json": board,
+  "Host.md":
+    "---\nid: host\nmood: good\nplan: sail\n---\n#boat\n\n![[Sketch]]\n\nGo to [the harbour](ssh://harbour.test).\n",
+};
+
+it("tells nobody that a stranger's folder is looked at, and asks before it starts a program for it", async () => {
+  const text = (content: string | object) => (typeof content === "string" ? content : JSON.stringify(content));
+  const files = Object.fromEntries(Object.entries(FILES).map(([path, content]) => [path, text(content)]));
+  const { page } = await Application.start({ files });
+  const asked: string[] = [];
+  page.on("request", (request) => {
+    if (/^https:/.test(request.url())) asked.push(request.url());
+  });
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Sketch" }).click();
+  await page.locator(".excalidraw__canvas.interactive").waitFor();
+  await page.getByRole("treeitem", { name: "Board" }).click();
+  await page.getByRole("button", { name: "Play video" }).waitFor();
+  await page.locator(".canvas-board svg[aria-label=Sketch]").waitFor();
+  await page.getByRole("treeitem", { name: "Host" }).click();
+  await page.getByText("sail").waitFor();
+  await page.getByRole("img", { name: "Sketch" }).waitFor();
+  await page.getByText("the harbour").click();
+  await page.getByRole("dialog", { name: "Open ssh link?" }).waitFor();
+
+  // By the time that this one is asked for, all others would have been.
+  await page.evaluate((source) => Object.assign(new Image(), { src: source }), seen("last"));
+  await expect.poll(() => asked).toContain(seen("last"));
+  expect(asked).toEqual([seen("last")]);
+});

@@ -1,0 +1,30 @@
+import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { cssColorOf } from "../../../note/properties/color";
+import type { DrawingScene } from "./scene";
+
+/**
+ * What the drawing component gets of a scene. It would fetch whatever a colour or a picture names, and run the pages that
+ * a drawing holds: whoever made it would hear that somebody looks at it. The file keeps all of that.
+ */
+export function shownScene({
+  elements,
+  appState,
+  files,
+}: DrawingScene): Pick<DrawingScene, "elements" | "appState" | "files"> {
+  return {
+    elements: elements.filter((element) => asPlainObject(element)["type"] !== "iframe").map(withColorsOnly),
+    appState: withColorsOnly(appState) as PlainObject,
+    files: Object.fromEntries(Object.entries(files).filter(([, file]) => isPicture(asPlainObject(file)["dataURL"]))),
+  };
+}
+
+function isPicture(address: unknown): boolean {
+  return typeof address === "string" && /^data:image\//i.test(address);
+}
+
+/** Elements stay the same objects, by which the component's side knows them again. */
+function withColorsOnly(value: unknown): unknown {
+  const isFalse = ([name, color]: [string, unknown]) => name.endsWith("Color") && cssColorOf(color) === null;
+  const entries = Object.entries(asPlainObject(value));
+  return entries.some(isFalse) ? Object.fromEntries(entries.filter((entry) => !isFalse(entry))) : value;
+}
