@@ -1,12 +1,10 @@
-import type { BlockConfig } from "../plugin-api/records/block-config";
 import type { PluginPermission } from "../plugin-api/records/constants";
-import type { ContributionDeclaration } from "../plugin-api/records/contributions";
 import type { EditorExtensionDeclaration } from "../plugin-api/records/editor-extensions";
 import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
 import type { MarkdownBlockDeclaration } from "../plugin-api/records/markdown-blocks";
-import type { Disposable, PluginWorkspaceContext } from "../plugin-api/records/method-types";
+import type { Disposable } from "../plugin-api/records/method-types";
+import type { ContributionRegistrations, PluginViewContext } from "../plugin-api/records/native-api";
 import type { NoteActionDeclaration } from "../plugin-api/records/note-actions";
-import type { JsonValue } from "../plugin-api/records/shapes";
 
 /** The kinds of contributions that are registered, in the order in which they are always handled. */
 export const REGISTRY_KINDS = Object.freeze([
@@ -20,40 +18,6 @@ export const REGISTRY_KINDS = Object.freeze([
   "fileViewers",
 ] as const);
 export type RegistryKind = (typeof REGISTRY_KINDS)[number];
-
-/** What the application gives a view of a plug-in. */
-export interface PluginViewContext {
-  readonly instanceId: string;
-  readonly initialState: JsonValue | null;
-  readonly workspaceContext: PluginWorkspaceContext;
-  /** Ends with the view, or with the plug-in. */
-  readonly signal: AbortSignal;
-  openNote(noteId: string, options?: { readonly newPane?: boolean }): unknown;
-  openAsset(path: string, options?: { readonly newPane?: boolean }): unknown;
-  openView(viewId: string, state?: JsonValue | null): unknown;
-  setTitle(title: string): void;
-  /** Keeps the state with which the view comes back. */
-  pushState(state: JsonValue): void;
-}
-
-/** A view that stands in a pane. */
-export interface PluginViewInstance {
-  getState?(): unknown;
-  /** Takes the state of another place to which somebody went within the view. */
-  navigate?(state: JsonValue | null): unknown;
-  destroy?(): unknown;
-}
-
-/** A block of a note. */
-export interface MarkdownBlockInstance {
-  update?(config: BlockConfig): unknown;
-  destroy?(): unknown;
-}
-
-export interface FileViewerInstance {
-  getState?(): unknown;
-  destroy?(): unknown;
-}
 
 interface RecordOf<Kind extends RegistryKind> {
   readonly kind: Kind;
@@ -112,19 +76,19 @@ export interface EditorExtensionRecord
 export interface NoteActionRecord
   extends RecordOf<"noteActions">,
     ApprovedCode,
+    Scoped,
     Pick<NoteActionDeclaration, "runtime" | "permissions" | "surfaces" | "appliesTo"> {
-  readonly scopeSignal?: AbortSignal;
   run(target: unknown, options: { readonly signal?: AbortSignal }): unknown;
 }
 
 export interface FileViewerRecord
   extends RecordOf<"fileViewers">,
     ApprovedCode,
+    Scoped,
     Pick<
       FileViewerDeclaration,
       "runtime" | "rendererMode" | "permissions" | "extensions" | "mediaTypes" | "maxBytes" | "content"
     > {
-  readonly scopeSignal?: AbortSignal;
   mount(container: HTMLElement, file: unknown, host: unknown): unknown;
 }
 
@@ -153,27 +117,9 @@ export interface ContributionTransaction {
   readonly snapshot: ContributionSnapshot;
 }
 
-/** The declared members of a contribution, with what the registering code adds. */
-type Registration<Declaration, Code> = Declaration & Code;
-
-export interface ContributionRegistrations {
-  readonly views: Registration<ContributionDeclaration, Pick<ViewRecord, "create">>;
-  readonly commands: ContributionDeclaration;
-  readonly navigationItems: ContributionDeclaration & { readonly view: string };
-  readonly searchPresentations: Registration<
-    ContributionDeclaration,
-    Pick<SearchPresentationRecord, "options" | "create">
-  >;
-  readonly markdownBlocks: Registration<
-    MarkdownBlockDeclaration,
-    Pick<MarkdownBlockRecord, "render"> & { readonly hostRendered?: boolean }
-  >;
-  readonly editorExtensions: Registration<
-    EditorExtensionDeclaration,
-    Pick<EditorExtensionRecord, "create" | "scopeId">
-  >;
-  readonly noteActions: Registration<NoteActionDeclaration, Pick<NoteActionRecord, "run" | "scopeSignal">>;
-  readonly fileViewers: Registration<FileViewerDeclaration, Pick<FileViewerRecord, "mount" | "scopeSignal">>;
+/** Whoever runs such code stops with the plug-in's scope. */
+interface Scoped {
+  readonly scopeSignal?: AbortSignal;
 }
 
 /** What one activation of a plug-in contributes. Nobody sees it before it is committed, all at once. */
@@ -187,9 +133,11 @@ export interface ContributionGeneration {
   registerNavigationItem(registration: ContributionRegistrations["navigationItems"]): Disposable;
   registerSearchPresentation(registration: ContributionRegistrations["searchPresentations"]): Disposable;
   registerMarkdownBlock(registration: ContributionRegistrations["markdownBlocks"]): Disposable;
-  registerEditorExtension(registration: ContributionRegistrations["editorExtensions"]): Disposable;
-  registerNoteAction(registration: ContributionRegistrations["noteActions"]): Disposable;
-  registerFileViewer(registration: ContributionRegistrations["fileViewers"]): Disposable;
+  registerEditorExtension(
+    registration: ContributionRegistrations["editorExtensions"] & Pick<EditorExtensionRecord, "scopeId">,
+  ): Disposable;
+  registerNoteAction(registration: ContributionRegistrations["noteActions"] & Scoped): Disposable;
+  registerFileViewer(registration: ContributionRegistrations["fileViewers"] & Scoped): Disposable;
   registerDeclaredNavigationItems(): void;
   validateComplete(): true;
   dispose(): void;

@@ -4,7 +4,6 @@ import {
   type ContributionGeneration,
   type ContributionRecord,
   type ContributionRecords,
-  type ContributionRegistrations,
   REGISTRY_KINDS,
   type RegistryKind,
 } from "../contracts/registry";
@@ -12,6 +11,7 @@ import { RENDERER_MODES } from "../plugin-api/records/coherence";
 import type { PluginPermission } from "../plugin-api/records/constants";
 import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { Disposable } from "../plugin-api/records/method-types";
+import type { ContributionRegistrations } from "../plugin-api/records/native-api";
 
 /** What a generation asks of the registry to which it belongs. */
 export interface GenerationOwner {
@@ -90,15 +90,15 @@ export class ContributionRegistry implements ContributionGeneration {
     return this.register("markdownBlocks", registration);
   }
 
-  registerEditorExtension(registration: ContributionRegistrations["editorExtensions"]): Disposable {
+  registerEditorExtension(registration: Parameters<ContributionGeneration["registerEditorExtension"]>[0]): Disposable {
     return this.register("editorExtensions", registration);
   }
 
-  registerNoteAction(registration: ContributionRegistrations["noteActions"]): Disposable {
+  registerNoteAction(registration: Parameters<ContributionGeneration["registerNoteAction"]>[0]): Disposable {
     return this.register("noteActions", registration);
   }
 
-  registerFileViewer(registration: ContributionRegistrations["fileViewers"]): Disposable {
+  registerFileViewer(registration: Parameters<ContributionGeneration["registerFileViewer"]>[0]): Disposable {
     return this.register("fileViewers", registration);
   }
 

@@ -5,14 +5,13 @@ import {
   type ContributionRecords,
   type ContributionSnapshot,
   type ContributionTransaction,
-  type PluginViewContext,
-  type PluginViewInstance,
   REGISTRY_KINDS,
   type RegistryKind,
   type ViewRecord,
 } from "../contracts/registry";
 import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { Disposable } from "../plugin-api/records/method-types";
+import type { PluginViewContext, PluginViewInstance } from "../plugin-api/records/native-api";
 import { ContributionRegistry, type GenerationOwner } from "./contribution-generation";
 
 export interface PluginRegistryOptions {

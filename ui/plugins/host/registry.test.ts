@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
-import type { ContributionTransaction, PluginViewContext } from "../contracts/registry";
+import type { ContributionTransaction } from "../contracts/registry";
 import { assertPluginManifestV2 } from "../plugin-api/records/manifest";
+import type { PluginViewContext } from "../plugin-api/records/native-api";
 import { fullManifest, liveManifest, nativeManifest } from "../plugin-api/records/test-manifest";
 import type { ContributionRegistry } from "./contribution-generation";
 import { PluginRegistry } from "./plugin-registry";

@@ -6,6 +6,8 @@ import { isBoundedProse } from "./text-rules";
 export interface Shape<T> {
   accepts(value: unknown): value is T;
   readonly optional?: true;
+  /** Whether a signal may stand in the record, as its member `signal`. */
+  readonly takesSignal?: boolean;
 }
 
 /** A member or an argument that may be left out. */
@@ -62,7 +64,12 @@ export function either<A, B>(a: Shape<A>, b: Shape<B>): Shape<A | B> {
 }
 
 export function optional<T>(inner: Shape<T>): OptionalShape<T> {
-  return { ...shape<T | undefined>((value) => value === undefined || inner.accepts(value)), optional: true };
+  const { takesSignal } = inner;
+  return {
+    ...shape<T | undefined>((value) => value === undefined || inner.accepts(value)),
+    ...(takesSignal && { takesSignal }),
+    optional: true,
+  };
 }
 
 export function list<T>(item: Shape<T>, max = Number.POSITIVE_INFINITY): Shape<readonly T[]> {
@@ -81,10 +88,11 @@ export function dictionary<T>(member: Shape<T>): Shape<Readonly<Record<string, T
 
 /** An object with these members and no others. */
 export function record<const M extends Members>(members: M): Shape<RecordOf<M>> {
-  return shape((value) => {
+  const accepts = (value: unknown) => {
     if (!isPlainObject(value) || !Object.keys(value).every((name) => Object.hasOwn(members, name))) return false;
     return Object.entries(members).every(([name, member]) =>
       member.accepts(Object.hasOwn(value, name) ? value[name] : undefined),
     );
-  });
+  };
+  return { ...shape<RecordOf<M>>(accepts), ...("signal" in members && { takesSignal: true }) };
 }

@@ -1,0 +1,28 @@
+import { PluginContributionError, type PluginHostDiagnostic, PluginHostError } from "../contracts/errors";
+import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+
+/** What is said of a failure whose own words are the plug-in's, and may hold anything. */
+const MESSAGES: Readonly<Record<string, string>> = {
+  activation: "Plugin activation failed.",
+  "activation-timeout": "Plugin activation exceeded the 10-second limit.",
+  teardown: "Plugin teardown failed.",
+  "teardown-timeout": "Plugin teardown exceeded the 5-second limit; host cleanup continued.",
+  preview: "Plugin update preview failed.",
+};
+
+export function isHostError(error: unknown): error is PluginHostError | PluginContributionError {
+  return error instanceof PluginHostError || error instanceof PluginContributionError;
+}
+
+/** Describes a failure in the host's words. */
+export function describeFailure(pluginId: string, error: unknown, phase: string): PluginHostDiagnostic {
+  const { pluginIdCharacters, boundedErrorCodeCharacters, boundedErrorMessageCharacters } = PLUGIN_LIMITS;
+  const known = isHostError(error) ? error : null;
+  const message = known?.message ?? MESSAGES[phase] ?? "The plugin host rejected this operation.";
+  return Object.freeze({
+    pluginId: pluginId.slice(0, pluginIdCharacters),
+    code: (known?.code || `plugin.${phase}`).slice(0, boundedErrorCodeCharacters),
+    message: message.slice(0, boundedErrorMessageCharacters),
+    phase: phase.slice(0, boundedErrorCodeCharacters),
+  });
+}

@@ -1,0 +1,148 @@
+import { PluginHostError, type ReportPluginError } from "../contracts/errors";
+import type { PluginScope } from "../contracts/scope";
+import type { ActivationServices, OpenServices, PluginIdentity } from "../contracts/sessions";
+import { checkPluginApiCompatibility } from "../plugin-api/records/compatibility";
+import { createPluginActivationApi } from "./activation-api";
+import type { ContributionRegistry } from "./contribution-generation";
+import type { LoadedNativePlugin, LoadNativePlugin, PluginStyleHandle } from "./native-plugin";
+import type { PluginRegistry } from "./plugin-registry";
+import { createPluginScope } from "./plugin-scope";
+import { withTimeLimit } from "./time-limit";
+import type { PluginTimers } from "./timers";
+
+export const ACTIVATION_MS = 10_000;
+export const TEARDOWN_MS = 5_000;
+
+export interface NativeActivationPorts {
+  readonly registries: PluginRegistry;
+  readonly openServices: OpenServices;
+  readonly timers: PluginTimers;
+  readonly reportError: ReportPluginError;
+}
+
+/** One run of a native plug-in, from its code to everything that it started. */
+export class NativeActivation {
+  readonly scope: PluginScope;
+  private prepared: {
+    readonly loaded: LoadedNativePlugin;
+    readonly generation: ContributionRegistry;
+    readonly styles: PluginStyleHandle;
+    readonly services: ActivationServices;
+  } | null = null;
+  private result: unknown;
+
+  constructor(
+    readonly pluginId: string,
+    private readonly ports: NativeActivationPorts,
+    mode: "active" | "staging",
+  ) {
+    const { timers, reportError } = ports;
+    this.scope = createPluginScope({ pluginId, workspaceContext: { kind: "personal" }, mode, timers, reportError });
+  }
+
+  /** Known once it has run. */
+  get loaded(): LoadedNativePlugin {
+    return this.prepared!.loaded;
+  }
+
+  get generation(): ContributionRegistry {
+    return this.prepared!.generation;
+  }
+
+  get styles(): PluginStyleHandle {
+    return this.prepared!.styles;
+  }
+
+  get services(): ActivationServices {
+    return this.prepared!.services;
+  }
+
+  /**
+   * Loads the plug-in and lets it register what it declared, all within one time limit: a module can wait at its top
+   * level as long as in `activate`.
+   */
+  async run(load: LoadNativePlugin): Promise<void> {
+    const { timers } = this.ports;
+    await withTimeLimit(this.activate(load), {
+      timers,
+      limitMs: ACTIVATION_MS,
+      signal: this.scope.signal,
+      code: "plugin.activation-timeout",
+      message: "Plugin activation exceeded the 10-second limit.",
+    });
+  }
+
+  private async activate(load: LoadNativePlugin): Promise<void> {
+    const { scope } = this;
+    const loaded = await load();
+    if (scope.aborted) {
+      loaded.resources.dispose();
+      throw cancelled();
+    }
+    const { manifest, module, resources } = loaded;
+    scope.trackDisposable(resources);
+    const compatibility = checkPluginApiCompatibility(manifest.apiVersion);
+    if (!compatibility.ok) {
+      const message = `The plugin needs version ${manifest.apiVersion} of the plugin interface.`;
+      throw new PluginHostError(compatibility.code, message);
+    }
+    if (typeof module.activate !== "function") {
+      throw new PluginHostError("plugin.activation-missing", "The plugin's entry exports no activate function.");
+    }
+    const { pluginId } = this;
+    const generation = this.ports.registries.createGeneration({
+      pluginId,
+      manifest,
+      scopeDisposed: () => scope.disposed,
+    });
+    scope.trackRegistration(generation);
+    const styles = resources.createStyleHandle({ mode: scope.preview ? "preview" : "active" });
+    scope.trackStyle(styles);
+    const activation = {
+      plugin: identityOf(loaded),
+      manifest,
+      scope,
+      caller: "native",
+      preview: scope.preview,
+    } as const;
+    const opened = this.ports.openServices(activation);
+    const methods = { ...opened.methods, "packageAssets.getUrl": resources.packageAssets.getUrl };
+    const services = { ...opened, methods };
+    this.prepared = { loaded, generation, styles, services };
+    const { version: negotiatedVersion } = compatibility;
+    const api = createPluginActivationApi({
+      activation,
+      negotiatedVersion,
+      generation,
+      services,
+      timers: this.ports.timers,
+    });
+    this.result = await module.activate(api);
+    if (scope.aborted) throw cancelled();
+    generation.registerDeclaredNavigationItems();
+    generation.validateComplete();
+    services.jobs?.validateComplete();
+  }
+
+  /** Lets the plug-in end its own things: what `activate` gave back, then its module. */
+  async deactivate(): Promise<void> {
+    const { result } = this;
+    if (typeof result === "function") await result();
+    else if (hasDispose(result)) await result.dispose();
+    await this.prepared?.loaded.module.deactivate?.();
+  }
+}
+
+function identityOf({ digest, manifest }: LoadedNativePlugin): PluginIdentity {
+  const { id, name, version, runtime, permissions } = manifest;
+  return Object.freeze({ id, name, version, runtime, digest, permissions });
+}
+
+function hasDispose(value: unknown): value is { dispose(): unknown } {
+  return typeof value === "object" && value !== null && "dispose" in value && typeof value.dispose === "function";
+}
+
+function cancelled(): PluginHostError {
+  const message = "Plugin activation completed after its workspace scope changed.";
+  return new PluginHostError("plugin.activation-cancelled", message);
+}

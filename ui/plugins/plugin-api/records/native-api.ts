@@ -1,0 +1,140 @@
+import type { BlockConfig } from "./block-config";
+import type { PluginPermission, PluginRuntime } from "./constants";
+import type { ContributionDeclaration, NavigationItemDeclaration } from "./contributions";
+import type { EditorExtensionDeclaration } from "./editor-extensions";
+import type { FileViewerDeclaration } from "./file-viewers";
+import type { MarkdownBlockDeclaration } from "./markdown-blocks";
+import type { Disposable, PluginCommandContext, PluginMethods, PluginWorkspaceContext } from "./method-types";
+import type { PLUGIN_METHODS, PluginMethodName } from "./methods";
+import type { NoteActionDeclaration } from "./note-actions";
+import type { JsonValue } from "./shapes";
+
+// What a native plug-in gives the application, and what it gets.
+
+/** What the application gives a view of a plug-in. */
+export interface PluginViewContext {
+  readonly instanceId: string;
+  readonly initialState: JsonValue | null;
+  readonly workspaceContext: PluginWorkspaceContext;
+  /** Ends with the view, or with the plug-in. */
+  readonly signal: AbortSignal;
+  openNote(noteId: string, options?: { readonly newPane?: boolean }): unknown;
+  openAsset(path: string, options?: { readonly newPane?: boolean }): unknown;
+  openView(viewId: string, state?: JsonValue | null): unknown;
+  setTitle(title: string): void;
+  /** Keeps the state with which the view comes back. */
+  pushState(state: JsonValue): void;
+}
+
+/** A view that stands in a pane. */
+export interface PluginViewInstance {
+  getState?(): unknown;
+  /** Takes the state of another place to which somebody went within the view. */
+  navigate?(state: JsonValue | null): unknown;
+  destroy?(): unknown;
+}
+
+/** A block of a note. */
+export interface MarkdownBlockInstance {
+  update?(config: BlockConfig): unknown;
+  destroy?(): unknown;
+}
+
+export interface FileViewerInstance {
+  getState?(): unknown;
+  destroy?(): unknown;
+}
+
+/** What a plug-in registers of each kind: its declaration, word for word, and the code that goes with it. */
+export interface ContributionRegistrations {
+  readonly views: ContributionDeclaration & {
+    create(context: PluginViewContext, container: HTMLElement): unknown;
+  };
+  readonly commands: ContributionDeclaration;
+  readonly navigationItems: NavigationItemDeclaration;
+  readonly searchPresentations: ContributionDeclaration & {
+    readonly options: Readonly<Record<string, unknown>>;
+    create(...values: readonly unknown[]): unknown;
+  };
+  readonly markdownBlocks: MarkdownBlockDeclaration & {
+    /** Whether the host draws what the plug-in gives it. */
+    readonly hostRendered?: boolean;
+    render(...values: readonly unknown[]): unknown;
+  };
+  readonly editorExtensions: EditorExtensionDeclaration & { create(modules: unknown, context: unknown): unknown };
+  readonly noteActions: NoteActionDeclaration & { run(target: unknown, options: unknown): unknown };
+  readonly fileViewers: FileViewerDeclaration & {
+    mount(container: HTMLElement, file: unknown, options: unknown): unknown;
+  };
+}
+
+interface Registry<Kind extends keyof ContributionRegistrations> {
+  register(registration: ContributionRegistrations[Kind]): Disposable;
+}
+
+type Rows = typeof PLUGIN_METHODS;
+/** Methods that stand in the interface under their own names. */
+type ServiceName = {
+  [Name in PluginMethodName]: "native" extends Rows[Name]["callers"][number]
+    ? Name extends "commands.register" | `storage.${string}` | `components.${string}`
+      ? never
+      : Name
+    : never;
+}[PluginMethodName];
+type Namespace = ServiceName extends infer Name ? (Name extends `${infer First}.${string}` ? First : never) : never;
+
+/** What a plug-in keeps, on this device or on all. */
+export interface PluginStorageApi {
+  get(key: string): Promise<JsonValue | null>;
+  set(key: string, value: JsonValue): Promise<void>;
+  delete(key: string): Promise<void>;
+}
+
+/** What `activate` of a native plug-in is given. Members that its permissions or this version lack are absent. */
+export type PluginActivationApiV1 = {
+  readonly version: string;
+  readonly negotiatedVersion: string;
+  /** "preview" while an update is tried beside the version that runs: nothing is written or sent then. */
+  readonly mode: "preview" | "active";
+  readonly runtime: PluginRuntime;
+  readonly plugin: {
+    readonly id: string;
+    readonly name: string;
+    readonly version: string;
+    readonly runtime: PluginRuntime;
+    readonly digest: string;
+    readonly permissions: readonly PluginPermission[];
+  };
+  readonly workspaceContext: PluginWorkspaceContext;
+  readonly lifecycle: { readonly aborted: boolean; onDispose(callback: () => unknown): Disposable };
+  readonly commands: {
+    register(
+      declaration: ContributionDeclaration,
+      handler: (input: unknown, context: PluginCommandContext) => unknown,
+    ): Disposable;
+  };
+  readonly views?: Registry<"views">;
+  readonly searchPresentations?: Registry<"searchPresentations">;
+  readonly markdownBlocks?: Registry<"markdownBlocks">;
+  readonly editorExtensions?: Registry<"editorExtensions">;
+  readonly noteActions?: Registry<"noteActions">;
+  readonly fileViewers?: Registry<"fileViewers">;
+  readonly components?: {
+    readonly [Name in "searchView" | "noteEditor" | "markdown"]?: {
+      readonly mount: PluginMethods[`components.${Name}.mount`];
+    };
+  };
+  readonly storage?: { readonly synced: PluginStorageApi; readonly local: PluginStorageApi };
+  readonly features: Readonly<Record<string, boolean>>;
+} & {
+  readonly [Name in Namespace]?: {
+    readonly [Method in ServiceName as Method extends `${Name}.${infer Rest}` ? Rest : never]: PluginMethods[Method];
+  };
+};
+
+/** What the entry module of a native plug-in exports, by these names or as its default. */
+export interface NativePluginModule {
+  /** May give back what ends the plug-in: a function, or an object with `dispose`. */
+  activate(api: PluginActivationApiV1): unknown;
+  deactivate?(): unknown;
+}
