@@ -12,17 +12,28 @@ import type { FileLogger } from "./file-logger";
 import { APP_URL } from "./navigation-rules";
 import type { PrivateScheme, SchemeRequest } from "./platform/ports";
 
+/** Answers for addresses below one path. */
+export interface ServedPath {
+  readonly path: string;
+  answer(address: string): Response;
+}
+
 /**
  * Serves the interface's files from the bundle folder under the application's own addresses. `standIn` is one more
- * origin that the interface may reach, for development.
+ * origin that the interface may reach, for development. Addresses below the path of `served` are another's to answer.
  */
 export function registerAppProtocol(
   scheme: PrivateScheme,
   bundleFolder: string,
   logger: FileLogger | null,
   standIn: string | null = null,
+  served: ServedPath | null = null,
 ): void {
-  scheme.handle((request) => answer(request, bundleFolder, logger, standIn));
+  scheme.handle(async (request) => {
+    const address = request.url.slice(APP_URL.length - 1);
+    const isServed = served !== null && request.url.startsWith(APP_URL) && address.startsWith(served.path);
+    return isServed ? served.answer(address) : answer(request, bundleFolder, logger, standIn);
+  });
 }
 
 async function answer(

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { version } from "../package.json";
 import { openingElsewhere } from "../shared/asset-viewer-registry/open-elsewhere";
+import { PLUGIN_RESOURCES_PATH } from "../shared/bridge/plugin-resources";
 import { registerAppInfoIpc } from "./app-info";
 import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
@@ -21,6 +22,7 @@ import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { registerOpenLinkIpc } from "./open-link";
 import { startDesktop } from "./platform/desktop";
 import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
+import { PluginResources, registerPluginResourcesIpc } from "./plugin-resources";
 import { prepareToQuit } from "./prepare-to-quit";
 import {
   createReminderNotificationScheduler,
@@ -59,6 +61,7 @@ interface Services {
   readonly localModels: LocalModelManager | null;
   /** Runs them. */
   readonly localLlm: LocalLlmHost | null;
+  readonly pluginResources: PluginResources;
 }
 
 let mainWindow: AppWindow | null = null;
@@ -112,10 +115,29 @@ async function startApplication(): Promise<void> {
     deviceSupport &&
     localModels &&
     createLocalLlmHost({ support: deviceSupport, manager: localModels, userData, logger });
-  const services = { desktop, logger, vaultHost, nativeFetch, reminders, updates, localModels, localLlm };
+  const pluginResources = new PluginResources();
+  const services: Services = {
+    desktop,
+    logger,
+    vaultHost,
+    nativeFetch,
+    reminders,
+    updates,
+    localModels,
+    localLlm,
+    pluginResources,
+  };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
-  registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn);
+  registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn, {
+    path: PLUGIN_RESOURCES_PATH,
+    answer: (address) => pluginResources.answer(address),
+  });
+  registerPluginResourcesIpc({
+    channels: desktop.channels,
+    isTrustedSender: isTrustedIpcSender,
+    resources: pluginResources,
+  });
   registerYouTubeEmbedReferer(desktop.requestHeaders);
   registerAppInfoIpc({
     channels: desktop.channels,
@@ -166,7 +188,7 @@ function windowOptions(): WindowOptions {
 }
 
 async function createMainWindow(services: Services): Promise<void> {
-  const { desktop, logger, vaultHost, nativeFetch, updates, localModels, localLlm } = services;
+  const { desktop, logger, vaultHost, nativeFetch, updates, localModels, localLlm, pluginResources } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
@@ -217,6 +239,7 @@ async function createMainWindow(services: Services): Promise<void> {
   };
   window.on("navigated", () => {
     vaultIpcController?.endWatches();
+    pluginResources.clear();
     releaseWriterGrants();
   });
   window.on("readyToShow", () => {

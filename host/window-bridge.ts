@@ -7,6 +7,7 @@ import {
   NATIVE_FETCH_IPC,
   OPEN_LINK_IPC,
   PLUGIN_NETWORK_IPC,
+  PLUGIN_RESOURCES_IPC,
   REMINDERS_SYNC_IPC,
   UPDATE_IPC,
   VAULT_IPC,
@@ -17,6 +18,7 @@ import type { LocalModelsBridge } from "../shared/bridge/local-models";
 import type { QuimbelNative } from "../shared/bridge/objects";
 import type { PackedReadings } from "../shared/bridge/packed-readings";
 import type { PluginNetworkBridge } from "../shared/bridge/plugin-network";
+import type { PluginResourcesBridge } from "../shared/bridge/plugin-resources";
 import type { BridgeTransport } from "../shared/bridge/transport";
 import type { PreparedToQuit, UpdateState, UpdatesBridge } from "../shared/bridge/updates";
 import type { VaultBridge, VaultWatchBatch } from "../shared/bridge/vault";
@@ -49,6 +51,10 @@ function nativeBridge(transport: BridgeTransport): QuimbelNative {
     pluginNetwork: Object.freeze<PluginNetworkBridge>({
       request: call(PLUGIN_NETWORK_IPC.request, 1),
       cancel: call(PLUGIN_NETWORK_IPC.cancel, 1),
+    }),
+    pluginResources: Object.freeze<PluginResourcesBridge>({
+      serve: call(PLUGIN_RESOURCES_IPC.serve, 1),
+      withdraw: call(PLUGIN_RESOURCES_IPC.withdraw, 1),
     }),
     updates: updatesBridge(transport),
     vault: vaultBridge(transport),

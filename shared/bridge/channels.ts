@@ -67,6 +67,11 @@ export const PLUGIN_NETWORK_IPC = Object.freeze({
   cancel: "quimbel:plugin-network:cancel",
 } as const);
 
+export const PLUGIN_RESOURCES_IPC = Object.freeze({
+  serve: "quimbel:plugin-resources:serve",
+  withdraw: "quimbel:plugin-resources:withdraw",
+} as const);
+
 export const DEEPL_IPC = "quimbel:deepl";
 
 export const REMINDERS_SYNC_IPC = "quimbel:reminders:sync";

@@ -4,6 +4,7 @@ import type { LocalLlmBridge } from "./local-llm";
 import type { LocalModelsBridge } from "./local-models";
 import type { CaptionRequest, CaptionResponse, FetchedImage, FetchedPage } from "./native-fetch";
 import type { PluginNetworkBridge } from "./plugin-network";
+import type { PluginResourcesBridge } from "./plugin-resources";
 import type { ReminderNotificationPlan } from "./reminders";
 import type { UpdatesBridge } from "./updates";
 import type { OpenReply, VaultBridge } from "./vault";
@@ -17,6 +18,7 @@ export interface QuimbelNative {
   readonly youtube: { fetchCaptions(request: CaptionRequest): Promise<CaptionResponse> };
   readonly deepl: DeepLBridge;
   readonly pluginNetwork: PluginNetworkBridge;
+  readonly pluginResources: PluginResourcesBridge;
   readonly updates: UpdatesBridge;
   readonly vault: VaultBridge;
   /** Hands a link to the program that its scheme belongs to. Fails when there is none, or it may not be opened. */

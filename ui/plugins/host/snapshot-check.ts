@@ -1,0 +1,81 @@
+import { encodeText } from "../../../shared/encode-text";
+import { PluginHostError } from "../contracts/errors";
+import type { PluginSnapshotLease } from "../contracts/inventory";
+import { verifyEditorExtensionBuildProof } from "../plugin-api/records/build-proof";
+import { type PackagedManifest, validatePluginManifestV2 } from "../plugin-api/records/manifest";
+import {
+  canonicalManifestText,
+  computePluginPackageDigest,
+  computeSha256Digest,
+  listDeclaredPackagePaths,
+} from "../plugin-api/records/package-digest";
+import type { PackagedRuntime } from "../plugin-api/records/package-files";
+
+/** A package whose every byte was compared with what its digest promises. */
+export interface VerifiedPluginSnapshot {
+  readonly pluginId: string;
+  readonly digest: string;
+  readonly manifest: PackagedManifest;
+  /** All but the manifest. */
+  readonly files: ReadonlyMap<string, Uint8Array<ArrayBuffer>>;
+}
+
+/** Checks a stored package once more before anything of it runs: what lies on a disk can change there. */
+export async function verifyPluginSnapshot(
+  lease: PluginSnapshotLease,
+  { runtime = "native" }: { readonly runtime?: PackagedRuntime } = {},
+): Promise<VerifiedPluginSnapshot> {
+  const checked = validatePluginManifestV2(lease.manifest);
+  const manifest = checked.ok ? checked.manifest : null;
+  if (manifest?.runtime !== runtime) {
+    throw refusal("snapshot-invalid", "The approved packaged plugin snapshot manifest is invalid.");
+  }
+  if (lease.pluginId !== manifest.id) {
+    throw refusal("snapshot-plugin-mismatch", "The plugin snapshot owner does not match its manifest.");
+  }
+  const declared = listDeclaredPackagePaths(manifest);
+  const expected = new Set(["manifest.json", ...declared]);
+  if (lease.paths.length !== expected.size || !lease.paths.every((path) => expected.has(path))) {
+    throw refusal("snapshot-payload-mismatch", "The immutable plugin snapshot payload is not closed.");
+  }
+  const manifestBytes = encodeText(canonicalManifestText(manifest));
+  if (!isSameBytes(lease.getFile("manifest.json"), manifestBytes)) {
+    throw refusal("snapshot-corrupt", "The cached plugin manifest bytes failed verification.");
+  }
+  const files = new Map<string, Uint8Array<ArrayBuffer>>();
+  for (const path of declared) {
+    const bytes = lease.getFile(path);
+    if (!bytes) throw refusal("snapshot-corrupt", `The cached plugin file "${path}" is missing.`);
+    if ((await computeSha256Digest(bytes)) !== manifest.integrity[path]) {
+      throw refusal("snapshot-corrupt", `The cached plugin file "${path}" failed integrity verification.`);
+    }
+    files.set(path, bytes);
+  }
+  if (manifest.contributes.editorExtensions) checkBuildProof(manifest, files);
+  const input = computePluginPackageDigest(
+    manifest,
+    [...files].map(([path, bytes]) => ({ path, bytes })),
+  );
+  const digest = await computeSha256Digest(input);
+  if (digest !== lease.digest) {
+    throw refusal("snapshot-corrupt", "The cached plugin package digest failed verification.");
+  }
+  return Object.freeze({ pluginId: manifest.id, digest, manifest, files });
+}
+
+function checkBuildProof(manifest: PackagedManifest, files: ReadonlyMap<string, Uint8Array>): void {
+  const proof = files.get(manifest.editorExtensionBuild?.path ?? "");
+  const entryBytes = files.get(manifest.entry)!.length;
+  const result = verifyEditorExtensionBuildProof(manifest, proof, { entryBytes });
+  if (result.ok) return;
+  const [{ code, message }] = result.issues;
+  throw new PluginHostError(code, message);
+}
+
+function isSameBytes(a: Uint8Array | null, b: Uint8Array): boolean {
+  return a !== null && a.length === b.length && a.every((byte, index) => byte === b[index]);
+}
+
+function refusal(code: string, message: string): PluginHostError {
+  return new PluginHostError(`plugin.${code}`, message);
+}
