@@ -10,6 +10,7 @@ const scene = {
   type: "excalidraw",
   elements: [
     { ...box, id: "box", strokeColor: address("stroke"), backgroundColor: address("fill"), fillStyle: "solid" },
+    { ...box, id: "linked", y: 200, backgroundColor: "red", fillStyle: "solid", link: "smb://harbour.test/all" },
     { ...box, id: "picture", type: "image", x: 500, fileId: "far", status: "saved", scale: [1, 1] },
   ],
   appState: { viewBackgroundColor: address("ground") },
@@ -61,7 +62,8 @@ it("tells nobody that a stranger's folder is looked at, and asks before it start
   await page.locator(".canvas-board svg[aria-label=Sketch]").waitFor();
   await page.getByRole("treeitem", { name: "Host" }).click();
   await page.getByText("sail").waitFor();
-  await page.getByRole("img", { name: "Sketch" }).waitFor();
+  await page.getByRole("img", { name: "Sketch" }).locator("a").click();
+  await page.getByRole("dialog", { name: "Open smb link?" }).getByRole("button", { name: "Not now" }).click();
   await page.getByText("the harbour").click();
   await page.getByRole("dialog", { name: "Open ssh link?" }).waitFor();
 

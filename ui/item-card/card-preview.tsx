@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useRef } from "react";
 import { messageOf } from "../../shared/error-message";
 import type { HoverCallback } from "../editor/kit/contracts/link-hover";
 import { readMarkdownBlocks } from "../editor/kit/preview/markdown-blocks";
+import { withLinks } from "../editor/surfaces/drawing/drawing-svg";
 import {
   mountMarkdownPreviewSurface,
   type PreviewContentSource,
@@ -127,7 +128,7 @@ function DrawingPicture({ svg }: { readonly svg: SVGSVGElement }) {
   useMounted(
     container,
     (element) => {
-      element.replaceChildren(svg.cloneNode(true));
+      element.replaceChildren(withLinks(svg.cloneNode(true) as SVGSVGElement));
       return { destroy: () => element.replaceChildren() };
     },
     [svg],

@@ -6,6 +6,7 @@ import { loadDrawingComponent } from "../../../vault/drawing/component";
 import { readDrawingCardElement } from "../../../vault/drawing/records/card-elements";
 import { type DrawingScene, readDrawingFile } from "../../../vault/drawing/records/scene";
 import { shownScene } from "../../../vault/drawing/records/shown-scene";
+import { openExternalLink } from "../../kit/external-links";
 import { sanitizeSvgElement } from "../../kit/svg/sanitize-svg";
 
 const MARGIN = 16;
@@ -46,7 +47,20 @@ export async function drawingSceneSvg(
   if (signal?.aborted) return null;
   svg.setAttribute("role", "img");
   svg.setAttribute("aria-label", title || "Drawing");
-  return getWorkspaceScope().context.kind === "shared-workspace" ? sanitizeSvgElement(svg) : svg;
+  return withLinks(getWorkspaceScope().context.kind === "shared-workspace" ? sanitizeSvgElement(svg) : svg);
+}
+
+/** Has a drawing's picture, or a copy of one, ask before a link in it starts a program. The browser alone wouldn't. */
+export function withLinks(svg: SVGSVGElement): SVGSVGElement {
+  const follow = (event: Event) => {
+    const link = (event.target as Element).closest("a");
+    if (!link) return;
+    event.preventDefault();
+    if (event.type === "click") void openExternalLink(link.getAttribute("href") ?? "");
+  };
+  svg.addEventListener("click", follow);
+  svg.addEventListener("auxclick", follow);
+  return svg;
 }
 
 /** What stands for the card of a note or file in a picture: a box with its name. The component would write its link. */
