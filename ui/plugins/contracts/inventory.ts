@@ -50,6 +50,8 @@ export interface PluginCandidate {
 /** Everything that is installed, at one moment. */
 export interface PluginInventory {
   readonly workspace: "personal" | "shared-workspace" | "unavailable";
+  /** The vault in which it was found, in a personal workspace. */
+  readonly vaultIdentity: string | null;
   readonly candidates: readonly PluginCandidate[];
   readonly diagnostics: readonly PluginInventoryDiagnostic[];
 }

@@ -10,7 +10,7 @@ import { describeFailure } from "./diagnostics";
 import { NativeActivation, TEARDOWN_MS } from "./native-activation";
 import type { LoadNativePlugin } from "./native-plugin";
 import { PluginRegistry } from "./plugin-registry";
-import { withTimeLimit } from "./time-limit";
+import { activationCancelled, withTimeLimit } from "./time-limit";
 import { PLATFORM_TIMERS, type PluginTimers } from "./timers";
 
 export type ActivationStateName = "disabled" | "activating" | "active" | "disabling" | "failed";
@@ -168,7 +168,7 @@ export class PluginActivationController {
       activation.scope.markActivationComplete();
       await activation.services.jobs?.activate();
       // Somebody may have turned it off meanwhile.
-      activation.scope.assertActive();
+      if (activation.scope.aborted) throw activationCancelled();
       return this.publish(entry, "active");
     } catch (error) {
       await this.discard(entry, activation, error, "activation");
@@ -190,7 +190,8 @@ export class PluginActivationController {
     phase: string,
   ): Promise<PluginHostDiagnostic> {
     const isLate = error instanceof PluginHostError && error.code === "plugin.activation-timeout";
-    const diagnostic = this.diagnose(entry, activation.pluginId, error, isLate ? "activation-timeout" : phase);
+    const cause = activation.scope.aborted ? activationCancelled() : error;
+    const diagnostic = this.diagnose(entry, activation.pluginId, cause, isLate ? "activation-timeout" : phase);
     activation.scope.abort(isLate ? "activation-timeout" : "activation-failed");
     await activation.scope.dispose({ timeoutMs: TEARDOWN_MS });
     return diagnostic;
@@ -295,7 +296,7 @@ export class PluginActivationController {
     entry.staged = staged;
     try {
       await staged.run(load);
-      staged.scope.assertActive();
+      if (staged.scope.aborted) throw activationCancelled();
     } catch (error) {
       if (entry.staged === staged) entry.staged = null;
       const diagnostic = await this.discard(entry, staged, error, "preview");
@@ -370,7 +371,7 @@ export class PluginActivationController {
       staged.scope.commitDormant();
       staged.scope.markActivationComplete();
       await staged.services.jobs?.activate();
-      staged.scope.assertActive();
+      if (staged.scope.aborted) throw activationCancelled();
     } catch (error) {
       if (isSwapped && !previous.scope.aborted) this.registries.restoreGeneration(previous.generation);
       this.registries.setPluginAdmission(pluginId, !previous.scope.aborted);
@@ -391,19 +392,16 @@ export class PluginActivationController {
 
   /** Ends every plug-in, and starts accepting others when the workspace is the person's own. */
   async transitionWorkspace(workspaceKind: string): Promise<void> {
+    this.workspace = workspaceKind;
     this.isAccepting = false;
     this.registries.stopAdmission();
     for (const { current, staged } of this.plugins.values()) {
       current?.scope.abort("workspace-transition");
       staged?.scope.abort("workspace-transition");
     }
-    await Promise.all(
-      [...this.plugins]
-        .filter(([, { current, staged }]) => current || staged)
-        .map(([pluginId]) => this.disable(pluginId)),
-    );
-    this.workspace = workspaceKind;
-    this.isAccepting = workspaceKind === "personal";
+    await Promise.all([...this.plugins.keys()].map((pluginId) => this.disable(pluginId)));
+    // Another transition may have begun meanwhile. All are over by now, since nothing starts between them.
+    this.isAccepting = this.workspace === "personal";
     if (this.isAccepting) this.registries.resumeAdmission();
   }
 

@@ -138,7 +138,7 @@ describe("a native plug-in", () => {
       ...{ state: "failed", diagnostics: [{ code: "plugin.workspace-unavailable" }] },
     });
     await controller.transitionWorkspace("personal");
-    expect(await controller.retry("hello", pluginOf().load)).toMatchObject({ state: "active" });
+    expect(await controller.activatePlugin("hello", pluginOf().load)).toMatchObject({ state: "active" });
   });
 });
 

@@ -7,7 +7,7 @@ import type { ContributionRegistry } from "./contribution-generation";
 import type { LoadedNativePlugin, LoadNativePlugin, PluginStyleHandle } from "./native-plugin";
 import type { PluginRegistry } from "./plugin-registry";
 import { createPluginScope } from "./plugin-scope";
-import { withTimeLimit } from "./time-limit";
+import { activationCancelled, withTimeLimit } from "./time-limit";
 import type { PluginTimers } from "./timers";
 
 export const ACTIVATION_MS = 10_000;
@@ -77,7 +77,7 @@ export class NativeActivation {
     const loaded = await load();
     if (scope.aborted) {
       loaded.resources.dispose();
-      throw cancelled();
+      throw activationCancelled();
     }
     const { manifest, module, resources } = loaded;
     scope.trackDisposable(resources);
@@ -118,7 +118,7 @@ export class NativeActivation {
       timers: this.ports.timers,
     });
     this.result = await module.activate(api);
-    if (scope.aborted) throw cancelled();
+    if (scope.aborted) throw activationCancelled();
     generation.registerDeclaredNavigationItems();
     generation.validateComplete();
     services.jobs?.validateComplete();
@@ -140,9 +140,4 @@ function identityOf({ digest, manifest }: LoadedNativePlugin): PluginIdentity {
 
 function hasDispose(value: unknown): value is { dispose(): unknown } {
   return typeof value === "object" && value !== null && "dispose" in value && typeof value.dispose === "function";
-}
-
-function cancelled(): PluginHostError {
-  const message = "Plugin activation completed after its workspace scope changed.";
-  return new PluginHostError("plugin.activation-cancelled", message);
 }

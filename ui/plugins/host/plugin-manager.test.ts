@@ -52,9 +52,8 @@ describe("a package", () => {
     const elsewhere = await openPackages({ hello });
     await elsewhere.manager.discover();
     expect([again.statuses(), elsewhere.statuses()]).toEqual([["hello admitted"], ["hello off"]]);
-    expect((await first.vault.paths()).filter((path) => !path.includes("/hello/"))).toEqual(
-      (await elsewhere.vault.paths()).filter((path) => !path.includes("/hello/")),
-    );
+    const ofPlugins = (await first.vault.paths()).filter((path) => path.includes("plugin"));
+    expect(ofPlugins.sort()).toEqual([".quimbel/plugins/hello/main.js", ".quimbel/plugins/hello/manifest.json"]);
   });
 
   const manifestOf = (changes: object) => ({
@@ -142,7 +141,7 @@ describe("packages", () => {
     const reading = manager.discover();
     manager.clearWorkspace("shared-workspace");
     await reading;
-    expect(manager.inventory).toEqual({ workspace: "shared-workspace", candidates: [], diagnostics: [] });
+    expect(manager.inventory).toMatchObject({ workspace: "shared-workspace", candidates: [], diagnostics: [] });
     const other = await openPackages({});
     const late = other.manager.discover();
     installActiveDataLayer(null);

@@ -26,6 +26,7 @@ import { findEntryImports } from "./find-entry-imports";
 import type { PersonalPluginPackageSource } from "./package-source";
 import { PluginSnapshotCache } from "./snapshot-cache";
 import type { SnapshotResult } from "./snapshot-entries";
+import type { PluginStateRecord } from "./state-records";
 import { PluginStateStore } from "./state-store";
 
 export interface PluginManagerOptions {
@@ -92,7 +93,7 @@ export class PluginManager {
       discovery: null,
     };
     if (source && before?.vaultIdentity === source.vaultIdentity) return;
-    this.publish(emptyInventory(source ? "personal" : "unavailable"));
+    this.publish(source ? emptyInventory("personal", source.vaultIdentity) : emptyInventory("unavailable"));
   }
 
   clearWorkspace(workspace: PluginInventory["workspace"] = "unavailable"): void {
@@ -252,7 +253,7 @@ export class PluginManager {
       const { activeSnapshot: _snapshot, ...rest } = published;
       return { ...rest, status: "invalid", executable: false, diagnostics: [conflict] };
     });
-    return this.publish({ workspace: "personal", candidates, diagnostics });
+    return this.publish({ ...emptyInventory("personal", source.vaultIdentity), candidates, diagnostics });
   }
 
   private publish(inventory: PluginInventory): PluginInventory {
@@ -333,15 +334,23 @@ export class PluginManager {
   acquireSnapshot(pluginId: string, handle: string): PluginSnapshotLease | null {
     const candidate = this.findPublished(pluginId);
     const isAdmitted = candidate?.status === "admitted" && candidate.executable && candidate.snapshotHandle === handle;
-    return isAdmitted ? this.lease(pluginId, handle) : null;
+    return isAdmitted && this.mayRun(pluginId) ? this.lease(pluginId, handle) : null;
   }
 
   /** The bytes from which an enabled plug-in ran last, whatever its folder holds now. */
   acquireActiveSnapshot(pluginId: string): PluginSnapshotLease | null {
-    const { attached } = this;
-    if (!attached || !this.findPublished(pluginId)) return null;
-    const { enabled, activeSnapshot } = this.trustStore.get(attached.source.vaultIdentity, pluginId);
-    return enabled && activeSnapshot ? this.lease(pluginId, activeSnapshot.handle) : null;
+    const handle = this.findPublished(pluginId) && this.stateOf(pluginId)?.activeSnapshot?.handle;
+    return handle && this.mayRun(pluginId) ? this.lease(pluginId, handle) : null;
+  }
+
+  private stateOf(pluginId: string): PluginStateRecord | null {
+    return this.attached && this.trustStore.get(this.attached.source.vaultIdentity, pluginId);
+  }
+
+  /** The inventory says so too, but a little later. */
+  private mayRun(pluginId: string): boolean {
+    const state = this.stateOf(pluginId);
+    return Boolean(state?.enabled && !state.failure);
   }
 
   private lease(pluginId: string, handle: string): PluginSnapshotLease | null {
@@ -410,8 +419,8 @@ class JoinedRuns {
   }
 }
 
-function emptyInventory(workspace: PluginInventory["workspace"]): PluginInventory {
-  return { workspace, candidates: [], diagnostics: [] };
+function emptyInventory(workspace: PluginInventory["workspace"], vaultIdentity: string | null = null): PluginInventory {
+  return { workspace, vaultIdentity, candidates: [], diagnostics: [] };
 }
 
 /** As much of a name as fits, without half a character at its end. */

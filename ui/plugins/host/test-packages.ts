@@ -1,6 +1,7 @@
 import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import type { DeviceStore } from "../../vault/startup/device-keys";
 import type { PluginInventory } from "../contracts/inventory";
 import { packageOf } from "../plugin-api/records/test-manifest";
 import { scanNativeEntryImports } from "./entry-imports";
@@ -20,9 +21,13 @@ export function packageFiles(
   return { "manifest.json": JSON.stringify(manifest, null, 2), ...files };
 }
 
-export function deviceStorage(): Pick<Storage, "getItem" | "setItem"> {
+export function deviceStorage(): DeviceStore {
   const texts = new Map<string, string>();
-  return { getItem: (key) => texts.get(key) ?? null, setItem: (key, text) => void texts.set(key, text) };
+  return {
+    getItem: (key) => texts.get(key) ?? null,
+    setItem: (key, text) => void texts.set(key, text),
+    removeItem: (key) => void texts.delete(key),
+  };
 }
 
 /** A manager of the packages in a vault of this test's own. */
@@ -33,18 +38,22 @@ export async function openPackages(packages: Readonly<Record<string, Files>>, de
   const vault = await openTestVault(Object.fromEntries(files), { personalVaultIdentity: "vault" });
   installActiveDataLayer(vault.data);
   const inventories: PluginInventory[] = [];
+  const listeners: (() => void)[] = [];
   const cache = new PluginSnapshotCache();
   const trustStore = new PluginStateStore({ store: device, now: () => 1000 });
   const manager = new PluginManager({
     cache,
     trustStore,
-    onInventory: (inventory) => inventories.push(inventory),
+    onInventory(inventory) {
+      inventories.push(inventory);
+      for (const listener of listeners) listener();
+    },
     findEntryImports: async (source) => scanNativeEntryImports(source),
   });
   manager.setWorkspace(createPersonalPluginPackageSource());
   const encoder = new TextEncoder();
   return {
-    ...{ manager, inventories, cache, trustStore, vault, fs: vault.fs as MemoryVaultFs },
+    ...{ manager, inventories, listeners, cache, trustStore, vault, fs: vault.fs as MemoryVaultFs },
     write: (path: string, text: string) => vault.fs.write(`.quimbel/plugins/${path}`, encoder.encode(text)),
     /** Each candidate as "folder status", with the codes of its findings. */
     statuses: () =>

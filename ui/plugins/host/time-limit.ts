@@ -19,10 +19,7 @@ export async function withTimeLimit<T>(work: Promise<T>, limit: TimeLimit): Prom
   let stop = () => {};
   const stopped = new Promise<never>((_, reject) => {
     const onTime = () => reject(new PluginHostError(code, message));
-    const onAbort = () => {
-      const text = "Plugin activation was cancelled because its scope stopped.";
-      reject(new PluginHostError("plugin.activation-cancelled", text));
-    };
+    const onAbort = () => reject(activationCancelled());
     const timer = limitMs > 0 ? timers.setTimeout(onTime, limitMs) : null;
     signal?.addEventListener("abort", onAbort, { once: true });
     stop = () => {
@@ -37,4 +34,10 @@ export async function withTimeLimit<T>(work: Promise<T>, limit: TimeLimit): Prom
   } finally {
     stop();
   }
+}
+
+/** Somebody ended a plug-in before it was there, which is no fault of its own. */
+export function activationCancelled(): PluginHostError {
+  const message = "Plugin activation was cancelled because its scope stopped.";
+  return new PluginHostError("plugin.activation-cancelled", message);
 }

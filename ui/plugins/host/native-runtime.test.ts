@@ -1,0 +1,224 @@
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { PluginHostError } from "../contracts/errors";
+import type { PluginActivationApiV1 } from "../plugin-api/records/native-api";
+import { PluginActivationController } from "./activation-controller";
+import { NativePluginRuntime } from "./native-runtime";
+import { createPersonalPluginPackageSource } from "./package-source";
+import { verifyPluginSnapshot } from "./snapshot-check";
+import { StartNotes } from "./start-notes";
+import { deviceStorage, openPackages, packageFiles } from "./test-packages";
+
+afterEach(() => installActiveDataLayer(null));
+
+const contributes = {
+  views: [{ id: "panel", title: "Panel" }],
+  commands: [{ id: "say", title: "Say" }],
+};
+
+function register(api: PluginActivationApiV1): void {
+  api.views!.register({ ...contributes.views[0]!, create: () => ({}) });
+  api.commands!.register(contributes.commands[0]!, async (input) => {
+    if (input === "broken") throw new Error("broken");
+    return input;
+  });
+}
+const never = () => new Promise<never>(() => undefined);
+
+/** What the entry modules do: the whole of such a module is the name of its behaviour. */
+const BEHAVIOURS: Readonly<Record<string, (api: PluginActivationApiV1) => unknown>> = {
+  first: register,
+  second: register,
+  broken: () => {
+    throw new Error("broken");
+  },
+  hanging: never,
+};
+
+const packageDoing = (id: string, behaviour: string) => packageFiles({ "main.js": behaviour }, { id, contributes });
+
+/** Packages with a runtime that follows what is decided about them. */
+async function openRuntime(
+  packages: Readonly<Record<string, string>>,
+  { device = deviceStorage(), failedBefore = false } = {},
+) {
+  const files = Object.entries(packages).map(([id, behaviour]) => [id, packageDoing(id, behaviour)]);
+  const opened = await openPackages(Object.fromEntries(files), device);
+  const { manager } = opened;
+  const runs: string[] = [];
+  const runtime = new NativePluginRuntime({
+    manager,
+    host: new PluginActivationController(),
+    starts: new StartNotes({ store: device, failedBefore }),
+    reportError(error) {
+      if (!(error instanceof PluginHostError) && (error as Error).message !== "broken") throw error;
+    },
+    loader: {
+      async load(lease) {
+        const { digest, manifest, files: read } = await verifyPluginSnapshot(lease);
+        const behaviour = new TextDecoder().decode(read.get("main.js"));
+        runs.push(`${manifest.id} ${behaviour}`);
+        const styles = { commit: () => undefined, dispose: () => undefined };
+        const packageAssets = { getUrl: async (path: string) => path };
+        const resources = { packageAssets, createStyleHandle: () => styles, dispose: () => undefined };
+        return { digest, manifest, module: { activate: BEHAVIOURS[behaviour]! }, resources };
+      },
+    },
+  });
+  const followed: Promise<void>[] = [];
+  opened.listeners.push(() => void followed.push(runtime.reconcile()));
+  await manager.discover();
+  return {
+    ...{ ...opened, runtime, runs, device },
+    approve: async (id: string) => {
+      await manager.setEnabled(id, true);
+      await manager.approve(id);
+    },
+    /** Until everything that was published is followed, with what is published on the way. */
+    settled: async () => {
+      for (let known = -1; known < followed.length; ) {
+        known = followed.length;
+        await Promise.all(followed);
+      }
+    },
+    states: () => runtime.host.states().map(({ pluginId, state }) => `${pluginId} ${state}`),
+    /** Another version in the place of a package's files. */
+    replace: async (id: string, behaviour: string) => {
+      for (const [path, text] of Object.entries(packageDoing(id, behaviour))) await opened.write(`${id}/${path}`, text);
+      await manager.refreshChanges([`.quimbel/plugins/${id}/main.js`]);
+    },
+  };
+}
+
+describe("native plug-ins", () => {
+  it("run once they are approved, also while another version waits", async () => {
+    const first = await openRuntime({ a: "first", b: "first" });
+    await first.settled();
+    expect(first.runs).toEqual([]);
+    await first.approve("a");
+    await first.settled();
+    expect([first.states(), first.runs]).toEqual([["a active"], ["a first"]]);
+
+    await first.replace("a", "second");
+    await first.settled();
+    expect([first.statuses(), first.states(), first.runs.length]).toEqual([
+      ["a approval-required", "b off"],
+      ["a active"],
+      1,
+    ]);
+    await first.approve("a");
+    await first.settled();
+    expect([first.states(), first.runs]).toEqual([["a active"], ["a first", "a second"]]);
+    expect(first.runtime.host.registries.list("views").map(({ generationId }) => generationId)).toEqual(["a@2"]);
+
+    await first.runtime.disable("a");
+    await first.settled();
+    expect([first.states(), first.statuses(), first.runs.length]).toEqual([["a disabled"], ["a off", "b off"], 2]);
+  });
+
+  it("go on with the approved version after a restart", async () => {
+    const { runtime, approve, settled, replace, runs, states } = await openRuntime({ a: "first" });
+    await approve("a");
+    await settled();
+    await replace("a", "second");
+    await runtime.host.transitionWorkspace("personal");
+    await runtime.reconcile();
+    expect([states(), runs]).toEqual([["a active"], ["a first", "a first"]]);
+  });
+
+  it("keep the version that runs when an update fails, and try it no more", async () => {
+    const { approve, settled, replace, runs, states, runtime, statuses } = await openRuntime({ a: "first" });
+    await approve("a");
+    await settled();
+    await replace("a", "broken");
+    await approve("a");
+    await settled();
+    await runtime.reconcile();
+    expect([states(), statuses(), runs]).toEqual([["a active"], ["a admitted"], ["a first", "a broken"]]);
+    expect(runtime.host.diagnostics.map(({ phase }) => phase)).toEqual(["preview"]);
+    await replace("a", "second");
+    await approve("a");
+    await settled();
+    expect(runs.at(-1)).toBe("a second");
+  });
+
+  it("that fail wait until somebody tries them again", async () => {
+    const { approve, settled, replace, runs, states, runtime, statuses } = await openRuntime({ a: "broken" });
+    await approve("a");
+    await settled();
+    await runtime.reconcile();
+    expect([states(), statuses(), runs]).toEqual([["a failed"], ["a failed plugin.activation"], ["a broken"]]);
+    expect((await runtime.retry("a")).state).toBe("failed");
+    await settled();
+    expect([statuses(), runs.length]).toEqual([["a failed plugin.activation"], 2]);
+    // Whoever approves another version means it.
+    await replace("a", "first");
+    await approve("a");
+    await settled();
+    expect([states(), statuses()]).toEqual([["a active"], ["a admitted"]]);
+  });
+
+  it("that hang hold up no other, and can be turned off at once", async () => {
+    const { approve, settled, states, runtime, statuses } = await openRuntime({ a: "hanging", b: "first" });
+    await approve("a");
+    await approve("b");
+    await vi.waitFor(() => expect(states()).toEqual(["a activating", "b active"]));
+    await runtime.disable("a");
+    await settled();
+    expect([states(), statuses()]).toEqual([
+      ["a disabled", "b active"],
+      ["a off", "b admitted"],
+    ]);
+  });
+
+  it.each([
+    [true, "a failed plugin.window-failed", "a first"],
+    [false, "a admitted", undefined],
+  ])(
+    "that were starting when the window closed wait to be tried again if it had failed: %s",
+    async (failedBefore, status, retried) => {
+      const device = deviceStorage();
+      const first = await openRuntime({ a: "first", b: "first" }, { device });
+      await first.approve("a");
+      await first.approve("b");
+      await first.settled();
+      new StartNotes({ store: device, failedBefore: false }).begin("a");
+      const next = await openRuntime({ a: "first", b: "first" }, { device, failedBefore });
+      await next.settled();
+      expect(next.statuses()).toEqual([status, "b admitted"]);
+      next.runs.length = 0;
+      await next.runtime.retry("a");
+      expect([next.runs[0], next.states()]).toEqual([retried, ["a active", "b active"]]);
+    },
+  );
+
+  it("end with their vault, and what fails there says nothing about others", async () => {
+    const { approve, manager, runtime, settled, states, statuses } = await openRuntime({ a: "hanging", b: "first" });
+    await approve("b");
+    await settled();
+    await approve("a");
+    manager.clearWorkspace("shared-workspace");
+    await settled();
+    expect([states(), runtime.host.acceptingWork]).toEqual([["a disabled", "b disabled"], false]);
+    manager.setWorkspace(createPersonalPluginPackageSource());
+    await manager.discover();
+    await vi.waitFor(() => expect(states()).toEqual(["a activating", "b active"]));
+    expect(statuses()).toEqual(["a admitted", "b admitted"]);
+    await runtime.disable("a");
+  });
+});
+
+describe("a command", () => {
+  it("ends its plug-in when it fails, and not when it could not be called", async () => {
+    const { approve, settled, states, runtime, statuses } = await openRuntime({ a: "first" });
+    await approve("a");
+    await settled();
+    expect(await runtime.invokeCommand("a:say", "hello")).toBe("hello");
+    await expect(runtime.invokeCommand("a:nothing")).rejects.toMatchObject({ code: "command.not-found" });
+    expect(states()).toEqual(["a active"]);
+    await expect(runtime.invokeCommand("a:say", "broken")).rejects.toThrow("broken");
+    await settled();
+    expect([states(), statuses()]).toEqual([["a failed"], ["a failed plugin.command-failed"]]);
+    await expect(runtime.invokeCommand("a:say")).rejects.toMatchObject({ code: "command.not-found" });
+  });
+});

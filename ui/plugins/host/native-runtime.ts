@@ -1,0 +1,184 @@
+import { WriteQueues } from "../../../shared/write-queues";
+import type { PluginHostDiagnostic, ReportPluginError } from "../contracts/errors";
+import type { PluginInventory, PluginSnapshotLease } from "../contracts/inventory";
+import type { CommandRecord } from "../contracts/registry";
+import type { PluginActivationController, PluginActivationState } from "./activation-controller";
+import { describeFailure, isHostError } from "./diagnostics";
+import type { NativePluginSnapshotLoader } from "./native-loader";
+import type { PluginManager } from "./plugin-manager";
+import type { StartNotes } from "./start-notes";
+
+export interface NativeRuntimeOptions {
+  readonly manager: PluginManager;
+  readonly host: PluginActivationController;
+  readonly loader: Pick<NativePluginSnapshotLoader, "load">;
+  readonly starts: StartNotes;
+  readonly reportError: ReportPluginError;
+}
+
+/** Keeps the native plug-ins that run in line with what is installed, approved and turned on. */
+export class NativePluginRuntime {
+  readonly host: PluginActivationController;
+  private readonly manager: PluginManager;
+  private readonly loader: NativeRuntimeOptions["loader"];
+  private readonly starts: StartNotes;
+  private readonly reportError: ReportPluginError;
+  /** By plug-in, so that one that hangs holds up no other. */
+  private readonly queues = new WriteQueues();
+  /** Packages that failed here, by plug-in. The same bytes are tried again only when somebody asks for it. */
+  private readonly failed = new Map<string, string>();
+  private vault: string | null | undefined;
+  private entering: Promise<void> = Promise.resolve();
+
+  constructor(options: NativeRuntimeOptions) {
+    this.manager = options.manager;
+    this.host = options.host;
+    this.loader = options.loader;
+    this.starts = options.starts;
+    this.reportError = options.reportError;
+  }
+
+  /**
+   * Starts, updates and ends plug-ins until all is as the inventory says. Call it for every inventory that is
+   * published, and don't wait for it there: inventories are published from in here as well.
+   */
+  async reconcile(): Promise<void> {
+    await this.enterVault(this.manager.inventory);
+    const running = this.host.states().filter(({ state }) => state === "active");
+    const installed = this.manager.inventory.candidates.flatMap(({ id = [] }) => id);
+    const ids = new Set([...running.map(({ pluginId }) => pluginId), ...installed]);
+    await Promise.all([...ids].map((id) => this.inTurn(id, () => this.settle(id))));
+  }
+
+  /** Ends everything when another vault is there, or none. */
+  private enterVault({ workspace, vaultIdentity }: PluginInventory): Promise<void> {
+    if (this.vault !== vaultIdentity) {
+      this.vault = vaultIdentity;
+      this.failed.clear();
+      this.entering = this.host.transitionWorkspace(workspace);
+    }
+    return this.entering;
+  }
+
+  private async settle(pluginId: string): Promise<void> {
+    const candidate = this.manager.inventory.candidates.find(({ id }) => id === pluginId);
+    const running = this.host.activeDigest(pluginId);
+    // Approved code runs on when its package changes, until the new one is approved.
+    const wanted = candidate?.executable ? candidate : candidate?.activeSnapshot;
+    if (!candidate?.enabled || (wanted && wanted.runtime !== "native")) {
+      if (running !== null) await this.host.disable(pluginId);
+      return;
+    }
+    if (!wanted || wanted.digest === running || wanted.digest === this.failed.get(pluginId)) return;
+    const lease = candidate.executable
+      ? await this.manager.acquireValidatedSnapshot(pluginId)
+      : this.manager.acquireActiveSnapshot(pluginId);
+    if (!lease) return;
+    try {
+      await this.run(pluginId, lease);
+    } finally {
+      lease.release();
+    }
+  }
+
+  private async run(pluginId: string, lease: PluginSnapshotLease): Promise<void> {
+    const { vault } = this;
+    if (!this.host.acceptingWork) return;
+    const failure = this.starts.takeSuspect(pluginId) ? HUNG : await this.start(pluginId, lease);
+    // What happened in another vault says nothing about the plug-ins of this one.
+    if (vault !== this.vault || failure?.code === "plugin.activation-cancelled") return;
+    if (!failure) await this.manager.promoteActiveSnapshot(pluginId, lease.digest);
+    else if (this.host.activeDigest(pluginId) === null) await this.noteFailure(pluginId, lease.digest, failure);
+    else this.failed.set(pluginId, lease.digest);
+  }
+
+  private async noteFailure(pluginId: string, digest: string, failure: Failure): Promise<void> {
+    this.failed.set(pluginId, digest);
+    await this.manager.recordFailure(pluginId, failure);
+  }
+
+  /** Runs a package, as an update when another version runs. Gives what went wrong. */
+  private async start(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
+    const load = () => this.loader.load(lease);
+    this.starts.begin(pluginId);
+    try {
+      if (this.host.activeDigest(pluginId) !== null) {
+        const staged = await this.host.stageUpdate(pluginId, load);
+        if (!staged.ok) return staged.diagnostic;
+        await staged.commit();
+        return null;
+      }
+      const hasFailed = this.host.state(pluginId).state === "failed";
+      const { state, diagnostics } = await (hasFailed
+        ? this.host.retry(pluginId, load)
+        : this.host.activatePlugin(pluginId, load));
+      return state === "active" ? null : (diagnostics.at(-1) ?? describeFailure(pluginId, null, "activation"));
+    } catch (error) {
+      return this.host.reportContributionDiagnostic(pluginId, error, "preview");
+    } finally {
+      this.starts.end(pluginId);
+    }
+  }
+
+  /** Turns a plug-in off on this device. It ends at once, even while it starts, and whether or not that can be noted. */
+  async disable(pluginId: string): Promise<PluginInventory> {
+    void this.host.disable(pluginId);
+    try {
+      return await this.manager.setEnabled(pluginId, false);
+    } finally {
+      await this.host.disable(pluginId);
+    }
+  }
+
+  /** Tries a plug-in that failed once more. */
+  async retry(pluginId: string): Promise<PluginActivationState> {
+    this.failed.delete(pluginId);
+    await this.manager.retry(pluginId);
+    await this.inTurn(pluginId, () => this.settle(pluginId));
+    return this.host.state(pluginId);
+  }
+
+  /** Runs a command of a plug-in. When the plug-in's own code fails, the plug-in ends. */
+  async invokeCommand(commandId: string, input: unknown = null): Promise<unknown> {
+    const { registries } = this.host;
+    const record = registries.get("commands", commandId);
+    let result: unknown;
+    try {
+      result = registries.invokeCommand(commandId, input);
+    } catch (error) {
+      if (record && !isHostError(error)) await this.failCommand(record, error);
+      throw error;
+    }
+    try {
+      return await result;
+    } catch (error) {
+      if (record) await this.failCommand(record, error);
+      throw error;
+    }
+  }
+
+  private failCommand({ pluginId, globalId, generationId }: CommandRecord, error: unknown): Promise<void> {
+    return this.inTurn(pluginId, async () => {
+      const digest = this.host.activeDigest(pluginId);
+      // It may have been turned off or updated meanwhile.
+      const isCurrent = this.host.registries.get("commands", globalId)?.generationId === generationId;
+      if (digest === null || !isCurrent) return;
+      await this.host.failPlugin(pluginId, error);
+      const failure = { code: "plugin.command-failed", message: "Plugin command failed." };
+      await this.noteFailure(pluginId, digest, failure);
+    });
+  }
+
+  private inTurn(pluginId: string, work: () => Promise<void>): Promise<void> {
+    return this.queues
+      .run(pluginId, work)
+      .catch((error: unknown) => this.reportError(error, { pluginId, phase: "reconcile" }));
+  }
+}
+
+type Failure = Pick<PluginHostDiagnostic, "code" | "message">;
+
+const HUNG: Failure = {
+  code: "plugin.window-failed",
+  message: "The window stopped responding while this plugin started.",
+};
