@@ -17,7 +17,7 @@ import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
-import { pathOfBareFileId } from "../../ui/vault/index/path-rules";
+import { pathOfFileKey } from "../../ui/vault/index/path-rules";
 import { dayLabel } from "./days";
 
 export interface DayViewPorts {
@@ -166,7 +166,7 @@ export class DayView {
       },
       onAcquireError: (error) => {
         const wasWithoutId = this.isWithoutId;
-        this.isWithoutId = pathOfBareFileId(id) !== null;
+        this.isWithoutId = pathOfFileKey(id) !== null;
         // Who only reads such a day need not hear of it.
         if (this.isWithoutId && !wasWithoutId) return;
         showToast({ message: `${dayLabel(date)} can't be edited: ${messageOf(error)}` });

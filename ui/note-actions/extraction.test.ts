@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { bareFileId } from "../vault/index/path-rules";
+import { fileKeyOf } from "../vault/index/path-rules";
 import {
   type ExtractionDestination,
   type ExtractionPorts,
@@ -87,7 +87,7 @@ describe("moving text to another note", () => {
   it("reaches a file that has no id yet", async () => {
     const { bodies, data, ports, request } = setUp();
     data.adoptAndOpen = async ({ filename }) => (filename === "Theirs.md" ? "target" : "");
-    const destination = { ...request.destination, targetId: bareFileId("Theirs.md") };
+    const destination = { ...request.destination, targetId: fileKeyOf("Theirs.md") };
     expect(await performExtraction(ports, { ...request, destination })).toMatchObject({ targetId: "target" });
     expect(bodies["target"]).toBe(`there\n\n${fenced}`);
   });

@@ -1,7 +1,7 @@
 import { bindApiKeysToVault, startApiKeys } from "../ai/selected-model/keys/api-keys";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultIndexChangeEvent } from "../vault/index/changes";
-import { bareFileId, notePath } from "../vault/index/path-rules";
+import { fileKeyOf, notePath } from "../vault/index/path-rules";
 import { whenVaultOpens } from "./workspace-vault";
 
 /** Only on machines that have an engine. */
@@ -15,7 +15,7 @@ function forgetLockedTexts({ changes }: VaultIndexChangeEvent): void {
   const locked = changes.filter(({ meta, changedKeys }) => meta?.locked && changedKeys?.includes("locked"));
   if (locked.length === 0) return;
   // A file that had no id until then was read under its path.
-  const ids = new Set(locked.flatMap(({ id, meta }) => (meta ? [id, bareFileId(notePath(meta))] : [id])));
+  const ids = new Set(locked.flatMap(({ id, meta }) => (meta ? [id, fileKeyOf(notePath(meta))] : [id])));
   import("../ai/assistant/conversation-store")
     .then(({ withholdNotesEverywhere }) => withholdNotesEverywhere(localStorage, (noteId) => ids.has(noteId)))
     .catch((error: unknown) => console.warn("[ai] conversations still hold the text of a locked note", error));

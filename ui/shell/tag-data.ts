@@ -2,7 +2,7 @@ import { isPlainObject } from "../../shared/json/values";
 import type { TagData } from "../note/tags/records";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { INLINE_TAGS_PATH } from "../vault/data-layer/vault-files";
-import { bareFileId, notePath } from "../vault/index/path-rules";
+import { fileKeyOf, notePath } from "../vault/index/path-rules";
 
 export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "fs">;
 
@@ -24,7 +24,7 @@ export function tagDataOf(data: TaggedDocuments): TagData {
     // Files of other programs have tags like all others.
     listAllMeta: () => [
       ...data.listAllMeta(),
-      ...data.listBare().map((file) => ({ id: bareFileId(notePath(file)), tags: file.tags, private: file.private })),
+      ...data.listBare().map((file) => ({ id: fileKeyOf(notePath(file)), tags: file.tags, private: file.private })),
     ],
     get: async (noteId) => ({ content: await data.readNoteBody(noteId) }),
     subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes)),

@@ -4,8 +4,8 @@ import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { listNotesAndFiles } from "../../../ui/vault/index/file-records";
-import { bareFileId, notePath, pathOfBareFileId } from "../../../ui/vault/index/path-rules";
-import type { BareFileMeta, NoteMeta } from "../../../ui/vault/index/records";
+import { fileKeyOf } from "../../../ui/vault/index/path-rules";
+import type { NoteMeta } from "../../../ui/vault/index/records";
 
 /** What the vault offers beside that, once notes can be shared. */
 interface SharedFolders {
@@ -28,8 +28,8 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
   };
   /** A Markdown file that has no id yet. */
   const findBare = (id: string) => {
-    if (!id.startsWith(bareFileId(""))) return null;
-    const file = vault.listBare().find((bare) => bareFileId(joinPath(bare.subdir, bare.filename)) === id);
+    if (!id.startsWith(fileKeyOf(""))) return null;
+    const file = vault.listBare().find((bare) => fileKeyOf(joinPath(bare.subdir, bare.filename)) === id);
     return file && !file.private && !vault.getSearchedFile(id)?.locked ? file : null;
   };
   const asMovedItem = (id: string) => {
@@ -131,27 +131,17 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
   };
 }
 
-/** Finds notes that are there, but not for the assistant. A file that had no id may have got one when it was locked. */
+/** Finds notes that are there, but not for the assistant. */
 export function createHiddenNoteLookup(
-  vault: Pick<VaultDataLayer, "getSearchedFile" | "listAllMeta">,
+  vault: Pick<VaultDataLayer, "getFile">,
 ): (noteId: string) => { readonly title: string } | null {
-  const isHidden = (file: Pick<NoteMeta, "private" | "locked">) => file.private || file.locked === true;
-  let byPath: ReadonlyMap<string, NoteMeta> | undefined;
   return (noteId) => {
-    const path = pathOfBareFileId(noteId);
-    if (path !== null)
-      byPath ??= new Map(
-        vault
-          .listAllMeta()
-          .filter(isHidden)
-          .map((meta) => [notePath(meta), meta]),
-      );
-    const file = vault.getSearchedFile(noteId) ?? (path === null ? null : byPath?.get(path));
-    return file && isHidden(file) ? { title: file.title } : null;
+    const file = vault.getFile(noteId);
+    return file && (file.private || file.locked) ? { title: file.title } : null;
   };
 }
 
-function asNote(id: string, { title, subdir, type, tags, custom }: BareFileMeta, content: string): AssistantNote {
+function asNote(id: string, { title, subdir, type, tags, custom }: NoteMeta, content: string): AssistantNote {
   return {
     id,
     title,

@@ -14,7 +14,7 @@ import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { PageParams } from "../../../ui/shell/workspace-renderer/records/layout";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
-import { pathOfBareFileId } from "../../../ui/vault/index/path-rules";
+import { pathOfFileKey } from "../../../ui/vault/index/path-rules";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import { type CookMode, createCookMode } from "./cook-mode";
 import { PinStore } from "./cook-pins";
@@ -106,7 +106,7 @@ export class RecipeHeader {
       async pickRecipe(exclude) {
         const plannedToday = listRecipesPlannedToday(data);
         const chosen = await showPinRecipeDialog({ exclude, plannedToday, recipes: listRecipes(data) });
-        const path = chosen === null ? null : pathOfBareFileId(chosen);
+        const path = chosen === null ? null : pathOfFileKey(chosen);
         return path === null ? chosen : data.adoptAndOpen(splitPath(path));
       },
       timerSoundEnabled: () => getSettings().mealPlanning.timerSound !== false,

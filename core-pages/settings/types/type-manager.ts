@@ -14,7 +14,7 @@ import { openMenu } from "../../../ui/shell/kit/menu";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
-import { bareFileId, notePath } from "../../../ui/vault/index/path-rules";
+import { fileKeyOf, notePath } from "../../../ui/vault/index/path-rules";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "../manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
 import { describeTypeFolder, labelOfProperty, listCatalogueRows, type TypeCatalogueRow } from "./catalogue";
@@ -382,7 +382,7 @@ function vault(): VaultDataLayer {
 /** With the files of other programs, which declare types too. */
 function allNotes(): TypedNoteSource {
   const data = vault();
-  const files = data.listBare().map((file) => ({ ...file, id: bareFileId(notePath(file)) }));
+  const files = data.listBare().map((file) => ({ ...file, id: fileKeyOf(notePath(file)) }));
   return { listAllMeta: () => [...data.listAllMeta(), ...files] };
 }
 

@@ -71,7 +71,7 @@ async function measureTree(count: number): Promise<Record<string, number>> {
     rendered = () => void nextFrame().then(() => resolve());
   });
   const flags = { fullReset: false, indexChanged: true, assetIndexChanged: false, folderStructureChanged: false };
-  tell({ paths: [], affectedTypes: [], changes: [], ...flags });
+  tell({ paths: [], affectedTypes: [], changes: [], files: [], ...flags });
   await drawn;
   change = performance.now() - change;
   tree.open(null);

@@ -40,7 +40,7 @@ export interface AssistantNoteChange {
   readonly body?: (current: string) => string;
 }
 
-/** A note as tools read it. A Markdown file without an id of its own goes by its `bareFileId`. */
+/** A note as tools read it. A Markdown file without an id of its own goes by its `fileKeyOf`. */
 export type AssistantNote = Pick<
   NoteRecord,
   | "id"

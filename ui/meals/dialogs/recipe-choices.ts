@@ -3,7 +3,7 @@ import { compareNames } from "../../../shared/name-order";
 import { foldText } from "../../search/fold-text";
 import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { bareFileId } from "../../vault/index/path-rules";
+import { fileKeyOf } from "../../vault/index/path-rules";
 import { mealMinutesLabel, mealShortDate } from "./meal-labels";
 import type { PickRow } from "./pick-list";
 
@@ -23,7 +23,7 @@ export function listRecipes(data: Pick<VaultDataLayer, "listAllMeta" | "listBare
   const files = data.listBare().filter(isRecipe);
   const recipes = [
     ...data.listAllMeta().filter(isRecipe),
-    ...files.map((file) => ({ ...file, id: bareFileId(joinPath(file.subdir, file.filename)) })),
+    ...files.map((file) => ({ ...file, id: fileKeyOf(joinPath(file.subdir, file.filename)) })),
   ];
   const names = new Set<string>();
   const shared = new Set(recipes.flatMap(({ title }) => (names.size === names.add(title).size ? [title] : [])));

@@ -3,7 +3,7 @@ import type { PropertyDefinitionStore } from "../../note/properties/definition-s
 import { ownValue } from "../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../note/properties/property-keys";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { bareFileId, notePath } from "../../vault/index/path-rules";
+import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
 import type { UnfinishedRenames } from "./unfinished-renames";
 
@@ -78,7 +78,7 @@ function filesWith(data: PropertyFiles, key: string): readonly string[] {
   const holds = ({ custom }: { readonly custom?: object }) => custom !== undefined && Object.hasOwn(custom, key);
   return [
     ...data.listAllMeta().flatMap((meta) => (holds(meta) ? [meta.id] : [])),
-    ...data.listBare().flatMap((file) => (holds(file) ? [bareFileId(notePath(file))] : [])),
+    ...data.listBare().flatMap((file) => (holds(file) ? [fileKeyOf(notePath(file))] : [])),
   ];
 }
 

@@ -1,4 +1,4 @@
-import { bareFileId } from "../../vault/index/path-rules";
+import { fileKeyOf } from "../../vault/index/path-rules";
 import type { SearchDateRange } from "../dates/operand";
 import { resolveOccursRange } from "../dates/resolve";
 import type { DateOverlapNode, LinkNode, ParsedSearchQuery, SearchQueryNode } from "../language/query";
@@ -42,7 +42,7 @@ export async function buildLinkPlan(
     return new Map();
   }
   const { noteIds, paths } = await data.getOutgoingLinkTargets(contextNoteId);
-  const targets = new Set([...noteIds, ...paths.flatMap((path) => [bareFileId(path), `asset:${path}`])]);
+  const targets = new Set([...noteIds, ...paths.flatMap((path) => [fileKeyOf(path), `asset:${path}`])]);
   return new Map(leaves.map((leaf) => [leaf, targets]));
 }
 

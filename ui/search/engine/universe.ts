@@ -2,8 +2,8 @@ import { joinPath } from "../../../shared/fs/paths";
 import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { bareFileId, notePath } from "../../vault/index/path-rules";
-import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
+import { fileKeyOf, notePath } from "../../vault/index/path-rules";
+import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 import type { SearchRecord } from "../result";
 
 /** Which things there are, and in which order. Most changes of a vault leave that as it is. */
@@ -118,7 +118,7 @@ async function collect(
 function bareIdOf(meta: NoteMeta, before: SearchUniverse): string | null {
   const known = before.adopted.get(meta.id);
   if (known !== undefined || before.ids.has(meta.id)) return known ?? null;
-  const id = bareFileId(notePath(meta));
+  const id = fileKeyOf(notePath(meta));
   return before.ids.has(id) ? id : null;
 }
 
@@ -143,15 +143,15 @@ function byId<T>(list: readonly T[], orderById: Members["orderById"]): Pick<Read
   return { get: (id) => list[orderById.get(id) ?? list.length] };
 }
 
-export function toBareSearchRecord(file: BareFileMeta): SearchRecord {
+export function toBareSearchRecord(file: NoteMeta): SearchRecord {
   const { subdir, filename } = file;
   const path = joinPath(subdir, filename);
   return {
     ...file,
-    id: bareFileId(path),
+    id: fileKeyOf(path),
     _bare: true,
     bareRef: { subdir, filename },
-    type: file.type ?? "note",
+    type: file.type,
     folder: subdir,
     path,
   };

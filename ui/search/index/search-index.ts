@@ -8,7 +8,6 @@ import {
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import type { IndexedDocument } from "../../vault/index/changes";
-import { bareFileId, notePath } from "../../vault/index/path-rules";
 import type { SearchIndexHit, SearchIndexPort } from "../index-port";
 import { SearchIndexCoordinator } from "./coordinator";
 import { searchError } from "./errors";
@@ -276,7 +275,7 @@ export class SearchIndex implements SearchIndexPort {
     let isSame = true;
     const ids = function* () {
       for (const { id, locked } of data.listAllMeta()) if (!locked) yield id;
-      for (const file of data.listBare()) yield bareFileId(notePath(file));
+      for (const { id } of data.listBare()) yield id;
     };
     for (const id of ids()) {
       const revision = data.getSearchRevision(id);

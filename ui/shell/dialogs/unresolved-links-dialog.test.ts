@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import type { UnresolvedLinkGroup } from "../../note/links/unresolved-links";
-import type { BareFileMeta, NoteMeta } from "../../vault/index/records";
+import type { NoteMeta } from "../../vault/index/records";
 import { showUnresolvedLinksDialog } from "./unresolved-links-dialog";
 
 afterEach(() => document.body.replaceChildren());
@@ -10,7 +10,7 @@ const group = (target: string, suggestions: UnresolvedLinkGroup["suggestions"] =
   target,
   normalizedTarget: target.toLowerCase(),
   occurrences: [{ sourceId: "a", raw: target }],
-  sourceIds: ["a", "/Ideas.md"],
+  sourceIds: ["a", "bare:Ideas.md"],
   suggestions,
 });
 
@@ -32,11 +32,11 @@ it("lets the links that name nothing lead to what is chosen, and shows those tha
   showUnresolvedLinksDialog({
     listUnresolvedLinks: async () => [...left],
     mendUnresolvedLinks,
-    listAllMeta: () => [
+    listFiles: () => [
       { id: "a", title: "Trip", subdir: "" } as NoteMeta,
       { id: "p", title: "Plan", subdir: "work" } as NoteMeta,
+      { id: "bare:Ideas.md", title: "Ideas", subdir: "" } as NoteMeta,
     ],
-    listBare: () => [{ title: "Ideas", subdir: "", filename: "Ideas.md" } as BareFileMeta],
   });
   await expect.poll(() => document.querySelectorAll("li").length).toBe(2);
   expect(document.querySelector("li")!.textContent).toContain("In Trip, Ideas");

@@ -4,7 +4,6 @@ import { compareNames } from "../../../shared/name-order";
 import type { LinkedNoteMeta } from "../../note/links/records";
 import type { UnresolvedLinkGroup } from "../../note/links/unresolved-links";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { listLinkableFiles } from "../../vault/data-layer/links/linkable-files";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { type MenuEntry, openMenu } from "../kit/menu";
@@ -13,7 +12,7 @@ import { showToast } from "../kit/toast";
 import { showTemplatePickerDialog } from "./template-picker";
 import "./unresolved-links-dialog.css";
 
-type LinkData = Pick<VaultDataLayer, "listUnresolvedLinks" | "mendUnresolvedLinks" | "listAllMeta" | "listBare">;
+type LinkData = Pick<VaultDataLayer, "listUnresolvedLinks" | "mendUnresolvedLinks" | "listFiles">;
 
 /** Rows are drawn in portions, as far as one scrolls. */
 const PORTION = 100;
@@ -42,7 +41,7 @@ export function showUnresolvedLinksDialog(data: LinkData): ModalShellHandle {
   async function load(): Promise<void> {
     try {
       groups = await data.listUnresolvedLinks();
-      files = new Map(listLinkableFiles(data).map((file) => [file.id, file]));
+      files = new Map(data.listFiles().map((file) => [file.id, file]));
     } catch (error) {
       intro.textContent = `The links can't be listed: ${messageOf(error)}`;
       return;

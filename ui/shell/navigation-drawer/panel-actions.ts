@@ -9,7 +9,7 @@ import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/fi
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
-import { bareFileId } from "../../vault/index/path-rules";
+import { fileKeyOf } from "../../vault/index/path-rules";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
@@ -270,7 +270,7 @@ export class PanelActions {
     await goOnWhenReady(import("./bulk-tags/bulk-tag-dialog"), ({ showBulkTagDialog }) =>
       showBulkTagDialog({
         files: notes.map(({ kind, path, meta }) => ({
-          id: kind === "note" ? meta.id : bareFileId(path),
+          id: kind === "note" ? meta.id : fileKeyOf(path),
           tags: (meta.tags ?? []).map(String),
         })),
         skipped: files.length - notes.length,

@@ -1,4 +1,4 @@
-import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
+import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 
 /** A thing of the vault as drags, menus and moves name it. */
 export type PanelItemRef =
@@ -23,7 +23,7 @@ export interface NoteItem extends FileFields {
 /** A Markdown file that becomes a note when it is first opened. */
 export interface BareItem extends FileFields {
   readonly kind: "bare";
-  readonly meta: BareFileMeta;
+  readonly meta: NoteMeta;
 }
 
 export interface AssetItem extends FileFields {

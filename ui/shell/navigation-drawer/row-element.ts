@@ -141,8 +141,7 @@ function shortcutIcon(markup: string): Node {
 }
 
 function presentable(item: FileItem): PresentableItem {
-  if (item.kind === "note") return item.meta;
-  return item.kind === "bare" ? { type: "note", ...item.meta } : { path: item.path };
+  return item.kind === "asset" ? { path: item.path } : item.meta;
 }
 
 /** Most rows that take over an element have the same icon. */

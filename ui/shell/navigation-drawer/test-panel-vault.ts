@@ -22,7 +22,7 @@ export class TestPanelVault {
   }
 
   tell(event: Partial<VaultIndexChangeEvent> = {}): void {
-    const full = { paths: [], affectedTypes: [], changes: [], fullReset: false } as const;
+    const full = { paths: [], affectedTypes: [], changes: [], files: [], fullReset: false } as const;
     const flags = { assetIndexChanged: false, indexChanged: true, folderStructureChanged: false };
     for (const listener of this.listeners) listener({ ...full, ...flags, ...event });
   }

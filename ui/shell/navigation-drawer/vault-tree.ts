@@ -1,7 +1,7 @@
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { atOnce, inSlices } from "../../../shared/slices";
 import { baseNameOf, notePath } from "../../vault/index/path-rules";
-import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
+import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 import { type FileItem, type FolderItem, folderKey, type PanelItemRef } from "./panel-items";
 
 /** Everything the tree shows, as the vault tells it. */
@@ -9,7 +9,7 @@ export interface VaultTreeSources {
   /** Paths of folders, also of empty ones. Folders of files need not be among them. */
   readonly folders: Iterable<string>;
   readonly notes: readonly NoteMeta[];
-  readonly bare: readonly BareFileMeta[];
+  readonly bare: readonly NoteMeta[];
   readonly assets: readonly AssetMeta[];
 }
 
@@ -171,7 +171,7 @@ export function noteItem(meta: NoteMeta): FileItem {
   }));
 }
 
-function bareItem(meta: BareFileMeta): FileItem {
+function bareItem(meta: NoteMeta): FileItem {
   return itemOf(meta, () => {
     const path = notePath(meta);
     return { kind: "bare", key: `bare:${path}`, name: meta.title || baseNameOf(meta.filename), path, meta };

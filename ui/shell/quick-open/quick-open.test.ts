@@ -14,6 +14,7 @@ const event = (changes: VaultIndexChangeEvent["changes"]): VaultIndexChangeEvent
   paths: [],
   affectedTypes: [],
   changes,
+  files: [],
   assetIndexChanged: false,
   indexChanged: true,
   folderStructureChanged: false,

@@ -5,7 +5,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { baseNameOf } from "../../vault/index/path-rules";
-import type { BareFileMeta, NoteMeta } from "../../vault/index/records";
+import type { NoteMeta } from "../../vault/index/records";
 import { LocalEntries, type QuickOpenEntry } from "./entries";
 
 /** The vault, as far as Quick Open reads it. */
@@ -248,7 +248,7 @@ function noteEntry(meta: NoteMeta, favourite: QuickOpenFavourite | undefined): Q
   };
 }
 
-function bareEntry({ subdir, filename }: BareFileMeta): QuickOpenEntry {
+function bareEntry({ subdir, filename }: NoteMeta): QuickOpenEntry {
   const title = baseNameOf(filename);
   return { title, type: "note", subdir, filename, target: { kind: "bare", subdir, filename } };
 }

@@ -2,6 +2,7 @@ import type { DataLayerDeps, LiveNotes } from "./deps";
 import { FAMILIES } from "./families";
 import type { DataLayerFrame, DataLayerInternals } from "./internals";
 import { LifecyclePhases } from "./lifecycle/lifecycle-phases";
+import { takeFileKeys } from "./notes/file-keys";
 import { PERSONAL_WORKSPACE } from "./workspace/workspace-context";
 import { PERSONAL_POLICY } from "./workspace/workspace-policies";
 import { WorkspaceState } from "./workspace/workspace-state";
@@ -30,6 +31,7 @@ export function createDataLayerInternals(deps: DataLayerDeps): DataLayerInternal
     // As they stand: getters must go on answering anew.
     Object.defineProperties(data, Object.getOwnPropertyDescriptors(family(data)));
   }
+  takeFileKeys(data);
   return data;
 }
 

@@ -17,6 +17,7 @@ import { moveOperations } from "./moves/moves";
 import { renameOperations } from "./moves/renames";
 import { flashcardOperations } from "./notes/flashcards";
 import { habitOperations } from "./notes/habits";
+import { markdownFileOperations } from "./notes/markdown-files";
 import { mealOperations } from "./notes/meals";
 import { noteOperations } from "./notes/notes";
 import { taskOperations } from "./notes/tasks";
@@ -32,6 +33,7 @@ const families = [
   workspaceOperations,
   writeOperations,
   noteOperations,
+  markdownFileOperations,
   taskOperations,
   habitOperations,
   flashcardOperations,

@@ -14,6 +14,7 @@ import type { InkOperations } from "./operations/ink";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
 import type { LockedNoteOperations } from "./operations/locked";
+import type { MarkdownFileOperations } from "./operations/markdown-files";
 import type { MealNoteOperations } from "./operations/meals";
 import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
@@ -50,6 +51,7 @@ export interface DataLayerOperations
   extends WorkspaceOperations,
     WriteOperations,
     NoteOperations,
+    MarkdownFileOperations,
     TaskOperations,
     HabitOperations,
     FlashcardOperations,

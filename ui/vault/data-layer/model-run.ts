@@ -1,7 +1,7 @@
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH, TAG_REGISTRY_PATH } from "../../note/registry-files";
-import { notePath } from "../index/path-rules";
+import { fileKeyOf, notePath, pathOfFileKey } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerDeps } from "./deps";
 import { parseNoteFile } from "./notes/note-files";
@@ -47,6 +47,8 @@ export class ModelRun {
   private readonly returned = new Set<string>();
   /** The words of the files without an id, each in no other file. */
   private readonly bare = new Set<string>();
+  /** Those of them that were to be deleted. */
+  private readonly leaving = new Set<string>();
 
   /** Of copies that sync programs made, by the word that each has for itself. */
   private readonly copies = new Map<string, string>();
@@ -153,6 +155,7 @@ export class ModelRun {
       [3, (meta) => this.writeOutside(meta)],
       [isAlone ? 4 : 0, () => this.createOutside()],
       [isAlone ? 3 : 0, () => this.moveBareFile()],
+      [isAlone ? 2 : 0, () => this.changeBareFile()],
       [isAlone ? 2 : 0, (meta) => this.copyOutside(meta)],
       [isAlone ? 2 : 0, () => this.changeDocument()],
     ];
@@ -398,6 +401,34 @@ export class ModelRun {
     else await data.moveVaultFile(path, folder);
   }
 
+  /** As whoever doesn't ask whether a file has an id. */
+  private async changeBareFile(): Promise<void> {
+    const { data } = this.vault;
+    const files = data.index.listBareFiles().filter((file) => this.wordOf(notePath(file)) !== null);
+    if (files.length === 0) return;
+    const { id: key } = this.pick(files);
+    const word = this.wordOf(pathOfFileKey(key)!)!;
+    if (this.random() < 0.3) {
+      this.log.push(`delete ${key}`);
+      this.leaving.add(word);
+      await data.delete_(key);
+      this.forgetBareFile(word);
+      return;
+    }
+    const added = this.word();
+    this.log.push(`add to ${key}: ${added}`);
+    await data.update(key, {}, `${(await data.get(key))!.content}\n${added}`);
+    this.words.add(added);
+    const { id } = data.getFile(key)!;
+    this.adopted(word, id);
+    this.learnText(id, this.textOf(id));
+  }
+
+  private forgetBareFile(word: string): void {
+    this.bare.delete(word);
+    this.forget(word);
+  }
+
   /** From now on the file goes by its id. */
   private adopted(word: string, id: string): void {
     this.bare.delete(word);
@@ -431,7 +462,8 @@ export class ModelRun {
   /** Where a link leads, in the model's words. */
   private follow(source: string, link: Omit<WrittenLink, "alias">): string | null {
     const key = resolve(this.vault.data, source, link);
-    return key?.startsWith("/") ? this.wordOf(key.slice(1)) : key;
+    const path = pathOfFileKey(key ?? "");
+    return path === null ? key : this.wordOf(path);
   }
 
   private putOutside(path: string, text: string): void {
@@ -457,7 +489,7 @@ export class ModelRun {
   }
 
   private keyOf(source: string): string {
-    return this.bare.has(source) ? `/${this.pathOf(source)}` : source;
+    return this.bare.has(source) ? fileKeyOf(this.pathOf(source)!) : source;
   }
 
   private async learnNote(noteId: string): Promise<void> {
@@ -475,7 +507,10 @@ export class ModelRun {
     for (const word of this.bare) {
       const path = this.pathOf(word);
       const note = path === null ? null : this.vault.data.index.getNoteMetaByPath(path);
-      if (note) this.adopted(word, note.id);
+      if (note) {
+        this.adopted(word, note.id);
+        await this.learnNote(note.id);
+      } else if (path === null && this.leaving.has(word)) this.forgetBareFile(word);
     }
   }
 
@@ -514,7 +549,7 @@ export class ModelRun {
     for (const word of this.bare) {
       const path = this.pathOf(word);
       if (path === null) this.fail(`The file with ${word} is gone.`);
-      this.checkLinks(word, `/${path}`, path!, files[path!]!);
+      this.checkLinks(word, fileKeyOf(path!), path!, files[path!]!);
     }
     for (const [word, text] of this.copies) {
       // Once its note is gone, it is the note, and may be deleted in its turn.
@@ -608,7 +643,7 @@ function requireMeta(data: TestVault["data"], noteId: string): NoteMeta {
 function resolve(data: TestVault["data"], source: string, { wiki, path }: Omit<WrittenLink, "alias">) {
   if (path !== undefined) {
     const file = decodeURIComponent(path).replace(/^\//, "");
-    return data.index.getFileKey(file) ?? (data.index.getAssetMeta(file) && `/${file}`);
+    return data.index.getFileKey(file) ?? (data.index.getAssetMeta(file) && fileKeyOf(file));
   }
   return data._resolveLinkedFile(source, parseWikilinkTarget(wiki!));
 }

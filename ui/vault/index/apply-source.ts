@@ -1,17 +1,17 @@
 import { splitPath } from "../../../shared/fs/paths";
 import {
   recordAffectedType,
+  recordKeyChange,
   recordNoteCreated,
   recordNoteDeleted,
   recordNoteUpdate,
   recordPathChange,
 } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
-import { bareFileKey } from "./file-names";
 import type { IndexInternals } from "./internals";
 import type { NoteSource } from "./note-source";
-import { notePath } from "./path-rules";
-import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
+import { fileKeyOf, notePath } from "./path-rules";
+import type { AssetMeta, NoteMeta } from "./records";
 
 // Each of these brings one path of the index in line with what was found there, and records in the batch what
 // changed. None of them waits, so nobody sees a change half done.
@@ -24,12 +24,16 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
   const bareFile = store.getBareFile(path);
   const holder = store.getNoteMetaByPath(path);
   if (holder && holder.id !== note.id) dropNote(index, holder, batch);
-  store.upsertNoteMeta(note);
+  if (bareFile) store.promoteBareFile(note.subdir, note.filename, note);
+  else store.upsertNoteMeta(note);
   store.setSourceFingerprint(path, source.fingerprint);
   const after = store.getNoteMeta(note.id)!;
   if (!before) recordNoteCreated(batch, after);
   else recordNoteUpdate(batch, before, after, { bodyChanged: !sameText });
-  if (bareFile) recordAffectedType(batch, bareFile.type ?? "note");
+  if (bareFile) {
+    recordAffectedType(batch, bareFile.type);
+    recordKeyChange(batch, { kind: "adopted", from: bareFile.id, id: note.id });
+  }
   if (!before || !sameText) {
     links.indexNoteLinks(note.id, source.body);
     batch.indexedDocuments.set(note.id, {
@@ -46,7 +50,7 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
 
 export function applyBareFile(
   index: IndexInternals,
-  file: BareFileMeta,
+  file: NoteMeta,
   source: NoteSource,
   batch: IndexChangeBatch,
 ): void {
@@ -58,12 +62,14 @@ export function applyBareFile(
   const sameText = before !== null && store.getSourceFingerprint(path)?.hash === source.fingerprint.hash;
   store.putBareFile(file);
   store.setSourceFingerprint(path, source.fingerprint);
-  if (!sameText) links.indexNoteLinks(bareFileKey(path), source.body);
-  if (before?.title !== file.title) links.refreshLinksForTitle(bareFileKey(path), before?.title ?? null, file.title);
-  recordPathChange(batch, path, before || note ? "modified" : "created");
-  if (before) recordAffectedType(batch, before.type ?? "note");
-  recordAffectedType(batch, file.type ?? "note");
-  batch.indexChanged = true;
+  if (!sameText) links.indexNoteLinks(fileKeyOf(path), source.body);
+  if (before?.title !== file.title) links.refreshLinksForTitle(fileKeyOf(path), before?.title ?? null, file.title);
+  const after = store.getBareFile(path)!;
+  if (before) recordNoteUpdate(batch, before, after, { bodyChanged: !sameText });
+  else recordNoteCreated(batch, after);
+  if (!sameText) {
+    batch.indexedDocuments.set(after.id, { kind: "upsert", id: after.id, title: file.title, content: source.body });
+  }
 }
 
 export function applyAsset(index: IndexInternals, asset: AssetMeta, batch: IndexChangeBatch): void {
@@ -81,9 +87,8 @@ export function dropPath(index: IndexInternals, path: string, batch: IndexChange
   const file = store.getBareFile(path);
   if (file) {
     store.removeBareFile(file.subdir, file.filename);
-    recordPathChange(batch, path, "deleted");
-    recordAffectedType(batch, file.type ?? "note");
-    batch.indexChanged = true;
+    recordNoteDeleted(batch, file);
+    batch.indexedDocuments.set(file.id, { kind: "delete", id: file.id });
   }
   const asset = store.getAssetMeta(path);
   if (asset) {

@@ -1,4 +1,4 @@
-import { splitPath } from "../../../shared/fs/paths";
+import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { canonicalNoteType, noteTypeOf } from "../../note/types/type-names";
@@ -6,9 +6,9 @@ import { extensionOf } from "../fs/classification";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { isEventTime } from "./event-time";
 import { derivedFields } from "./feature-fields";
-import { baseNameOf } from "./path-rules";
+import { baseNameOf, fileKeyOf } from "./path-rules";
 import { isCustomPropertyEntry } from "./property-rules";
-import type { AssetMeta, BareFileMeta, CustomProperties, NoteMeta } from "./records";
+import type { AssetMeta, CustomProperties, NoteMeta } from "./records";
 
 /**
  * The record of a note file. Its header must hold an id and a title. Without the body, the record lacks what is
@@ -82,19 +82,19 @@ export function buildLockedNoteMeta(
   });
 }
 
-/** The record of a Markdown file that is no note yet; `frontmatter` is null when it has no header. */
+/** The record of a Markdown file without an id; `frontmatter` is null when it has no header. */
 export function buildBareFileMeta(
   frontmatter: NoteFrontmatter | null,
   filename: string,
   subdir: string,
   lastModified: number,
-): BareFileMeta {
+): NoteMeta {
   const written = frontmatter?.["title"];
   const title = typeof written === "string" && written.trim() !== "" ? written : baseNameOf(filename);
-  if (!frontmatter) return { title, subdir, filename, lastModified };
-  const header = { ...frontmatter, id: "", title };
+  const id = fileKeyOf(joinPath(subdir, filename));
+  if (!frontmatter) return { id, type: "note", title, subdir, filename, lastModified };
+  const header = { ...frontmatter, id, title };
   const {
-    id: _id,
     calendarManagedBodyValid: _body,
     drawingFile: _drawing,
     inkFile: _ink,

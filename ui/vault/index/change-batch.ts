@@ -1,5 +1,5 @@
-import type { IndexChangeBatch, PathChangeKind, VaultChange } from "./changes";
-import { notePath } from "./path-rules";
+import type { IndexChangeBatch, KeyChange, PathChangeKind, VaultChange } from "./changes";
+import { notePath, pathOfFileKey } from "./path-rules";
 import { diffRelationTargets } from "./property-rules";
 import type { NoteMeta } from "./records";
 
@@ -9,6 +9,7 @@ export function createIndexChangeBatch(origin: string | null = null): IndexChang
     origin,
     paths: new Map(),
     changes: [],
+    files: [],
     indexedDocuments: new Map(),
     affectedTypes: new Set(),
     fullReset: false,
@@ -22,6 +23,7 @@ export function hasIndexChanges(batch: IndexChangeBatch): boolean {
   return (
     batch.paths.size > 0 ||
     batch.changes.length > 0 ||
+    batch.files.length > 0 ||
     batch.indexedDocuments.size > 0 ||
     batch.affectedTypes.size > 0 ||
     batch.fullReset ||
@@ -55,7 +57,14 @@ export function recordAffectedType(batch: IndexChangeBatch, type: string): void 
 
 /** Appends a change as it stands. The functions below also record its path and type. */
 export function appendVaultChange(batch: IndexChangeBatch, change: VaultChange): void {
-  batch.changes.push(change);
+  (pathOfFileKey(change.id) === null ? batch.changes : batch.files).push(change);
+}
+
+/** A file without an id goes by another key now. Its text is read again under that. */
+export function recordKeyChange(batch: IndexChangeBatch, change: KeyChange): void {
+  batch.files.push(change);
+  batch.indexedDocuments.set(change.from, { kind: "delete", id: change.from });
+  batch.indexChanged = true;
 }
 
 interface ChangeSource {

@@ -1,6 +1,13 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { hasIndexChanges } from "./change-batch";
-import type { IndexChangeBatch, IndexedDocument, PathChangeKind, VaultChange, VaultIndexChangeEvent } from "./changes";
+import type {
+  IndexChangeBatch,
+  IndexedDocument,
+  KeyChange,
+  PathChangeKind,
+  VaultChange,
+  VaultIndexChangeEvent,
+} from "./changes";
 import { FileFamilies } from "./file-families";
 import { canonicalPath } from "./path-rules";
 import type { IndexedDocumentHook } from "./ports";
@@ -55,7 +62,13 @@ export class ChangeFeed {
     const paths = [...batch.paths.keys()];
     this.pathListeners.call((listener) => listener(paths, batch.fullReset));
     const affectedTypes = [...batch.affectedTypes];
-    const changes = this.withBodyKeys(batch);
+    const keys = this.collectBodyChangedKeys([...batch.indexedDocuments.values()]);
+    const withKeys = <T extends VaultChange | KeyChange>(change: T): T => {
+      const changed = change.kind === "deleted" || "from" in change ? undefined : keys.get(change.id);
+      return changed ? { ...change, bodyChangedKeys: [...changed] } : change;
+    };
+    const changes = batch.changes.map(withKeys);
+    const files = batch.files.map(withKeys);
     for (const path of paths) this.families.refresh(path)?.catch(() => {});
     for (const [path, kind] of batch.paths) this.notifyFile(path, kind);
     for (const type of batch.fullReset ? [...this.typeListeners.keys()] : affectedTypes) {
@@ -68,6 +81,7 @@ export class ChangeFeed {
       paths: Object.freeze(paths),
       affectedTypes: Object.freeze(affectedTypes),
       changes: Object.freeze(changes),
+      files: Object.freeze(files),
       assetIndexChanged,
       indexChanged,
       folderStructureChanged,
@@ -76,22 +90,14 @@ export class ChangeFeed {
     this.eventListeners.call((listener) => listener(event));
   }
 
-  /** The batch's changes, with what those who read the texts say changed in them. */
-  private withBodyKeys(batch: IndexChangeBatch): VaultChange[] {
-    if (batch.indexedDocuments.size === 0) return [...batch.changes];
-    const documents = [...batch.indexedDocuments.values()];
-    const keys = this.collectBodyChangedKeys(documents);
-    return batch.changes.map((change) => {
-      const changed = keys.get(change.id);
-      const written = batch.indexedDocuments.get(change.id)?.kind === "upsert";
-      return changed && written && change.kind !== "deleted" ? { ...change, bodyChangedKeys: [...changed] } : change;
-    });
-  }
-
+  /** What those who read the texts say changed in them. */
   private collectBodyChangedKeys(documents: readonly IndexedDocument[]): Map<string, Set<string>> {
     const keys = new Map<string, Set<string>>();
+    if (documents.length === 0) return keys;
+    const written = new Set(documents.flatMap(({ kind, id }) => (kind === "upsert" ? id : [])));
     this.documentHooks.call((hook) => {
       for (const { id, changedKeys } of hook(documents) ?? []) {
+        if (!written.has(id)) continue;
         const known = keys.get(id) ?? new Set();
         for (const key of changedKeys) if (key) known.add(String(key));
         if (known.size > 0) keys.set(id, known);

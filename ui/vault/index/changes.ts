@@ -1,4 +1,4 @@
-import type { NoteMeta } from "./records";
+import type { FileKey, NoteMeta } from "./records";
 
 export type PathChangeKind = "created" | "modified" | "deleted";
 
@@ -9,10 +9,10 @@ export interface RelationChange {
   readonly newTarget: string | null;
 }
 
-/** One note that was created, updated or deleted. */
+/** One note, or one file without an id, that was created, updated or deleted. */
 export interface VaultChange {
   readonly kind: "created" | "updated" | "deleted";
-  readonly id: string;
+  readonly id: FileKey;
   /** The note after the change; of a deleted one the last record, if there was one. */
   readonly meta: NoteMeta | null;
   /** Who made the change, so that a writer can pass over its own. */
@@ -27,6 +27,13 @@ export interface VaultChange {
   readonly relationChanges?: readonly RelationChange[];
 }
 
+/** A file without an id that goes by another key from now on: it got an id, or was moved. */
+export interface KeyChange {
+  readonly kind: "adopted" | "moved";
+  readonly from: FileKey;
+  readonly id: FileKey;
+}
+
 /** A note's text on its way to the search index. */
 export type IndexedDocument =
   | { readonly kind: "upsert"; readonly id: string; readonly title: string; readonly content: string }
@@ -39,8 +46,9 @@ export interface IndexChangeBatch {
   /** In the order in which they were first recorded. */
   readonly paths: Map<string, PathChangeKind>;
   readonly changes: VaultChange[];
-  /** By note id. */
-  readonly indexedDocuments: Map<string, IndexedDocument>;
+  /** What became of files without an id. */
+  readonly files: (VaultChange | KeyChange)[];
+  readonly indexedDocuments: Map<FileKey, IndexedDocument>;
   readonly affectedTypes: Set<string>;
   /** The whole index was rebuilt. */
   fullReset: boolean;
@@ -54,7 +62,10 @@ export interface IndexChangeBatch {
 export interface VaultIndexChangeEvent {
   readonly paths: readonly string[];
   readonly affectedTypes: readonly string[];
+  /** Of notes alone. */
   readonly changes: readonly VaultChange[];
+  /** The same of files without an id. One that got an id is also among the created notes. */
+  readonly files: readonly (VaultChange | KeyChange)[];
   readonly assetIndexChanged: boolean;
   readonly indexChanged: boolean;
   readonly folderStructureChanged: boolean;

@@ -2,7 +2,7 @@ import { joinPath, normalizePathSegments, splitPath } from "../../../shared/fs/p
 import { IdBuckets } from "../../note/id-buckets";
 import type { LocalLinkDestination } from "../../note/links/link-destinations";
 import { noteTitleKey } from "../../note/title-key";
-import { baseNameOf, canonicalPath, notePath } from "./path-rules";
+import { baseNameOf, notePath } from "./path-rules";
 import type { IndexLookups } from "./ports";
 
 /** What links can name a Markdown file by. */
@@ -10,19 +10,6 @@ export interface NamedFile {
   readonly title: string;
   readonly subdir: string;
   readonly filename: string;
-}
-
-/**
- * What links and their index know a Markdown file without an id by. With the slash no id looks like it, and the link
- * `[[/notes/Plan.md]]` reads the same.
- */
-export function bareFileKey(path: string): string {
-  return `/${canonicalPath(path)}`;
-}
-
-/** The path of a file that goes by its key; null for the id of a note. */
-export function pathOfBareFileKey(key: string): string | null {
-  return key.startsWith("/") ? key.slice(1) : null;
 }
 
 /**
@@ -137,11 +124,11 @@ function comparePaths(a: NamedFile, b: NamedFile): number {
 
 /** The Markdown file that a Markdown link of another one means: as seen from its folder, else from the vault's root. */
 export function resolveLinkPath(
-  index: Pick<IndexLookups, "getLinkedFile" | "getFileKey">,
+  index: Pick<IndexLookups, "getFile" | "getFileKey">,
   sourceKey: string,
   { path, root }: LocalLinkDestination,
 ): string | null {
-  const { subdir = "" } = index.getLinkedFile(sourceKey) ?? {};
+  const { subdir = "" } = index.getFile(sourceKey) ?? {};
   const folders = root ? [""] : path.startsWith(".") ? [subdir] : [subdir, ""];
   for (const folder of folders) {
     const key = index.getFileKey(normalizePathSegments(`${folder}/${path}`));

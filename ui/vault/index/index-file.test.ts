@@ -106,7 +106,7 @@ it("reads again what a damaged index says of notes and their links", async () =>
     await index.catchUpVault(fs);
     return { answer, read: reads(), linking: [...index.links.getBacklinkSources("a")].sort() };
   };
-  const linking = ["/C.md", "b"];
+  const linking = ["b", "bare:C.md"];
   expect(await start(text)).toMatchObject({ answer: { ok: true }, read: [], linking });
   const unlinked = text.replaceAll('{"links":["A"]', '{"links":["A"');
   expect(await start(unlinked)).toMatchObject({ answer: { ok: true }, read: ["B\u2028.md", "C.md"], linking });

@@ -1,4 +1,4 @@
-import type { BareFileMeta, NoteMeta } from "./records";
+import type { NoteMeta } from "./records";
 
 /** A folder as the file panel shows it. Every call builds a new tree, which belongs to the caller. */
 export interface FolderTreeNode {
@@ -68,5 +68,5 @@ export interface NoteListRow extends Pick<NoteMeta, RowFields | "drawingFile" | 
   readonly custom: NonNullable<NoteMeta["custom"]>;
   readonly subdir: string;
   readonly _bare?: true;
-  readonly bareRef?: Pick<BareFileMeta, "subdir" | "filename">;
+  readonly bareRef?: Pick<NoteMeta, "subdir" | "filename">;
 }

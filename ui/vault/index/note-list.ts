@@ -1,8 +1,7 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import type { NoteListFilter, NoteListRow } from "./listings";
-import { bareFileId, notePath } from "./path-rules";
 import type { VaultIndex } from "./ports";
-import type { BareFileMeta, NoteMeta } from "./records";
+import type { NoteMeta } from "./records";
 
 type ListedIndex = Pick<VaultIndex, "listNoteMeta" | "listNotesOfTypes" | "listBareFiles" | "onVaultIndexChange">;
 
@@ -12,7 +11,7 @@ export function subscribeNoteList(
   filter: NoteListFilter,
   onRows: (rows: readonly NoteListRow[]) => void,
   admitNote: (meta: NoteMeta) => boolean = () => true,
-  admitBare: (file: BareFileMeta) => boolean = () => true,
+  admitBare: (file: NoteMeta) => boolean = () => true,
 ): () => void {
   const types = filter.types?.length ? [...new Set(filter.types)] : null;
   const matches = matcherOf(filter);
@@ -21,7 +20,7 @@ export function subscribeNoteList(
     const all = rowsOf(notes);
     const rows = all.filter((_, at) => matches(notes[at]!) && admitNote(notes[at]!));
     for (const file of index.listBareFiles()) {
-      if (file.private || (types && !types.includes(file.type ?? "note"))) continue;
+      if (file.private || (types && !types.includes(file.type))) continue;
       if (matches(file) && admitBare(file)) rows.push(toBareListRow(file));
     }
     onRows(rows);
@@ -33,7 +32,7 @@ export function subscribeNoteList(
   return remove;
 }
 
-function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta | BareFileMeta) => boolean {
+function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta) => boolean {
   const wanted = new Set(tags.map((tag) => String(tag).toLowerCase()));
   const folders = [...paths];
   if (wanted.size === 0 && folders.length === 0) return () => true;
@@ -44,7 +43,7 @@ function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta |
 
 // Records never change, so neither do their rows: a list that is made anew makes only those of changed notes.
 const noteRows = new WeakMap<NoteMeta, NoteListRow>();
-const bareRows = new WeakMap<BareFileMeta, NoteListRow>();
+const bareRows = new WeakMap<NoteMeta, NoteListRow>();
 
 /** Every list asks for the rows of the same notes after a change, so they are looked up once for all lists. */
 const rowsByList = new WeakMap<readonly NoteMeta[], readonly NoteListRow[]>();
@@ -61,24 +60,23 @@ function rowsOf(notes: readonly NoteMeta[]): readonly NoteListRow[] {
 export function toNoteListRow(meta: NoteMeta): NoteListRow {
   let row = noteRows.get(meta);
   if (!row) {
-    row = { id: meta.id, type: meta.type, ...sharedFields(meta), drawingFile: meta.drawingFile, inkFile: meta.inkFile };
+    row = { type: meta.type, ...sharedFields(meta), drawingFile: meta.drawingFile, inkFile: meta.inkFile };
     noteRows.set(meta, row);
   }
   return row;
 }
 
-export function toBareListRow(file: BareFileMeta): NoteListRow {
+export function toBareListRow(file: NoteMeta): NoteListRow {
   let row = bareRows.get(file);
   if (!row) {
     const { subdir, filename } = file;
-    const id = bareFileId(notePath(file));
-    row = { id, _bare: true, bareRef: { subdir, filename }, type: file.type ?? "note", ...sharedFields(file) };
+    row = { _bare: true, bareRef: { subdir, filename }, type: file.type, ...sharedFields(file) };
     bareRows.set(file, row);
   }
   return row;
 }
 
-function sharedFields(meta: NoteMeta | BareFileMeta) {
+function sharedFields(meta: NoteMeta) {
   const {
     filename: _filename,
     lastModified: _lastModified,

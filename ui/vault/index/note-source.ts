@@ -6,7 +6,8 @@ import type { NoteFrontmatter } from "../../note/text/records";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
 import { withOwnTexts } from "./own-texts";
-import type { BareFileMeta, NoteMeta, SourceFingerprintRecord } from "./records";
+import { isNoteId } from "./path-rules";
+import type { NoteMeta, SourceFingerprintRecord } from "./records";
 
 /** A Markdown file as the index reads it. */
 export interface NoteSource {
@@ -36,11 +37,10 @@ export function noteSourceOf(bytes: Uint8Array, fingerprint: NoteSource["fingerp
  * The note that a file holds, or the bare file it is when its header has no id or no title. A title that is no text,
  * such as one for each language, is another program's: the file's name stands in for it.
  */
-export function recordOfSource(path: string, source: NoteSource): { note: NoteMeta } | { bare: BareFileMeta } {
+export function recordOfSource(path: string, source: NoteSource): { note: NoteMeta } | { bare: NoteMeta } {
   const { subdir, filename } = splitPath(path);
   const { frontmatter, body, fingerprint } = source;
-  const id = frontmatter?.["id"];
-  if (!frontmatter || typeof id !== "string" || id === "" || !Object.hasOwn(frontmatter, "title")) {
+  if (!frontmatter || !isNoteId(frontmatter["id"]) || !Object.hasOwn(frontmatter, "title")) {
     return { bare: withOwnTexts(buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt)) };
   }
   return { note: withOwnTexts(buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };

@@ -1,9 +1,9 @@
 import { splitPath } from "../../../shared/fs/paths";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildAssetMeta } from "./build-records";
-import { recordAffectedType, recordNoteUpdate, recordPathRename } from "./change-batch";
+import { recordAffectedType, recordKeyChange, recordNoteUpdate, recordPathRename } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
-import { canonicalPath, isNotePath, notePath } from "./path-rules";
+import { canonicalPath, fileKeyOf, isNotePath, notePath } from "./path-rules";
 import type { VaultIndex } from "./ports";
 
 /** A file that has moved on the disk. */
@@ -48,8 +48,8 @@ export function applyPathChangeToIndex(
   const bare = index.moveBareFile(oldPath, newPath);
   const asset = index.getAssetMeta(oldPath);
   if (bare) {
-    recordAffectedType(batch, bare.type ?? "note");
-    batch.indexChanged = true;
+    recordAffectedType(batch, bare.type);
+    recordKeyChange(batch, { kind: "moved", from: fileKeyOf(oldPath), id: bare.id });
   } else if (asset) {
     index.removeAsset(oldPath);
     index.putAsset(buildAssetMeta(newPath, asset.lastModified));

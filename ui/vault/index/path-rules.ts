@@ -1,7 +1,7 @@
 import { isHiddenVaultPath, isMarkdownPath, joinPath, withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
 import { sidecarKindOf } from "../fs/classification";
-import type { BareFileMeta, NoteMeta } from "./records";
+import type { FileKey, NoteMeta } from "./records";
 
 /** Where the index is kept between two runs. */
 export const INDEX_FILE = ".quimbel/index.json";
@@ -39,20 +39,25 @@ export function canonicalPath(path: string): string {
 }
 
 /** The vault path of an index record. */
-export function notePath(meta: Pick<NoteMeta | BareFileMeta, "subdir" | "filename">): string {
+export function notePath(meta: Pick<NoteMeta, "subdir" | "filename">): string {
   return joinPath(meta.subdir, meta.filename);
 }
 
-const BARE_ID = "bare:";
+const WITHOUT_ID = "bare:";
 
-/** Names a Markdown file that has no id in lists and search results, where notes are named by theirs. */
-export function bareFileId(path: string): string {
-  return BARE_ID + path;
+/** The key of a Markdown file that has no id. */
+export function fileKeyOf(path: string): FileKey {
+  return WITHOUT_ID + canonicalPath(path);
 }
 
-/** The path in such a name, null for the id of a note. */
-export function pathOfBareFileId(id: string): string | null {
-  return id.startsWith(BARE_ID) ? id.slice(BARE_ID.length) : null;
+/** The path in the key of a file without an id; null for the id of a note. */
+export function pathOfFileKey(key: FileKey): string | null {
+  return key.startsWith(WITHOUT_ID) ? key.slice(WITHOUT_ID.length) : null;
+}
+
+/** Whether a header's id can be a note's. One that reads like another file's key would have that file changed. */
+export function isNoteId(id: unknown): id is string {
+  return typeof id === "string" && id !== "" && pathOfFileKey(id) === null;
 }
 
 /** The file name without its Markdown ending. */

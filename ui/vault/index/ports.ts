@@ -1,6 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { LinkIndex } from "../../note/links/ports";
-import type { LinkedNoteMeta } from "../../note/links/records";
 import type {
   FileFingerprint,
   IndexChangeBatch,
@@ -12,8 +11,8 @@ import type {
 import type {
   AssetLookup,
   AssetMeta,
-  BareFileMeta,
   DuplicateNoteIdEntry,
+  FileKey,
   NoteMeta,
   SourceFingerprintRecord,
 } from "./records";
@@ -45,21 +44,24 @@ export interface IndexLookups {
   lookupNoteIdByTitle(target: string): string | null;
   /**
    * The Markdown file a wikilink's target means: by path when it names a folder, else by title, and by the name of its
-   * file when no title fits. A note is given by its id, a file without one by its `bareFileKey`.
+   * file when no title fits. A note is given by its id, a file without one by its `fileKeyOf`.
    */
   lookupFile(target: string): string | null;
   /** What `lookupFile` gives, for the file at a path. */
   getFileKey(path: string): string | null;
-  getLinkedFile(key: string): LinkedNoteMeta | null;
+  /** A note, or a file without an id. */
+  getFile(key: FileKey): NoteMeta | null;
+  /** What a file goes by that had this key: it may have got an id since, or been moved. */
+  currentKeyOf(key: FileKey): FileKey;
   /** How many files a link of this name could mean. */
   countFilesNamed(name: string): number;
   /** With the files that have no id. */
-  listFilesByTitle(title: string): readonly LinkedNoteMeta[];
+  listFilesByTitle(title: string): readonly NoteMeta[];
 
-  getBareFile(path: string): BareFileMeta | null;
+  getBareFile(path: string): NoteMeta | null;
   /** The note that stood at a path until another program deleted it, or wrote the file without its id. */
   getFormerNoteId(path: string): string | null;
-  listBareFiles(): readonly BareFileMeta[];
+  listBareFiles(): readonly NoteMeta[];
 
   getAssetMeta(path: string): AssetMeta | null;
   listAssetMeta(): AssetMeta[];
@@ -112,9 +114,9 @@ export interface IndexEdits {
   /** Replaces the given fields; one given as undefined goes. An unknown id changes nothing. */
   patchNoteMeta(noteId: string, changes: Partial<NoteMeta>): void;
   removeNoteMeta(noteId: string): void;
-  putBareFile(meta: BareFileMeta): void;
+  putBareFile(meta: NoteMeta): void;
   removeBareFile(subdir: string, filename: string): void;
-  moveBareFile(from: string, to: string): BareFileMeta | null;
+  moveBareFile(from: string, to: string): NoteMeta | null;
   /** A bare file has become a note. */
   promoteBareFile(subdir: string, filename: string, meta: NoteMeta): void;
   putAsset(meta: AssetMeta): void;

@@ -3,12 +3,19 @@ import type { FrontmatterValue } from "../../note/text/records";
 import type { HabitLifecycle, HabitOccurrence, HabitSchedule, HabitTarget } from "../../routines/records/types";
 
 /**
+ * Names a Markdown file, whoever wrote it: a note by its id, a file without one by "bare:" and its path. Such a file gets
+ * an id with the first change of its text or properties, and the old key goes on naming it.
+ */
+export type FileKey = string;
+
+/**
  * What the index keeps of a note, so that lists, searches, links and calendars need not read its file. A change
  * of the note puts a new record in place of the old one, so whoever holds a record can tell by its identity
  * whether it is still the current one. A value of the wrong kind in the note's header is absent here.
  */
 export interface NoteMeta extends TaskAndEventFields, HabitFields {
-  readonly id: string;
+  /** Of a file without an id, its key. */
+  readonly id: FileKey;
   /** One of the built-in types. A custom type stands in `custom.type`, and this is "note". */
   readonly type: string;
   readonly title: string;
@@ -90,21 +97,6 @@ export interface HabitRecent {
   readonly truncated: boolean;
   readonly legacyRecords: number;
   readonly malformedRecordsOmitted: boolean;
-}
-
-/** A Markdown file that is no note of the application yet, because its header has no id or no title. */
-export interface BareFileMeta extends TaskAndEventFields, HabitFields {
-  readonly title: string;
-  readonly subdir: string;
-  readonly filename: string;
-  readonly lastModified: number;
-  readonly type?: string;
-  readonly tags?: readonly FrontmatterValue[];
-  readonly private?: true;
-  readonly created?: string;
-  readonly updated?: string;
-  readonly mealPlanning?: MealSummary;
-  readonly custom?: CustomProperties;
 }
 
 /** Any other file of the vault that people can link to. */

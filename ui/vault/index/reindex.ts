@@ -13,7 +13,7 @@ import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
 import { baseNameOf, INDEX_FILE, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ActiveCheck, SourceSnapshot } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
-import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
+import type { AssetMeta, NoteMeta } from "./records";
 
 /** So many files are read ahead of the one in hand: the storage may answer for all of them at once. */
 const READS_AT_ONCE = 64;
@@ -41,7 +41,7 @@ export interface ReindexRun {
   entered?: Set<string>;
 }
 
-type Entry = NoteMeta | BareFileMeta | AssetMeta | null;
+type Entry = NoteMeta | AssetMeta | null;
 
 type Finding =
   | { readonly kind: "unchanged" }

@@ -10,10 +10,9 @@ import {
 import { hashOf } from "../../../shared/json/digest";
 import { inSlices, Slices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
-import { bareFileKey } from "./file-names";
 import type { IndexInternals } from "./internals";
 import { type NoteSummary, summarizeNote } from "./note-summary";
-import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
+import { canonicalPath, fileKeyOf, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
 import { isPreferred, warnOfDuplicate, warnUnreadable } from "./reindex";
@@ -161,7 +160,7 @@ function enterNote({ store, links }: IndexInternals, path: string, summary: Note
   store.setSourceFingerprint(path, fingerprint);
   if ("bare" in record) {
     store.putBareFile(record.bare);
-    links.keepStoredLinks(bareFileKey(path), summary.links);
+    links.keepStoredLinks(fileKeyOf(path), summary.links);
     return true;
   }
   const { note } = record;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { buildAssetMeta } from "./build-records";
+import { buildAssetMeta, buildBareFileMeta } from "./build-records";
 import type { NoteMeta } from "./records";
 import { noteText, openTestIndex } from "./test-index";
 import { createVaultIndex } from "./vault-index";
@@ -40,7 +40,7 @@ it("finds the note a link means: the shallowest of that title, or the one in the
 
 it("keeps each path for one entry, and replaces records instead of changing them", () => {
   const index = indexOf(note("a", "A.md", { status: "open", due: "2026-01-01" }));
-  index.putBareFile({ title: "B", subdir: "", filename: "B.md", lastModified: 1 });
+  index.putBareFile(buildBareFileMeta(null, "B.md", "", 1));
   const before = index.getNoteMeta("a")!;
   index.patchNoteMeta("a", { status: undefined, filename: "C.md" } as Partial<NoteMeta>);
   expect(before).toMatchObject({ status: "open", filename: "A.md" });

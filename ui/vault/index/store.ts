@@ -1,20 +1,19 @@
 import { isHiddenVaultPath, isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { IdBuckets } from "../../note/id-buckets";
-import type { LinkedNoteMeta } from "../../note/links/records";
 import { AssetTable } from "./asset-table";
 import { BoardFiles } from "./board-files";
 import { buildAssetMeta } from "./build-records";
 import { DuplicateIds } from "./duplicate-ids";
-import { bareFileKey, FileNames, pathOfBareFileKey } from "./file-names";
+import { FileNames } from "./file-names";
 import { InkPairs } from "./ink-pairs";
-import { canonicalPath, notePath } from "./path-rules";
+import { canonicalPath, fileKeyOf, notePath, pathOfFileKey } from "./path-rules";
 import type { IgnorePredicate, IndexEdits, IndexLookups } from "./ports";
 import { type ScalarValue, scalarOf, scalarPropertyOf } from "./property-rules";
 import type {
   AssetLookup,
   AssetMeta,
-  BareFileMeta,
   DuplicateNoteIdEntry,
+  FileKey,
   NoteMeta,
   SourceFingerprintRecord,
 } from "./records";
@@ -38,7 +37,9 @@ export class IndexStore implements StoreOperations {
   private readonly formerNoteIds = new Map<string, string>();
   private readonly notes = new Map<string, NoteMeta>();
   private readonly noteIdsByPath = new Map<string, string>();
-  private readonly bareFiles = new Map<string, BareFileMeta>();
+  private readonly bareFiles = new Map<string, NoteMeta>();
+  /** Of files without an id that have got one since, or were moved. */
+  private readonly laterKeys = new Map<FileKey, FileKey>();
   readonly folders = new Set<string>();
   private readonly names = new FileNames((key) => this.notes.get(key) ?? this.bareFileOf(key));
   /** By property, then by value. */
@@ -46,7 +47,7 @@ export class IndexStore implements StoreOperations {
   private readonly ink = new InkPairs();
   private ignores: IgnorePredicate = isHiddenVaultPath;
   private allNotes: readonly NoteMeta[] | null = null;
-  private allBareFiles: readonly BareFileMeta[] | null = null;
+  private allBareFiles: readonly NoteMeta[] | null = null;
   private readonly notesByType = new Map<string, readonly NoteMeta[]>();
 
   // Notes
@@ -148,19 +149,24 @@ export class IndexStore implements StoreOperations {
     return this.names.count(name);
   }
 
-  getLinkedFile(key: string): LinkedNoteMeta | null {
-    const note = this.getNoteMeta(key);
-    const file = note ? null : this.bareFileOf(key);
-    return file ? { ...file, id: key } : note;
+  getFile(key: FileKey): NoteMeta | null {
+    return this.getNoteMeta(key) ?? this.bareFileOf(key);
+  }
+
+  currentKeyOf(key: FileKey): FileKey {
+    const path = pathOfFileKey(key);
+    if (path === null || this.bareFiles.has(path)) return key;
+    const next = this.noteIdsByPath.get(path) ?? this.laterKeys.get(key);
+    return next === undefined ? key : this.currentKeyOf(next);
   }
 
   getFileKey(path: string): string | null {
     const note = this.noteIdsByPath.get(canonicalPath(path));
-    return note ?? (this.bareFiles.has(canonicalPath(path)) ? bareFileKey(path) : null);
+    return note ?? (this.bareFiles.has(canonicalPath(path)) ? fileKeyOf(path) : null);
   }
 
-  listFilesByTitle(title: string): readonly LinkedNoteMeta[] {
-    return [...this.names.withTitle(title)].map((key) => this.getLinkedFile(key)!);
+  listFilesByTitle(title: string): readonly NoteMeta[] {
+    return [...this.names.withTitle(title)].map((key) => this.getFile(key)!);
   }
 
   visitScalarPropertyBucket(
@@ -198,7 +204,7 @@ export class IndexStore implements StoreOperations {
 
   // Bare files
 
-  getBareFile(path: string): BareFileMeta | null {
+  getBareFile(path: string): NoteMeta | null {
     return this.bareFiles.get(canonicalPath(path)) ?? null;
   }
 
@@ -210,15 +216,15 @@ export class IndexStore implements StoreOperations {
     this.formerNoteIds.set(notePath(note), note.id);
   }
 
-  listBareFiles(): readonly BareFileMeta[] {
+  listBareFiles(): readonly NoteMeta[] {
     this.allBareFiles ??= [...this.bareFiles.values()];
     return this.allBareFiles;
   }
 
-  putBareFile(given: BareFileMeta): void {
+  putBareFile(given: NoteMeta): void {
     const path = canonicalPath(notePath(given));
-    const file = { ...given, ...splitPath(path) };
-    this.names.replace(bareFileKey(path), this.bareFiles.get(path) ?? null, file);
+    const file = { ...given, ...splitPath(path), id: fileKeyOf(path) };
+    this.names.replace(file.id, this.bareFiles.get(path) ?? null, file);
     this.bareFiles.set(path, file);
     this.allBareFiles = null;
     this.dirty = true;
@@ -238,46 +244,48 @@ export class IndexStore implements StoreOperations {
     else this.patchNoteMeta(key, { lastModified: 0 });
   }
 
-  moveBareFile(from: string, to: string): BareFileMeta | null {
+  moveBareFile(from: string, to: string): NoteMeta | null {
     const file = this.getBareFile(from);
     if (!file) {
       this.duplicates.move(canonicalPath(from), canonicalPath(to));
       return null;
     }
-    const moved = { ...file, ...splitPath(canonicalPath(to)) };
+    const moved = { ...file, ...splitPath(canonicalPath(to)), id: fileKeyOf(to) };
     const path = notePath(file);
     const fingerprint = this.getSourceFingerprint(path);
     this.takeOutBareFile(path);
     if (!this.noteIdsByPath.has(path)) this.fingerprints.delete(path);
     this.putBareFile(moved);
     if (fingerprint) this.setSourceFingerprint(to, fingerprint);
-    this.bareFileMoved(bareFileKey(path), bareFileKey(to));
+    this.laterKeys.set(file.id, moved.id);
+    this.bareFileMoved(file.id, moved.id);
     return moved;
   }
 
   promoteBareFile(subdir: string, filename: string, meta: NoteMeta): void {
     const path = canonicalPath(joinPath(subdir, filename));
     this.dropBareFile(path);
+    this.laterKeys.set(fileKeyOf(path), meta.id);
     this.duplicates.forget((candidate, id) => candidate === path && id !== meta.id);
     this.upsertNoteMeta(meta);
   }
 
-  private bareFileOf(key: string): BareFileMeta | null {
-    const path = pathOfBareFileKey(key);
+  private bareFileOf(key: string): NoteMeta | null {
+    const path = pathOfFileKey(key);
     return path === null ? null : (this.bareFiles.get(path) ?? null);
   }
 
   /** Tells whether there was one. */
   private dropBareFile(path: string): boolean {
     if (!this.takeOutBareFile(path)) return false;
-    this.bareFileGone(bareFileKey(path));
+    this.bareFileGone(fileKeyOf(path));
     return true;
   }
 
   private takeOutBareFile(path: string): boolean {
     const file = this.bareFiles.get(path);
     if (!file) return false;
-    this.names.replace(bareFileKey(path), file, null);
+    this.names.replace(fileKeyOf(path), file, null);
     this.bareFiles.delete(path);
     this.allBareFiles = null;
     this.dirty = true;

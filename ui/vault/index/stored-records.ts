@@ -6,8 +6,8 @@ import type { FrontmatterValue } from "../../note/text/records";
 import { canonicalNoteType } from "../../note/types/type-names";
 import { isEventTime } from "./event-time";
 import { migrateHabitFields } from "./habit-fields";
-import { canonicalPath, isNotePath, notePath } from "./path-rules";
-import type { BareFileMeta, NoteMeta } from "./records";
+import { canonicalPath, fileKeyOf, isNotePath, notePath } from "./path-rules";
+import type { NoteMeta } from "./records";
 
 export interface StoredRecord<Meta> {
   readonly meta: Meta;
@@ -28,12 +28,16 @@ export function readStoredNote(id: string, stored: unknown): StoredRecord<NoteMe
   return { meta, repaired: amend(meta, migrateHabitFields(meta)) || amended.includes(true) };
 }
 
-export function readStoredBareFile(path: string, stored: unknown): StoredRecord<BareFileMeta> | null {
+export function readStoredBareFile(path: string, stored: unknown): StoredRecord<NoteMeta> | null {
   if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
   const place = placeOf(stored);
   if (!place || !Number.isFinite(stored["lastModified"]) || canonicalPath(path) !== notePath(place)) return null;
-  const meta = { ...stored } as unknown as BareFileMeta;
-  const amended = [amend(meta, place), stored["type"] !== undefined && amend(meta, repairedFields(stored))];
+  const meta = { ...stored } as unknown as NoteMeta;
+  const amended = [
+    amend(meta, place),
+    amend(meta, { id: fileKeyOf(path) }),
+    !isPlain(stored) && amend(meta, repairedFields(stored)),
+  ];
   return { meta, repaired: amended.includes(true) };
 }
 

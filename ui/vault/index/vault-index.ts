@@ -63,7 +63,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     super();
     this.links = createLinkIndex<NoteMeta>({
       getNoteMeta: (id) => this.getNoteMeta(id),
-      getFile: (key) => this.getLinkedFile(key),
+      getFile: (key) => this.getFile(key),
       resolveWikilink: resolveWikilink ?? ((_, { target }) => this.lookupFile(target)),
       readAgain: (key) => this.forgetReading(key),
       resolvePath: (source, link) => resolveLinkPath(this, source, link),
@@ -96,7 +96,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
 
   protected override bareFileMoved(from: string, to: string): void {
     this.links.moveFileLinks(from, to);
-    const title = this.getLinkedFile(to)?.title ?? null;
+    const title = this.getFile(to)?.title ?? null;
     this.links.refreshLinksForTitle(to, title, title);
   }
 
@@ -105,7 +105,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
   }
 
   getFirstBodyImage(noteId: string): string | null {
-    const meta = this.getNoteMeta(noteId);
+    const meta = this.getFile(noteId);
     const references = meta && this.links.getFileReferenceSpecs(noteId);
     return references ? pickNoteCover(references.links, notePath(meta)) : null;
   }

@@ -3,7 +3,7 @@ import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
 import { cleanHeadingText, parseAtxHeadingLine } from "../../../note/text/headings";
 import { withoutLineStart } from "../../../note/text/line-start";
-import { bareFileKey } from "../../../vault/index/file-names";
+import { fileKeyOf } from "../../../vault/index/path-rules";
 import { stripInlineMarkup } from "../formatting/strip-markup";
 import { type LinkVault, openLinkVault } from "./link-vault";
 
@@ -48,7 +48,7 @@ export function linkTargetForNote(record: LinkTargetRecord, data: LinkVault | nu
   const id = record.id ?? record.noteId;
   const subdir = record.subdir ?? record.noteSubdir ?? "";
   const path = record.filename === undefined ? null : joinPath(subdir, record.filename);
-  const key = id ?? (path === null ? null : bareFileKey(path));
+  const key = id ?? (path === null ? null : fileKeyOf(path));
   const text = key === null ? null : data?.getLinkText?.(key);
   if (text) return text;
   const namesakes = data?.resolveAllForTitle?.(title).filter((note) => note.id !== id) ?? [];

@@ -2,7 +2,7 @@ import type { InkSheet } from "../../../ink/records/types";
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { BlockLocation } from "../../../note/structure/ensure-block-anchor";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
-import type { AssetMeta, BareFileMeta, NoteMeta } from "../../../vault/index/records";
+import type { AssetMeta, NoteMeta } from "../../../vault/index/records";
 
 /** What is read of a note to link to it. */
 export interface LinkableNote {
@@ -21,7 +21,7 @@ export interface LinkVault {
     "id" | "title" | "type" | "subdir" | "filename" | "lastModified" | "private" | "custom"
   >[];
   getDerivedReadableMetaById?(noteId: string): Pick<NoteMeta, "private"> | null | undefined;
-  listBare?(): readonly Pick<BareFileMeta, "title" | "subdir" | "filename" | "lastModified" | "private">[];
+  listBare?(): readonly Pick<NoteMeta, "title" | "subdir" | "filename" | "lastModified" | "private">[];
   listAssets?(): Promise<readonly AssetMeta[]>;
   listHtmlFiles?(): Promise<readonly AssetMeta[]>;
   /** Rises with every change of the vault. */

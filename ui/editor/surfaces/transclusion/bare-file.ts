@@ -2,14 +2,14 @@ import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { buildElement } from "../../../shell/kit/build-element";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { notePath } from "../../../vault/index/path-rules";
-import type { BareFileMeta } from "../../../vault/index/records";
+import type { NoteMeta } from "../../../vault/index/records";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import { resolveNoteProjection } from "../../kit/projection/note-projection";
 import { mountMarkdownPreviewSurface } from "../preview/markdown-preview-surface";
 import { embeddedPartOf, transclusionMessage } from "./transclusion-message";
 
 export interface BareFileOptions {
-  readonly file: BareFileMeta;
+  readonly file: NoteMeta;
   readonly reference: TransclusionTarget;
   readonly signal: AbortSignal;
   /** Somebody wants to write in the text. */

@@ -20,7 +20,7 @@ it("shows a pressed file's editor only with the caret in it, however long the fi
   const slow = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  vi.spyOn(data, "_upgradeFilePlacementTarget").mockReturnValue(slow);
+  vi.spyOn(data, "_upgradeFilePlacementTargets").mockReturnValue(slow);
   const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
   const card = new TransclusionCard(openMarkedEditor("|"), { ...place, reference: { title: "Old list" } });
   onTestFinished(() => card.destroy());

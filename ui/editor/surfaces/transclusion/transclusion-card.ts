@@ -8,7 +8,7 @@ import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors"
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
 import { notePath } from "../../../vault/index/path-rules";
-import type { BareFileMeta } from "../../../vault/index/records";
+import type { NoteMeta } from "../../../vault/index/records";
 import type { NotePart } from "../../kit/contracts/note-part";
 import { findBoardFile } from "../../kit/interactions/follow-links";
 import { tell } from "../../kit/interactions/link-presses";
@@ -225,7 +225,7 @@ export class TransclusionCard {
     if (!this.isAdopting && this.findSource().key !== this.shown) void this.load();
   }
 
-  private findSource(): { readonly key: string | null; readonly noteId: string | null; readonly file?: BareFileMeta } {
+  private findSource(): { readonly key: string | null; readonly noteId: string | null; readonly file?: NoteMeta } {
     const noteId = this.findTarget();
     const { behavior, reference } = this.request;
     const file = noteId || behavior ? null : getWorkspaceScope().dataLayer?.resolveBare(reference.title);
@@ -233,7 +233,7 @@ export class TransclusionCard {
   }
 
   /** Makes a file a note, so that it can be written in. */
-  private async adopt(file: BareFileMeta, { clientX, clientY }: MouseEvent): Promise<void> {
+  private async adopt(file: NoteMeta, { clientX, clientY }: MouseEvent): Promise<void> {
     if (this.view.state.readOnly) return;
     this.isAdopting = true;
     try {

@@ -1,4 +1,4 @@
-import { pathOfBareFileId } from "../../../vault/index/path-rules";
+import { pathOfFileKey } from "../../../vault/index/path-rules";
 import { showSelected } from "../../layouts/cards/select-button";
 import type { ViewRow } from "../contract/columns";
 import type { SelectionPart } from "../contract/parts";
@@ -225,9 +225,9 @@ class Selection implements SelectionPart {
   /** A file that gets its id with a change is selected as the note that it is now. */
   private followAdopted(): void {
     const { view } = this;
-    if (![...this.selectedIds].some((id) => pathOfBareFileId(id) !== null && !view.rowOf(id))) return;
+    if (![...this.selectedIds].some((id) => pathOfFileKey(id) !== null && !view.rowOf(id))) return;
     const idAt = new Map(view.displayedRows().map(({ path, id }) => [path, id]));
-    this.selectedIds = new Set([...this.selectedIds].map((id) => idAt.get(pathOfBareFileId(id) ?? "") ?? id));
+    this.selectedIds = new Set([...this.selectedIds].map((id) => idAt.get(pathOfFileKey(id) ?? "") ?? id));
   }
 
   private isSelectable(id: string): boolean {

@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
-import { bareFileId } from "../../../vault/index/path-rules";
+import { fileKeyOf } from "../../../vault/index/path-rules";
 import { applyBulkTagChanges, reversed, withChanges } from "./tag-changes";
 
 it("changes what it can, names the rest, and takes back only what it did", async () => {
@@ -26,8 +26,8 @@ it("changes what it can, names the rest, and takes back only what it did", async
 it("gives and takes tags of files that other programs wrote", async () => {
   const { data, text } = await openTestVault({ "Plain.md": "Text.\n", "Own.md": "---\ntags: a, b\n---\nText.\n" });
   const known = new Map([
-    [bareFileId("Plain.md"), new Set<string>()],
-    [bareFileId("Own.md"), new Set(["a", "b"])],
+    [fileKeyOf("Plain.md"), new Set<string>()],
+    [fileKeyOf("Own.md"), new Set(["a", "b"])],
   ]);
   const change = { added: ["spring"], removed: [] };
   const done = await applyBulkTagChanges(known, new Map([...known.keys()].map((id) => [id, change])), data);

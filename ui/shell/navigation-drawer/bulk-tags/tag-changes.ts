@@ -5,7 +5,7 @@ import { adoptedNoteId } from "../../../vault/data-layer/notes/adopted-id";
 export type { TagChange };
 export type BulkTagData = TagData & Parameters<typeof adoptedNoteId>[0];
 
-/** What was really done, by the ids of the notes. A Markdown file without an id of its own goes by its `bareFileId`. */
+/** What was really done, by the ids of the notes. A Markdown file without an id of its own goes by its `fileKeyOf`. */
 export type BulkTagChange = ReadonlyMap<string, TagChange>;
 
 export interface BulkTagResult {

@@ -3,7 +3,7 @@ import { NOTE_BLOCKS_BOUNDS } from "../../../editor/records/constants";
 import { INK_SIDECAR_SUFFIX } from "../../../ink/records/constants";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import { requireNote } from "../notes/note-store";
+import { requireFile, requireNote } from "../notes/note-store";
 import type { PluginBlockEdit, SidecarOperations } from "../operations/sidecars";
 import { viewStateOperations } from "../settings/view-states";
 import { pathBesideNote, SIDECAR_KINDS } from "../vault-files";
@@ -53,13 +53,12 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
 
 /** The file goes where its note goes, and is followed there. */
 function followSidecar(data: DataLayerInternals, noteId: string, suffix: string, listener: () => void): () => void {
-  const pathNow = () => pathBesideNote(notePath(requireNote(data, noteId)), suffix);
-  let path = pathNow();
+  let path = pathBesideNote(notePath(requireFile(data, noteId)), suffix);
   let stopFile = data.onVaultFileChange(path, listener);
-  const stopNotes = data.onVaultChange(({ changes }) => {
-    if (!changes.some(({ id }) => id === noteId) || !data.getDerivedReadableMetaById(noteId)) return;
-    const next = pathNow();
-    if (next === path) return;
+  const stopNotes = data.onVaultChange(() => {
+    const meta = data.getFile(noteId);
+    const next = meta && pathBesideNote(notePath(meta), suffix);
+    if (!next || next === path) return;
     stopFile();
     path = next;
     stopFile = data.onVaultFileChange(path, listener);
@@ -73,7 +72,7 @@ function followSidecar(data: DataLayerInternals, noteId: string, suffix: string,
 /** Null where there is no such file. */
 async function readSidecar(data: DataLayerInternals, noteId: string, suffix: string): Promise<unknown> {
   data.triggerDeferredScan();
-  const meta = data.getDerivedReadableMetaById(noteId);
+  const meta = data.getFile(noteId);
   if (!meta) throw noteNotFoundError(noteId);
   data._assertNoteRead(meta, "sidecar");
   const path = pathBesideNote(notePath(meta), suffix);

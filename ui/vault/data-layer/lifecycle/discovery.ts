@@ -4,7 +4,7 @@ import type { VaultFsEntry } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
 import { Slices } from "../../../../shared/slices";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { isNotePath, notePath, pathOfBareFileId } from "../../index/path-rules";
+import { isNotePath, notePath, pathOfFileKey } from "../../index/path-rules";
 import { prepareAhead } from "../../index/prepare-ahead";
 import { walkVaultTree } from "../../index/walk";
 import type { DataLayerInternals } from "../internals";
@@ -187,7 +187,7 @@ async function reconcileSearchSources(
     }
     return check();
   }
-  const barePath = pathOfBareFileId(noteId);
+  const barePath = pathOfFileKey(noteId);
   const meta = barePath === null ? data.index.getNoteMeta(noteId) : data.index.getBareFile(barePath);
   if (!meta) return;
   const batch = createIndexChangeBatch();

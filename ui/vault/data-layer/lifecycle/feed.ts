@@ -1,19 +1,18 @@
-import { joinPath, splitPath } from "../../../../shared/fs/paths";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { classifyVaultPath } from "../../fs/classification";
 import type { VaultChange, VaultIndexChangeEvent } from "../../index/changes";
 import { subscribeNoteList } from "../../index/note-list";
-import { notePath } from "../../index/path-rules";
-import type { BareFileMeta, NoteMeta } from "../../index/records";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
+import { isReadableWithoutId } from "../notes/markdown-files";
 import { sharedBodySessions } from "../notes/shared-body-sessions";
 import type { FeedOperations } from "../operations/lifecycle";
 import { canRead } from "../workspace/workspace-policies";
 import { applySyncedPathChanges } from "./synced-changes";
 
-/** How the rest of the interface follows the vault, and how files of other programs become notes. */
+/** How the rest of the interface follows the vault. */
 export function feedOperations(data: DataLayerInternals): FeedOperations {
-  const adoptions = new Map<string, Promise<string>>();
   return {
     onVaultChange: (listener) =>
       data.index.onVaultIndexChange((event) => {
@@ -26,7 +25,7 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
         filter,
         listener,
         (meta) => data.workspace.isPersonal || data.getDerivedReadableMetaById(meta.id) !== null,
-        (file) => isReadableBareFile(data, file),
+        (file) => isReadableWithoutId(data, file),
       ),
     listAllMeta: () => {
       const notes = data.index.listNoteMeta();
@@ -40,13 +39,6 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
         .flatMap(({ candidates }) =>
           candidates.filter(({ indexed, path }) => !indexed && canRead(data.workspace.policy, path)),
         ),
-    async adoptAndOpen(bare) {
-      const path = joinPath(bare.subdir, bare.filename);
-      data.workspace.policy.assertCanMutate(path, "update");
-      const running = adoptions.get(path) ?? adopt(data, path).finally(() => adoptions.delete(path));
-      adoptions.set(path, running);
-      return running;
-    },
     listNotesByDeclaredType: (type) => notesByDeclaredType(data, type),
     ...sharedBodySessions(data),
   };
@@ -63,6 +55,10 @@ function visiblePart(data: DataLayerInternals, event: VaultIndexChangeEvent): Va
       ? { path: notePath(change.meta), type: change.meta.type }
       : (sharedScope?.rememberedNote(change.id) ?? null);
   const changes = event.changes.filter(isVisible);
+  const files = event.files.filter((change) => {
+    const path = pathOfFileKey("from" in change ? change.from : change.id) ?? "";
+    return canRead(data.workspace.policy, path) && !("meta" in change && change.meta?.private);
+  });
   const hidden = new Set(event.changes.filter((change) => !isVisible(change)).map((change) => known(change)?.path));
   const paths = event.paths.filter(
     (path) =>
@@ -71,47 +67,33 @@ function visiblePart(data: DataLayerInternals, event: VaultIndexChangeEvent): Va
       VISIBLE_CATEGORIES.includes(classifyVaultPath(path).category),
   );
   const { fullReset, assetIndexChanged } = event;
-  if (!fullReset && !assetIndexChanged && changes.length === 0 && paths.length === 0) return null;
+  const hasChanges = changes.length > 0 || files.length > 0;
+  if (!fullReset && !assetIndexChanged && !hasChanges && paths.length === 0) return null;
+  const typesOfFiles = files.flatMap((change) => ("meta" in change && change.meta ? change.meta.type : []));
   return {
     paths,
     changes,
-    affectedTypes: [...new Set(changes.flatMap((change) => known(change)?.type ?? []))],
+    files,
+    affectedTypes: [...new Set([...changes.flatMap((change) => known(change)?.type ?? []), ...typesOfFiles])],
     assetIndexChanged,
-    indexChanged: fullReset || assetIndexChanged || changes.length > 0,
+    indexChanged: fullReset || assetIndexChanged || hasChanges,
     folderStructureChanged: event.folderStructureChanged && paths.length > 0,
     fullReset,
   };
 }
 
-export function isReadableBareFile(data: DataLayerInternals, file: BareFileMeta): boolean {
-  return (data.workspace.isPersonal || !file.private) && canRead(data.workspace.policy, notePath(file));
-}
-
 /** Many ask after each change of the vault, so the answer is kept until the files or the workspace are others. */
-function readableBareFiles(data: DataLayerInternals): () => readonly BareFileMeta[] {
-  let known: { readonly files: unknown; readonly policy: unknown; readonly readable: readonly BareFileMeta[] } | null =
+function readableBareFiles(data: DataLayerInternals): () => readonly NoteMeta[] {
+  let known: { readonly files: unknown; readonly policy: unknown; readonly readable: readonly NoteMeta[] } | null =
     null;
   return () => {
     const files = data.index.listBareFiles();
     const { policy } = data.workspace;
     if (known?.files !== files || known.policy !== policy) {
-      known = { files, policy, readable: files.filter((file) => isReadableBareFile(data, file)) };
+      known = { files, policy, readable: files.filter((file) => isReadableWithoutId(data, file)) };
     }
     return known.readable;
   };
-}
-
-async function adopt(data: DataLayerInternals, path: string): Promise<string> {
-  const note = data.index.getNoteMetaByPath(path);
-  if (note) return note.id;
-  const { subdir, filename } = splitPath(path);
-  const id = await data._adoptBareFile(path, subdir, filename);
-  try {
-    await data._upgradeFilePlacementTarget(path, id);
-  } catch (error) {
-    console.warn("could not upgrade linked bare file to stable note identity", path, id, error);
-  }
-  return id;
 }
 
 function notesByDeclaredType(data: DataLayerInternals, type: string): NoteMeta[] {

@@ -2,15 +2,14 @@ import { joinPath } from "../../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { pathOfBareFileKey } from "../../index/file-names";
-import { notePath, pathOfBareFileId } from "../../index/path-rules";
-import type { BareFileMeta, NoteMeta } from "../../index/records";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
+import { isReadableWithoutId } from "../notes/markdown-files";
 import { parseNoteFile } from "../notes/note-files";
 import type { OutgoingLinkTargets, SearchSourceOperations } from "../operations/search-sources";
 import { canRead } from "../workspace/workspace-policies";
-import { isReadableBareFile } from "./feed";
 
 /** The vault as the search engine reads it. */
 export function searchSourceOperations(data: DataLayerInternals): SearchSourceOperations {
@@ -18,7 +17,7 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
   return {
     getSearchedFile: (id) => searchedFile(data, id),
     getSearchRevision(id) {
-      const path = pathOfBareFileId(id);
+      const path = pathOfFileKey(id);
       const meta = path === null ? index.getNoteMeta(id) : index.getBareFile(path);
       if (!meta) return null;
       // The digest of the whole file: moving it changes nothing, and what an older version wrote is still good.
@@ -39,17 +38,17 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
   };
 }
 
-function searchedFile(data: DataLayerInternals, id: string): NoteMeta | BareFileMeta | null {
-  const path = pathOfBareFileId(id);
+function searchedFile(data: DataLayerInternals, id: string): NoteMeta | null {
+  const path = pathOfFileKey(id);
   if (path === null) return data.getDerivedReadableMetaById(id);
   const file = data.index.getBareFile(path);
-  return file && isReadableBareFile(data, file) ? file : null;
+  return file && isReadableWithoutId(data, file) ? file : null;
 }
 
 async function readNoteBody(data: DataLayerInternals, noteId: string, backgroundIo: boolean): Promise<string | null> {
   const meta = searchedFile(data, noteId);
   if (!meta || ("locked" in meta && meta.locked)) return null;
-  const isBare = !("id" in meta);
+  const isBare = pathOfFileKey(meta.id) !== null;
   if (!data.workspace.isPersonal && !isBare) return (await data.get(noteId, { backgroundIo }))?.content ?? null;
   try {
     const bytes = await (backgroundIo ? data.backgroundFs : data.fs).read(notePath(meta));
@@ -79,7 +78,7 @@ function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Outgoing
   };
   for (const { targetId, raw } of index.links.getOutgoingLinks(noteId)) {
     const { target } = parseWikilinkTarget(raw);
-    const path = targetId === null || index.getNoteMeta(targetId) ? null : pathOfBareFileKey(targetId);
+    const path = targetId === null || index.getNoteMeta(targetId) ? null : pathOfFileKey(targetId);
     if (path !== null) paths.add(path);
     else if (targetId !== null) noteIds.add(targetId);
     else if (target !== "" && !addFile(target)) addFile(`${target}.md`);

@@ -26,8 +26,8 @@ it("finds a file by its name, also once it has an id, and lets links by that nam
     "docs/2024-plan.md": "---\ntitle: Plan of 2024\n---\nText",
     "A.md": "[[2024-plan]] [[2024-plan.md|x]] [[docs/2024-plan]] [[Plan of 2024]] [[docs/2024-plan.md#Goals]]",
   });
-  const leads = () => data.index.links.getOutgoingLinks("/A.md").map(({ targetId }) => targetId);
-  expect(leads()).toEqual(Array(5).fill("/docs/2024-plan.md"));
+  const leads = () => data.index.links.getOutgoingLinks("bare:A.md").map(({ targetId }) => targetId);
+  expect(leads()).toEqual(Array(5).fill("bare:docs/2024-plan.md"));
   const id = await data.adoptAndOpen(data.resolveBare("2024-plan")!);
   expect(leads()).toEqual(Array(5).fill(id));
   expect(data.resolveTitle("2024-plan")).toBe(id);

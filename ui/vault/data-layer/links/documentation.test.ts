@@ -2,6 +2,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { folderOf, normalizePathSegments } from "../../../../shared/fs/paths";
 import { extractLinkDestinations } from "../../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { fileKeyOf } from "../../index/path-rules";
 import { openTestVault, type TestVault } from "../test-vault";
 
 const SECTIONS = ["guides", "guides/setup", "api", "api/v2", "blog/2019"];
@@ -49,7 +50,7 @@ function targets({ data }: TestVault, files: Readonly<Record<string, string>>, n
     .map(([path, text]) => {
       const links = extractLinkDestinations(text).flatMap(({ destination, bindingSpec }) => {
         const link = bindingSpec && parseWikilinkTarget(bindingSpec);
-        if (link) return data._resolveLinkedFile(`/${path}`, link)?.slice(1) ?? "";
+        if (link) return data._resolveLinkedFile(fileKeyOf(path), link)?.slice(fileKeyOf("").length) ?? "";
         if (destination.startsWith("https:")) return [];
         const place = decodeURIComponent(destination.replace(/#.*$/, ""));
         return normalizePathSegments(place.startsWith("/") ? place : `${folderOf(path)}/${place}`);

@@ -8,8 +8,7 @@ import { extractWikilinks, parseWikilinkTarget } from "../../../note/links/wikil
 import { noteTitleKey } from "../../../note/title-key";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { bareFileKey, pathOfBareFileKey } from "../../index/file-names";
-import { baseNameOf } from "../../index/path-rules";
+import { baseNameOf, fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
@@ -40,7 +39,7 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
       const isRenamed = moves.some(({ title }) => title !== undefined) || moves.some(isFileRename);
       for (const { from, to, title } of movedFiles(data, moves)) {
         const key = data.index.getFileKey(from);
-        const file = key === null ? null : data.index.getLinkedFile(key);
+        const file = key === null ? null : data.index.getFile(key);
         if (!file) continue;
         const { id, title: oldTitle, subdir, filename } = file;
         files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
@@ -154,11 +153,11 @@ export async function followLinks(
   const { index } = data;
   const { sessionId, keepsOthers } = plan;
   const present = (key: string) => {
-    const path = index.getNoteMeta(key) ? null : pathOfBareFileKey(key);
+    const path = index.getNoteMeta(key) ? null : pathOfFileKey(key);
     if (path === null) return key;
     const place = pathAfterMoves(path, moves);
     // It may have got an id since.
-    return index.getFileKey(place) ?? bareFileKey(place);
+    return index.getFileKey(place) ?? fileKeyOf(place);
   };
   const files = plan.files.map((file) => ({ ...file, id: present(file.id) }));
   const intents = plan.intents.map(([source, raw, target]): Intent => [present(source), raw, present(target)]);

@@ -5,8 +5,7 @@ import { LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { pathOfBareFileKey } from "../../index/file-names";
-import { notePath } from "../../index/path-rules";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
 import { isCustomPropertyEntry } from "../../index/property-rules";
 import type { DataLayerInternals } from "../internals";
 import { reviseBareFile } from "../notes/bare-files";
@@ -17,7 +16,7 @@ import type { NoteRevision, UpdateOptions } from "../operations/notes";
 
 /**
  * Reads and writes the files whose links are kept right. Every note is written in a turn of its own. Files without an id
- * go by their `bareFileKey`; one that got an id meanwhile is a note like others.
+ * go by their `fileKeyOf`; one that got an id meanwhile is a note like others.
  */
 export function linkRewritePort(
   data: DataLayerInternals,
@@ -28,11 +27,11 @@ export function linkRewritePort(
   const read = new Map<string, NonNullable<UpdateOptions["preloadedNote"]>>();
   /** The path of a file without an id. */
   const barePathOf = (source: string) => {
-    const path = index.getNoteMeta(source) ? null : pathOfBareFileKey(source);
+    const path = index.getNoteMeta(source) ? null : pathOfFileKey(source);
     return path !== null && index.getBareFile(path) ? path : null;
   };
   const noteOf = (source: string) => {
-    const path = pathOfBareFileKey(source);
+    const path = pathOfFileKey(source);
     return (path === null ? null : index.getNoteMetaByPath(path)) ?? requireNote(data, source);
   };
   return {
@@ -49,7 +48,7 @@ export function linkRewritePort(
       read.set(meta.id, { meta, path, note });
       return note.content;
     },
-    readPropertyTexts: (source) => linkTextsOf(index.getLinkedFile(source)?.custom),
+    readPropertyTexts: (source) => linkTextsOf(index.getFile(source)?.custom),
     async writeBody(source, newBody, { sessionId, redo, bindingRewrites: given = [] }) {
       let known: NonNullable<UpdateOptions["preloadedNote"]> | undefined;
       const revise = (body: string, frontmatter: NoteFrontmatter): NoteRevision | null => {

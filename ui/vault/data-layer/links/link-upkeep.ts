@@ -23,7 +23,7 @@ export async function rewriteAll(
     left = [...failures].flatMap(([sourceId, error]) => (isFileChangedError(error) ? [] : [sourceId]));
   }
   const delayed = left.flatMap((source) => {
-    const file = data.index.getLinkedFile(source);
+    const file = data.index.getFile(source);
     return file ? [joinPath(file.subdir, file.filename ?? file.title)] : [];
   });
   if (delayed.length > 0) data.deps.onLinksDelayed?.(delayed);
@@ -40,7 +40,7 @@ function withFailures(
     try {
       return await work;
     } catch (error) {
-      const file = index.getLinkedFile(sourceId);
+      const file = index.getFile(sourceId);
       if (file && !index.getNoteMeta(sourceId)?.locked) failures.set(sourceId, error);
       throw error;
     }
@@ -81,7 +81,7 @@ export function linkMaintenancePorts(data: DataLayerInternals): LinkMaintenanceP
   return {
     index: index.links,
     notes: {
-      getNoteMeta: (key) => index.getLinkedFile(key),
+      getNoteMeta: (key) => index.getFile(key),
       listNotesByTitle: (title) => index.listFilesByTitle(title),
       listIndexedNotes: () => index.listNoteMeta(),
       lookupNoteIdByTitle: (target) => index.lookupFile(target),

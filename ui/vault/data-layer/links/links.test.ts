@@ -138,10 +138,9 @@ it("writes links that lead to the file that was chosen, whatever it is called", 
     "deep/er/Bare.md": "text",
   });
   const texts = Object.fromEntries(
-    ["plan", "inner", "twin", "slash", "bar", "brackets", "sharp", "/Bare.md", "/deep/er/Bare.md"].map((key) => [
-      key,
-      data.getLinkText(key),
-    ]),
+    ["plan", "inner", "twin", "slash", "bar", "brackets", "sharp", "bare:Bare.md", "bare:deep/er/Bare.md"].map(
+      (key) => [key, data.getLinkText(key)],
+    ),
   );
   expect(texts).toEqual({
     plan: "Plan",
@@ -151,8 +150,8 @@ it("writes links that lead to the file that was chosen, whatever it is called", 
     bar: "Draft - two",
     brackets: "Odd",
     sharp: "C# basics",
-    "/Bare.md": "Bare",
-    "/deep/er/Bare.md": "er/Bare",
+    "bare:Bare.md": "Bare",
+    "bare:deep/er/Bare.md": "er/Bare",
   });
 });
 

@@ -5,11 +5,11 @@ import { resolveWikilinkTarget } from "../../../note/links/resolve-link-target";
 import { extractWikilinks, parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { ensureBlockAnchor } from "../../../note/structure/ensure-block-anchor";
 import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
-import { pathOfBareFileKey, resolveLinkPath } from "../../index/file-names";
-import { baseNameOf } from "../../index/path-rules";
-import type { BareFileMeta } from "../../index/records";
+import { resolveLinkPath } from "../../index/file-names";
+import { baseNameOf, pathOfFileKey } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-import { isReadableBareFile } from "../lifecycle/feed";
+import { isReadableWithoutId } from "../notes/markdown-files";
 import { applyStructuralBody, convertBlockIdsInVault, currentBody } from "../notes/structural-bodies";
 import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
@@ -47,7 +47,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
 }
 
 function linkTextOf(data: DataLayerInternals, fileKey: string): string | null {
-  const file = data.index.getLinkedFile(fileKey);
+  const file = data.index.getFile(fileKey);
   if (!file) return null;
   const folders = file.subdir.split("/").filter((name) => name !== "");
   const { title, filename = "" } = file;
@@ -70,11 +70,11 @@ function linkTextOf(data: DataLayerInternals, fileKey: string): string | null {
   return null;
 }
 
-function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | null {
+function findBareFile(data: DataLayerInternals, target: string): NoteMeta | null {
   const key = data.index.lookupFile(target);
-  const path = key === null || data.index.getNoteMeta(key) ? null : pathOfBareFileKey(key);
+  const path = key === null || data.index.getNoteMeta(key) ? null : pathOfFileKey(key);
   const file = path === null ? null : data.index.getBareFile(path);
-  return file && isReadableBareFile(data, file) ? file : null;
+  return file && isReadableWithoutId(data, file) ? file : null;
 }
 
 function markdownLinkTarget(data: DataLayerInternals, destination: string, sourceNoteId = ""): string | null {
@@ -83,7 +83,7 @@ function markdownLinkTarget(data: DataLayerInternals, destination: string, sourc
   if (hash === 0) return heading === "" ? null : `#${heading}`;
   const link = /\.(?:md|markdown)(?:[?#]|$)/i.test(destination) ? parseLocalLinkDestination(destination) : null;
   const key = link && resolveLinkPath(data.index, sourceNoteId, link);
-  const file = key === null ? null : data.index.getLinkedFile(key);
+  const file = key === null ? null : data.index.getFile(key);
   if (!file) return null;
   return `/${joinPath(file.subdir, file.filename ?? "")}${heading && `#${heading}`}`;
 }

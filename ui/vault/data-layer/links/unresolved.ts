@@ -13,7 +13,6 @@ import type { DataLayerInternals } from "../internals";
 import type { MendedLinks } from "../operations/links";
 import { inLinkTurn } from "./link-turns";
 import { linkMaintenancePorts, rewriteAll } from "./link-upkeep";
-import { listLinkableFiles } from "./linkable-files";
 
 export async function listUnresolvedLinks(data: DataLayerInternals): Promise<readonly UnresolvedLinkGroup[]> {
   await data._runDeferredScan();
@@ -52,11 +51,11 @@ function portsOf(data: DataLayerInternals): UnresolvedLinkPorts {
       ...ports.notes,
       // The links must lead to this file, also when another one has its title.
       getNoteMeta(fileKey) {
-        const file = data.index.getLinkedFile(fileKey);
+        const file = data.index.getFile(fileKey);
         const title = file && data.getLinkText(fileKey);
         return file && title ? { ...file, title } : null;
       },
-      listIndexedNotes: () => listLinkableFiles(data),
+      listIndexedNotes: () => data.listFiles(),
       // A picture or a document that is missing can't be replaced by a note.
       lookupNoteIdByTitle: (target) => data.index.lookupFile(target) ?? (isFileName(data, target) ? target : null),
     },

@@ -1,9 +1,9 @@
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { WikilinkResolutionOptions } from "../../../note/links/resolve-link-target";
 import { readTitleFirst } from "../../../note/links/wikilinks";
-import { pathOfBareFileKey } from "../../index/file-names";
+import { pathOfFileKey } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import { isReadableBareFile } from "../lifecycle/feed";
+import { isReadableWithoutId } from "../notes/markdown-files";
 import type { WikilinkResolution } from "../operations/renames";
 
 /** The note that a link means. Bindings and the rules of shared folders stand before titles. */
@@ -16,7 +16,7 @@ export function resolveWikilink(
   return { noteId: key !== null && data.index.getNoteMeta(key) ? key : null, stable };
 }
 
-/** The same for any Markdown file: a note by its id, a file without one by its `bareFileKey`. */
+/** The same for any Markdown file: a note by its id, a file without one by its `fileKeyOf`. */
 export function resolveLinkedFile(
   data: DataLayerInternals,
   link: WikilinkTarget,
@@ -53,9 +53,9 @@ export function resolveLinkedFile(
 
 function isReadableFile(data: DataLayerInternals, key: string): boolean {
   if (data.getDerivedReadableMetaById(key)) return true;
-  const path = pathOfBareFileKey(key);
+  const path = pathOfFileKey(key);
   const file = path === null ? null : data.index.getBareFile(path);
-  return file !== null && isReadableBareFile(data, file);
+  return file !== null && isReadableWithoutId(data, file);
 }
 
 /** A link with the whole title of its note, which may hold "#" or "^" itself. */

@@ -4,7 +4,7 @@ import { inSlices } from "../../../../shared/slices";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { baseNameOf, notePath } from "../../index/path-rules";
+import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import { prepareAhead } from "../../index/prepare-ahead";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -60,7 +60,10 @@ interface SelectedItem {
 function selected(data: DataLayerInternals, item: string): SelectedItem {
   const [, kind, path = ""] = /^(raw|folder):(.*)$/s.exec(item) ?? [];
   if (kind) return { item, kind: kind as "raw" | "folder", path: folderPathOf(path), meta: null };
-  const meta = data.index.getNoteMeta(item);
+  const key = data.index.currentKeyOf(item);
+  const filePath = pathOfFileKey(key);
+  if (filePath !== null) return { item, kind: "raw", path: filePath, meta: null };
+  const meta = data.index.getNoteMeta(key);
   return { item, kind: "note", path: meta && notePath(meta), meta };
 }
 
@@ -118,8 +121,10 @@ async function moveNotes(
 ): Promise<void> {
   if (items.length === 0) return;
   const { links } = data.index;
-  const move = ({ item }: SelectedItem) =>
-    data._lockedWrite(item, () => data._moveFileCore(item, folder, {}, { changeSet: batch }));
+  const move = ({ item, meta }: SelectedItem) => {
+    const id = meta?.id ?? item;
+    return data._lockedWrite(id, () => data._moveFileCore(id, folder, {}, { changeSet: batch }));
+  };
   links.beginLinkIndexBulk();
   try {
     for await (const { item, result } of prepareAhead(items, MOVED_AT_ONCE, move)) await attempt(item.item, result);
@@ -136,7 +141,7 @@ export async function findMoveConflicts(
   const { index, fs } = data;
   const folder = knownFolder(data, folderPathOf(targetFolder));
   const moving = [...new Set(items)].flatMap((item) => {
-    const meta = /^(?:raw|folder):/.test(item) ? null : index.getNoteMeta(item);
+    const meta = /^(?:raw|folder):/.test(item) ? null : index.getNoteMeta(index.currentKeyOf(item));
     return meta && meta.subdir !== folder ? [{ item, filename: meta.filename }] : [];
   });
   const present = await fs.statMany(moving.map(({ filename }) => joinPath(folder, filename)));

@@ -1,14 +1,13 @@
 import { isInFolder, splitPath } from "../../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
-import { applyFavouritesEdit } from "../../favourites/edit";
-import { parseFavourites } from "../../favourites/replica";
+import type { FavouriteItem } from "../../favourites/favourites";
 import { createIndexChangeBatch, recordFolderChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { HiddenFilesError } from "../operations/moves";
-import { FAVOURITES_PATH } from "../vault-files";
+import { followFavourites } from "../settings/favourite-files";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 import { folderPathOf } from "./folder-listings";
 
@@ -107,8 +106,8 @@ export async function deleteVaultFile(data: DataLayerInternals, given: string): 
   await index.reindexVaultPath(data.fs, path, "deleted", batch, { confirmedMissing: true });
   data._clearAssetCaches(path);
   await index.commitAndSaveIndexChanges(batch, { deferSave: true });
-  if (!workspace.isPersonal) return;
-  await forgetFavourite(data, path).catch((error) => {
+  const isAnother = (item: FavouriteItem) => item.kind !== "asset" || item.path !== path;
+  await followFavourites(data, (item) => (isAnother(item) ? item : null)).catch((error) => {
     console.warn("File deleted; favourite cleanup could not be saved", error);
   });
 }
@@ -150,16 +149,4 @@ async function removeFile(data: DataLayerInternals, path: string, noteId: string
       });
     }),
   );
-}
-
-async function forgetFavourite(data: DataLayerInternals, path: string): Promise<void> {
-  await data._updateSettings(FAVOURITES_PATH, (current) => {
-    const unchanged = { bytes: null, value: undefined };
-    if (!current) return unchanged;
-    const { revision, groups, items } = parseFavourites(current);
-    const remaining = items.filter((item) => item.kind !== "asset" || item.path !== path);
-    if (remaining.length === items.length) return unchanged;
-    const next = { version: 2, groups, items: remaining } as const;
-    return { bytes: applyFavouritesEdit(current, { baseRevision: revision, next }), value: undefined };
-  });
 }

@@ -1,3 +1,4 @@
+import { pathOfFileKey } from "../../index/path-rules";
 import { fileOperations } from "../file-operations/file-operations";
 import type { DataLayerInternals } from "../internals";
 import { linkFollower } from "../links/link-follower";
@@ -21,7 +22,11 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       lockedNoteFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
-    moveFile: (...args) => moveNote(data, ...args),
+    async moveFile(key, folder, options) {
+      const path = pathOfFileKey(key);
+      if (path === null) await moveNote(data, key, folder, options);
+      else await moveVaultFile(data, path, folder);
+    },
     renameAndMove: (...args) => renameAndMoveNote(data, ...args),
     moveFiles: (...args) => moveFiles(data, ...args),
     findMoveConflicts: (...args) => findMoveConflicts(data, ...args),

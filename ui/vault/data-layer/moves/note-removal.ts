@@ -2,7 +2,7 @@ import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { notePath } from "../../index/path-rules";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals, InkNotes } from "../internals";
 import { requireNote } from "../notes/note-store";
@@ -14,6 +14,8 @@ import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 
 /** Its origin tells open editors that the note wasn't deleted by another program. */
 export async function deleteNote(data: DataLayerInternals, noteId: string, origin = "delete"): Promise<void> {
+  const path = pathOfFileKey(noteId);
+  if (path !== null) return data.deleteVaultFile(path);
   data._assertNoteMutation(requireNote(data, noteId), "trash");
   data.triggerDeferredScan();
   // Ink that is still on its way into its file belongs to the deleted note.

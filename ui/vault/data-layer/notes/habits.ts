@@ -24,7 +24,7 @@ import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations } from "
 import type { NoteFields, NoteRevision } from "../operations/notes";
 import { HabitRefresher } from "./habit-refresh";
 import { readNoteFile } from "./note-files";
-import { authorOf, requireNote } from "./note-store";
+import { authorOf, requireFile, requireNote } from "./note-store";
 import { inBodyTurn, reviseNote } from "./open-bodies";
 
 const NOT_A_HABIT = "Habit command requires a habit note";
@@ -96,8 +96,7 @@ async function readOccurrences(
   isWanted: (date: DateKey | null) => boolean = () => true,
 ): Promise<readonly HabitOccurrence[]> {
   data.triggerDeferredScan();
-  const meta = requireNote(data, noteId);
-  data._assertNoteRead(meta);
+  const meta = requireFile(data, noteId);
   const { frontmatter, content } = await readNoteFile(data.fs, notePath(meta));
   assertHabit(frontmatter, "listHabitCompletions requires a habit note");
   const items = readHabitLogItems(content, noteId).filter(({ date }) => isWanted(date));

@@ -14,8 +14,7 @@ import {
   regenerateShoppingList,
 } from "../../../meals/operations/shopping/shopping-lists";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
-import { pathOfBareFileKey } from "../../index/file-names";
-import { bareFileId } from "../../index/path-rules";
+import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
 import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
@@ -68,9 +67,9 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
     findRecipe(target, sourceNoteId) {
       const link = parseWikilinkTarget(target);
       const { key } = resolveLinkedFile(data, link, sourceNoteId ? { sourceNoteId } : {});
-      const path = pathOfBareFileKey(key ?? "");
+      const path = pathOfFileKey(key ?? "");
       const file = path === null ? data.index.getNoteMeta(key ?? "") : data.index.getBareFile(path);
-      if (file?.type === "recipe") return path === null ? key : bareFileId(path);
+      if (file?.type === "recipe") return path === null ? key : fileKeyOf(path);
       // Another note of that name may be the nearer one.
       const namesakes = data.index.listNotesByTitle(link.target);
       return namesakes.find(({ id, type }) => type === "recipe" && data.getDerivedReadableMetaById(id))?.id ?? null;

@@ -10,9 +10,14 @@ import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/recor
 import { BUILTIN_TYPE_DECLARATIONS } from "../../../note/types/builtins";
 import { canonicalNoteType } from "../../../note/types/type-names";
 import { buildNoteMeta } from "../../index/build-records";
-import { createIndexChangeBatch, recordAffectedType, recordNoteCreated } from "../../index/change-batch";
+import {
+  createIndexChangeBatch,
+  recordAffectedType,
+  recordKeyChange,
+  recordNoteCreated,
+} from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { baseNameOf } from "../../index/path-rules";
+import { baseNameOf, fileKeyOf, isNoteId } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn, isLinkTurnFree } from "../links/link-turns";
 import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from "../operations/notes";
@@ -207,7 +212,8 @@ export async function adoptBareFile(
       data.index.promoteBareFile(subdir, filename, meta);
       indexWrittenNote(data, batch, meta, file.content, { ...written, hash });
       data.index.links.refreshLinksForTitle(id, null, meta.title);
-      recordAffectedType(batch, bare?.type ?? "note");
+      if (bare) recordAffectedType(batch, bare.type);
+      recordKeyChange(batch, { kind: "adopted", from: fileKeyOf(path), id });
       recordNoteCreated(batch, meta);
       if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
       data.deps.onNoteChanged?.(id, meta.title, file.content);
@@ -219,7 +225,7 @@ export async function adoptBareFile(
 /** The id a file has already, unless a note has it or it can't be one. */
 function usableId(data: DataLayerInternals, id: unknown): string | null {
   const text = typeof id === "number" ? String(id) : id;
-  return typeof text === "string" && text !== "" && !data.index.getNoteMeta(text) ? text : null;
+  return typeof text === "string" && isNoteId(text) && !data.index.getNoteMeta(text) ? text : null;
 }
 
 /** What the file lacks is added; what it says stays, also where another program means something else by it. */

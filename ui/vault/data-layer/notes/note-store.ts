@@ -12,9 +12,9 @@ import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/
 import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { notePath } from "../../index/path-rules";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
 import { isCustomPropertyEntry } from "../../index/property-rules";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type {
   ChangeOrigin,
@@ -40,6 +40,7 @@ export async function getNote(
   noteId: string,
   options: { readonly backgroundIo?: boolean } = {},
 ): Promise<NoteRecord | null> {
+  if (pathOfFileKey(noteId) !== null) return getFileWithoutId(data, noteId, options);
   if (data.deps.deferSourceReconciliation) await data._ensureStartupNote(noteId);
   const { isPersonal } = data.workspace;
   let meta = data.index.getNoteMeta(noteId);
@@ -59,6 +60,22 @@ export async function getNote(
     return noteRecordOf(frontmatter, content, meta);
   } catch (error) {
     if (error instanceof WorkspacePolicyError || error instanceof NoteLockedError) throw error;
+    return null;
+  }
+}
+
+async function getFileWithoutId(
+  data: DataLayerInternals,
+  key: FileKey,
+  { backgroundIo }: { readonly backgroundIo?: boolean },
+): Promise<NoteRecord | null> {
+  const meta = data.getFile(key);
+  if (!meta) return null;
+  try {
+    const { frontmatter, content } = await readNoteText(backgroundIo ? data.backgroundFs : data.fs, notePath(meta));
+    return { ...noteRecordOf(frontmatter, content, meta), id: meta.id };
+  } catch (error) {
+    if (error instanceof NoteLockedError) throw error;
     return null;
   }
 }
@@ -205,6 +222,14 @@ export async function doUpdate(
   await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields }));
   const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
   data.deps.onNoteChanged?.(noteId, newTitle, body);
+}
+
+/** A note, or a file without an id, that is about to be read. */
+export function requireFile(data: DataLayerInternals, key: FileKey): NoteMeta {
+  const meta = data.index.getFile(key);
+  if (!meta) throw noteNotFoundError(key);
+  data._assertNoteRead(meta);
+  return meta;
 }
 
 export function requireNote(data: DataLayerInternals, noteId: string): NoteMeta {

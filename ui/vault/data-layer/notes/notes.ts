@@ -1,5 +1,5 @@
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { pathOfBareFileId } from "../../index/path-rules";
+import { pathOfFileKey } from "../../index/path-rules";
 import {
   keepNoteVersion,
   snapshotNote,
@@ -37,7 +37,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     getOpenBody: (noteId) => data._openBody(noteId),
     update: (...args) => updateNote(data, ...args),
     async reviseNote(id, source, revise, origin = source) {
-      const barePath = pathOfBareFileId(id);
+      const barePath = pathOfFileKey(id);
       // It may have got an id meanwhile.
       const adopted = barePath === null ? undefined : data.index.getNoteMetaByPath(barePath);
       if (barePath !== null && !adopted) {

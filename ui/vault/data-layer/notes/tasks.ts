@@ -19,7 +19,7 @@ import type { DataLayerInternals } from "../internals";
 import type { NoteFields, UpdateOptions } from "../operations/notes";
 import type { TaskChangeOptions, TaskCompletion, TaskOperations } from "../operations/tasks";
 import { readNoteFile } from "./note-files";
-import { authorOf, requireNote } from "./note-store";
+import { authorOf, requireFile, requireNote } from "./note-store";
 
 /** Tasks that come back. */
 export function taskOperations(data: DataLayerInternals): TaskOperations {
@@ -33,7 +33,7 @@ export function taskOperations(data: DataLayerInternals): TaskOperations {
       });
     },
     async listTaskOccurrences(noteId) {
-      data._assertNoteRead(requireNote(data, noteId));
+      requireFile(data, noteId);
       return recordedOccurrences(data, noteId);
     },
     async completeTaskOccurrence(noteId, options = {}) {

@@ -1,10 +1,9 @@
 import type { SharedBodyAccess, SyncedPathChange } from "../../../sync/records/synced-vault";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
-import type { BareFileMeta, DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
+import type { DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
 import type { InitializationStage } from "../deps";
 import type { FileBackedBodySession } from "../notes/body-sessions";
-import type { BareFileRef } from "./notes";
 
 export interface InitializationResult {
   readonly vaultReady: boolean;
@@ -80,11 +79,9 @@ export interface FeedOperations {
   listAllMeta(): readonly NoteMeta[];
   /** Takes in files that sync has changed. Sync hands them over again should it fail. */
   applySyncedPathChanges(changes: readonly SyncedPathChange[]): Promise<void>;
-  listBare(): readonly BareFileMeta[];
+  listBare(): readonly NoteMeta[];
   /** The notes that no list shows, because another file has their id: mostly copies made in a file manager. */
   listHiddenCopies(): readonly DuplicateNoteIdCandidate[];
-  /** Gives a Markdown file of another program, or a hidden copy, an id of its own, so that it opens as a note. */
-  adoptAndOpen(bare: BareFileRef): Promise<string>;
   listNotesByDeclaredType(type: string): NoteMeta[];
   registerSharedBodySession(noteId: string, session: FileBackedBodySession): () => void;
   /** The open shared notes. */

@@ -1,7 +1,7 @@
 import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/links/ports";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import type { IndexChangeBatch } from "../../index/changes";
-import type { BareFileMeta, HabitFields, NoteMeta } from "../../index/records";
+import type { HabitFields, NoteMeta } from "../../index/records";
 import type { SyncCommitOptions } from "../writing/sync-write-hook";
 
 /** Who makes a change. An editor adds its session, which then keeps one version of each note in History. */
@@ -246,4 +246,4 @@ export interface SnapshotRule {
   readonly requireSnapshot?: boolean;
 }
 
-export type BareFileRef = Pick<BareFileMeta, "subdir" | "filename">;
+export type BareFileRef = Pick<NoteMeta, "subdir" | "filename">;

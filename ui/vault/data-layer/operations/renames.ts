@@ -38,7 +38,7 @@ export interface RenameOperations {
     options?: { readonly targetNoteId?: string; readonly sourceNoteId?: string; readonly targetSpec?: LinkTargetSpec },
   ): WikilinkResolution;
   /**
-   * The Markdown file that a link of a file means: a note by its id, one without an id by its `bareFileKey`. The source
+   * The Markdown file that a link of a file means: a note by its id, one without an id by its `fileKeyOf`. The source
    * is named alike.
    */
   _resolveLinkedFile(source: string, target: WikilinkTarget): string | null;

@@ -76,8 +76,8 @@ export interface PlacementOperations {
   _hasFilePlacementsIn(folder: string): Promise<boolean>;
   /** Refuses the path of a new folder where a Collection of that name stands. */
   _assertPhysicalFolderNameAvailable(folder: string): Promise<void>;
-  /** A file that stood somewhere by its path has become a note. */
-  _upgradeFilePlacementTarget(path: string, noteId: string): Promise<void>;
+  /** Files that stood somewhere by their paths have got an id. */
+  _upgradeFilePlacementTargets(ids: ReadonlyMap<string, string>): Promise<void>;
 }
 
 export interface ViewOperations extends SavedViewOperations, PlacementOperations {}

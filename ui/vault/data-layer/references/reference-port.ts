@@ -4,9 +4,8 @@ import { atOnce, inSlices } from "../../../../shared/slices";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
 import { BUILTIN_META_KEYS } from "../../../note/types/builtins";
-import { bareFileKey } from "../../index/file-names";
-import { notePath } from "../../index/path-rules";
-import type { BareFileMeta, NoteMeta } from "../../index/records";
+import { fileKeyOf, notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import { ReferenceCacheFiles } from "../../references/cache-files";
 import {
   buildReferenceRecord,
@@ -70,7 +69,7 @@ export function createReferencePort(
     if (format !== "markdown") return null;
     const note = noteId === undefined ? null : index.getNoteMeta(noteId);
     const file = noteId === undefined ? index.getBareFile(path) : note;
-    const key = noteId ?? bareFileKey(path);
+    const key = noteId ?? fileKeyOf(path);
     const count = index.links.countFileReferences(key);
     if (!file || note?.locked || count === null || index.getSourceFingerprint(path)?.hash !== revision) return null;
     return { file, key, count };
@@ -206,7 +205,7 @@ export function createReferencePort(
 }
 
 /** The header of a file, as far as its record holds it. */
-function propertiesOf(file: NoteMeta | BareFileMeta): Record<string, unknown> {
+function propertiesOf(file: NoteMeta): Record<string, unknown> {
   const fields: Partial<NoteMeta> = file;
   const builtIn = [...BUILTIN_META_KEYS].map((key) => [key, fields[key as keyof NoteMeta]] as const);
   return { ...Object.fromEntries(builtIn), ...file.custom };

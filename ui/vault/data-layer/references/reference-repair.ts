@@ -1,8 +1,5 @@
 import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors";
 import { asPlainObject, jsonEqual } from "../../../../shared/json/values";
-import { applyFavouritesEdit } from "../../favourites/edit";
-import type { FavouriteItem } from "../../favourites/favourites";
-import { parseFavourites } from "../../favourites/replica";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { parseReferenceRecoveryRecord, type ReferenceRecoveryRecord } from "../../references/recovery-record";
@@ -13,7 +10,8 @@ import { outcomeOf } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
 import type { ReferenceRepairOperations } from "../operations/references";
-import { FAVOURITES_PATH, STATE_FOLDER } from "../vault-files";
+import { followFavourites } from "../settings/favourite-files";
+import { STATE_FOLDER } from "../vault-files";
 import { previewFileDeletion } from "./deletion-preview";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
@@ -227,9 +225,8 @@ function encode(value: unknown): Uint8Array<ArrayBuffer> {
 }
 
 async function moveFavourites(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
-  if (!data.workspace.isPersonal) return;
   const ordered = orderMoves(moves);
-  const follow = (item: FavouriteItem): FavouriteItem => {
+  await followFavourites(data, (item) => {
     if (item.kind === "asset" && item.path !== undefined) {
       const path = pathAfterMoves(item.path, ordered);
       return path === item.path ? item : { ...item, path };
@@ -237,13 +234,5 @@ async function moveFavourites(data: DataLayerInternals, moves: readonly FileMove
     if (item.kind !== "session" || !item.workspace) return item;
     const workspace = remapWorkspaceNavigation(item.workspace, ordered);
     return jsonEqual(workspace, item.workspace) ? item : { ...item, workspace };
-  };
-  await data._updateSettings(FAVOURITES_PATH, (bytes) => {
-    if (!bytes) return { bytes: null, value: null };
-    const { revision, groups, items } = parseFavourites(bytes);
-    const next = items.map(follow);
-    if (next.every((item, index) => item === items[index])) return { bytes: null, value: null };
-    const edit = { baseRevision: revision, next: { version: 2, groups, items: next } } as const;
-    return { bytes: applyFavouritesEdit(bytes, edit), value: null };
   });
 }

@@ -2,7 +2,7 @@ import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
 import { isPlainObject } from "../../../../shared/json/values";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
-import { bareFileKey, pathOfBareFileKey } from "../../index/file-names";
+import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
 import type { DataLayerInternals } from "../internals";
 
@@ -28,8 +28,8 @@ export class ReferenceTargets {
         return data._resolveWikilinkNoteId(target, from).noteId;
       },
       resolveBareFile(text, { noteId, path }) {
-        const key = data._resolveLinkedFile(noteId ?? bareFileKey(path), parseWikilinkTarget(text));
-        return key === null || data.index.getNoteMeta(key) ? null : pathOfBareFileKey(key);
+        const key = data._resolveLinkedFile(noteId ?? fileKeyOf(path), parseWikilinkTarget(text));
+        return key === null || data.index.getNoteMeta(key) ? null : pathOfFileKey(key);
       },
       assetCandidates: (reference) => {
         const folder = folderOf(reference);

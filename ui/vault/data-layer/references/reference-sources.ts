@@ -1,7 +1,7 @@
 import { inkSidecarPaths } from "../../../ink/records/note-paths";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { notePath } from "../../index/path-rules";
-import type { BareFileMeta, NoteMeta } from "../../index/records";
+import type { NoteMeta } from "../../index/records";
 import type { ReferenceSource, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { IMPORT_ROUTINES_PATH, pathBesideNote, SIDECAR_KINDS } from "../vault-files";
@@ -126,7 +126,7 @@ function sourceOfNote(note: NoteMeta, format: ReferenceSourceFormat, path: strin
   return { path, ownerPath: notePath(note), noteId: note.id, title: note.title, format };
 }
 
-function sourceOfBareFile(bare: BareFileMeta): ReferenceSource {
+function sourceOfBareFile(bare: NoteMeta): ReferenceSource {
   const path = notePath(bare);
   return { path, ownerPath: path, title: bare.title || bare.filename, format: "markdown" };
 }

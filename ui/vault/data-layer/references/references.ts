@@ -2,8 +2,7 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { Slices } from "../../../../shared/slices";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
-import { pathOfBareFileKey } from "../../index/file-names";
-import { baseNameOf, isNotePath, notePath } from "../../index/path-rules";
+import { baseNameOf, isNotePath, notePath, pathOfFileKey } from "../../index/path-rules";
 import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
 import { ReferenceIndex } from "../../references/reference-index";
 import type { DataLayerInternals } from "../internals";
@@ -258,7 +257,7 @@ class VaultReferences {
     if (index.links.hasStoredLinks()) void index.readLinks().then(() => this.nameChanged(service, name));
     for (const key of index.links.linkSourcesForTitle(name)) {
       const note = index.getNoteMeta(key);
-      const path = note ? notePath(note) : pathOfBareFileKey(key);
+      const path = note ? notePath(note) : pathOfFileKey(key);
       if (path !== null) service.invalidateResolution(path);
     }
   }

@@ -139,12 +139,15 @@ export function rewritePlacementFolderPaths(document: PlainObject, move: FileMov
   );
 }
 
-/** Lets placements of a file follow it when it has become a note. Says whether any did. */
-export function upgradePlacementTargetsToNote(document: PlainObject, path: string, noteId: string): boolean {
+/** Lets placements of files follow them when they have got an id: by their paths. Says whether any did. */
+export function upgradePlacementTargetsToNotes(document: PlainObject, ids: ReadonlyMap<string, string>): boolean {
   return rewriteRecords(
     document,
     (parent) => parent,
-    (target) => (target.kind === "file" && target.path === path ? { kind: "note", id: noteId } : target),
+    (target) => {
+      const id = target.kind === "file" ? ids.get(target.path) : undefined;
+      return id === undefined ? target : { kind: "note", id };
+    },
   );
 }
 

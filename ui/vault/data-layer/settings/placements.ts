@@ -25,7 +25,7 @@ import {
   rewritePlacementFolderPaths,
   storeRecord,
   targetKey,
-  upgradePlacementTargetsToNote,
+  upgradePlacementTargetsToNotes,
 } from "./placement-document";
 import { pruneRanks } from "./placement-ranks";
 import { visiblePlacements } from "./shared-placements";
@@ -143,8 +143,7 @@ export function placementOperations(data: DataLayerInternals): PlacementOperatio
 
     _rewriteFilePlacementPaths: (moves) =>
       follow((document) => moves.map((move) => rewritePlacementFolderPaths(document, move)).includes(true)),
-    _upgradeFilePlacementTarget: (path, noteId) =>
-      follow((document) => upgradePlacementTargetsToNote(document, path, noteId)),
+    _upgradeFilePlacementTargets: (ids) => follow((document) => upgradePlacementTargetsToNotes(document, ids)),
     async _hasFilePlacementsIn(folder) {
       const { collections, links } = readFilePlacements(await unlessUnreadable(readPlacementDocument(data), {}));
       return [...collections, ...links].some(

@@ -1,0 +1,112 @@
+import { joinPath, splitPath } from "../../../../shared/fs/paths";
+import type { VaultIndexChangeEvent } from "../../index/changes";
+import { fileKeyOf, notePath, pathOfFileKey } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import type { MarkdownFileOperations } from "../operations/markdown-files";
+import { favouritesBecomeNotes } from "../settings/favourite-files";
+import { canRead } from "../workspace/workspace-policies";
+
+export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOperations {
+  const running = new Map<string, Promise<string>>();
+  const followers = new AdoptionFollowers(data);
+  data.index.onVaultIndexChange((event) => followers.hear(event));
+  const adopt = async (path: string) => {
+    const { subdir, filename } = splitPath(path);
+    const id = await data._adoptBareFile(path, subdir, filename);
+    await followers.settled;
+    return id;
+  };
+  const lists = new FileLists();
+  return {
+    listFiles: () => lists.all(data.listAllMeta(), data.listBare()),
+    listFilesOfType: (type) => lists.ofType(data.listFiles(), type),
+    getFile(key) {
+      const meta = data.index.getFile(data.index.currentKeyOf(key));
+      if (!meta || pathOfFileKey(meta.id) === null) return meta && data.getDerivedReadableMetaById(meta.id);
+      return isReadableWithoutId(data, meta) ? meta : null;
+    },
+    async openFile(key) {
+      try {
+        return await data._adopt(key);
+      } catch (error) {
+        // As on a full disk, or one that can only be read.
+        const file = data.getFile(key);
+        if (!file) throw error;
+        return file.id;
+      }
+    },
+    adoptAndOpen: ({ subdir, filename }) => data._adopt(fileKeyOf(joinPath(subdir, filename))),
+    async _adopt(key) {
+      const present = data.index.currentKeyOf(key);
+      const path = pathOfFileKey(present);
+      if (path === null) return present;
+      data.workspace.policy.assertCanMutate(path, "update");
+      const adoption = running.get(path) ?? adopt(path).finally(() => running.delete(path));
+      running.set(path, adoption);
+      return adoption;
+    },
+  };
+}
+
+/** Whether this workspace may read a file that has no id. */
+export function isReadableWithoutId(data: DataLayerInternals, file: NoteMeta): boolean {
+  return (data.workspace.isPersonal || !file.private) && canRead(data.workspace.policy, notePath(file));
+}
+
+/** Many ask for the same lists after each change of the vault. */
+class FileLists {
+  private known: { readonly notes: unknown; readonly files: unknown; readonly all: readonly NoteMeta[] } | null = null;
+  private byType: { readonly all: unknown; readonly types: ReadonlyMap<string, readonly NoteMeta[]> } | null = null;
+
+  all(notes: readonly NoteMeta[], files: readonly NoteMeta[]): readonly NoteMeta[] {
+    if (files.length === 0) return notes;
+    if (this.known?.notes !== notes || this.known.files !== files) {
+      this.known = { notes, files, all: [...notes, ...files] };
+    }
+    return this.known.all;
+  }
+
+  ofType(all: readonly NoteMeta[], type: string): readonly NoteMeta[] {
+    if (this.byType?.all !== all) {
+      const types = new Map<string, NoteMeta[]>();
+      for (const meta of all) {
+        const group = types.get(meta.type);
+        if (group) group.push(meta);
+        else types.set(meta.type, [meta]);
+      }
+      this.byType = { all, types };
+    }
+    return this.byType.types.get(type) ?? [];
+  }
+}
+
+/**
+ * Where files were kept by their paths, they go by their ids once they have one, whoever gave it to them. Many that get
+ * one at the same time are followed together.
+ */
+class AdoptionFollowers {
+  settled: Promise<void> = Promise.resolve();
+  private adopted = new Map<string, string>();
+
+  constructor(private readonly data: DataLayerInternals) {}
+
+  hear({ files }: VaultIndexChangeEvent): void {
+    const isDue = this.adopted.size > 0;
+    for (const change of files) {
+      const path = change.kind === "adopted" ? pathOfFileKey(change.from) : null;
+      if (path !== null) this.adopted.set(path, change.id);
+    }
+    if (!isDue && this.adopted.size > 0) this.settled = this.settled.then(() => this.follow());
+  }
+
+  private async follow(): Promise<void> {
+    const { data, adopted } = this;
+    this.adopted = new Map();
+    try {
+      await Promise.all([data._upgradeFilePlacementTargets(adopted), favouritesBecomeNotes(data, adopted)]);
+    } catch (error) {
+      console.warn("What was kept of files by their paths could not follow them", error);
+    }
+  }
+}

@@ -1,0 +1,23 @@
+import type { FileKey, NoteMeta } from "../../index/records";
+import type { BareFileRef } from "./notes";
+
+/**
+ * All Markdown files alike, whoever wrote them. Operations on notes take their keys too: a change of text, ticks or
+ * properties gives a file its id first, and moves, deletions and what follows them leave it without one.
+ */
+export interface MarkdownFileOperations {
+  /** The same list until the vault changes. */
+  listFiles(): readonly NoteMeta[];
+  /** Of one built-in type. */
+  listFilesOfType(type: string): readonly NoteMeta[];
+  /** A file's record, if this workspace may read it. A key that the file had before leads to it, too. */
+  getFile(key: FileKey): NoteMeta | null;
+  /**
+   * For a file that is about to be edited: gives it an id, if its disk takes one, and answers with its key. Fails where
+   * there is no such file.
+   */
+  openFile(key: FileKey): Promise<FileKey>;
+  adoptAndOpen(bare: BareFileRef): Promise<string>;
+  /** The id of a file, which gets one if it has none. */
+  _adopt(key: FileKey): Promise<string>;
+}

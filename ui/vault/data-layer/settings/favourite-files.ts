@@ -1,0 +1,35 @@
+import { applyFavouritesEdit } from "../../favourites/edit";
+import type { FavouriteItem } from "../../favourites/favourites";
+import { parseFavourites } from "../../favourites/replica";
+import type { DataLayerInternals } from "../internals";
+import { FAVOURITES_PATH } from "../vault-files";
+
+/** Lets favourites follow what became of their files. Null takes one out. Without the document there is nothing to do. */
+export async function followFavourites(
+  data: DataLayerInternals,
+  follow: (item: FavouriteItem) => FavouriteItem | null,
+): Promise<void> {
+  if (!data.workspace.isPersonal) return;
+  await data._updateSettings(FAVOURITES_PATH, (current) => {
+    const unchanged = { bytes: null, value: undefined };
+    if (!current) return unchanged;
+    const { revision, groups, items } = parseFavourites(current);
+    const next = items.flatMap((item) => follow(item) ?? []);
+    if (next.length === items.length && next.every((item, at) => item === items[at])) return unchanged;
+    const edit = { baseRevision: revision, next: { version: 2, groups, items: next } } as const;
+    return { bytes: applyFavouritesEdit(current, edit), value: undefined };
+  });
+}
+
+/** The favourites of files that have got an id are those of notes now. */
+export async function favouritesBecomeNotes(data: DataLayerInternals, ids: ReadonlyMap<string, string>): Promise<void> {
+  const seen = new Set<string>();
+  await followFavourites(data, (item) => {
+    const { path, ...others } = item;
+    const id = item.kind === "asset" && path !== undefined ? ids.get(path) : undefined;
+    const next: FavouriteItem = id === undefined ? item : { ...others, id, kind: "file" };
+    if (seen.has(next.id)) return null;
+    seen.add(next.id);
+    return next;
+  });
+}
