@@ -52,7 +52,7 @@ it("keeps what another program wrote in its own way while properties are visited
   await page.keyboard.press("Enter");
   await expect
     .poll(() => application.read("Plan.md"))
-    .toContain("tags: [travel, good food, new]\nrating: 4/5\naliases: [Old plan, Road]");
+    .toContain("tags: travel, good food, new\nrating: 4/5\naliases: [Old plan, Road]");
 });
 
 it("lets somebody type on while another program adds a property", async () => {

@@ -11,11 +11,11 @@ import {
 } from "../../../ui/editor/kit/commands/block-move";
 import { noteMarkdown } from "../../../ui/editor/kit/markdown/language";
 import { structureIndexField } from "../../../ui/editor/kit/structure/structure-index";
+import { diffTextToEdits } from "../../../ui/note/text/diff-text";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { mergeBodies } from "../../../ui/shell/note-session/merge-bodies";
 import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
 import type { NoteOperations } from "../../../ui/vault/data-layer/operations/notes";
-import { diffTextToEdits } from "../../../ui/vault/live/text-edits";
 
 /** The notes between which blocks move. */
 export type BlockMoveData = Pick<NoteOperations, "get" | "getOpenBody"> & Pick<LinkOperations, "applyStructuralBody">;

@@ -1,6 +1,7 @@
 import { type ColumnsEditResult, reorderColumns } from "../../note/structure/column-edits";
 import type { Column, ColumnsDocument } from "../../note/structure/columns-document";
-import { applyTextEdits, diffTextToEdits } from "../../vault/live/text-edits";
+import { diffTextToEdits } from "../../note/text/diff-text";
+import { applyTextEdits } from "../../vault/live/text-edits";
 import { applyEdits, type BodyEdit, findColumn, replaceColumnText } from "./column-moves";
 import type { ColumnsOperationResult, ColumnsSession } from "./contracts";
 

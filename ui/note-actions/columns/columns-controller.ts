@@ -14,8 +14,8 @@ import {
   type ColumnsRegion,
   parseColumnsDocument,
 } from "../../note/structure/columns-document";
+import { diffTextToEdits } from "../../note/text/diff-text";
 import { mergeBodies } from "../../shell/note-session/merge-bodies";
-import { diffTextToEdits } from "../../vault/live/text-edits";
 import { type ColumnPlace, isOnEdgeRow, neighbourLine } from "./caret-movement";
 import { findColumn, type MovePlanResult, planMoveIntoColumn, planMoveToParent } from "./column-moves";
 import { storableColumnText } from "./column-text";

@@ -1,6 +1,10 @@
 import { parse, TomlDate, type TomlValue } from "smol-toml";
 import { headerKeyOrder } from "./frontmatter-writer";
+import { applyEdits } from "./header-edits";
+import { HeaderReader } from "./header-reader";
 import { sameValue } from "./header-values";
+import { changedItems, changeItems } from "./list-change";
+import { ownKeyOf, ownValueOf } from "./own-keys";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 
 // Some programs know their header only in the first line of a file, and in TOML or JSON. Such a header is kept, and
@@ -28,32 +32,53 @@ interface Entry {
   readonly end: number;
 }
 
-/** What becomes of an entry: null when it goes, else its text, which is the old one where its value stays. */
+/** How one of the formats is written. */
+interface Format {
+  entry(key: string, value: FrontmatterValue): string;
+  value(value: FrontmatterValue): string;
+  /** Where the value stands in the text of an entry. */
+  valueIn(entry: string): { readonly from: number; readonly to: number };
+}
+
+/** What becomes of an entry: null when it goes, else its text, in which only the value changes. */
 function patchEntries(
   text: string,
   entries: readonly Entry[],
   next: NoteFrontmatter,
-  write: (key: string, value: FrontmatterValue) => string,
+  format: Format,
 ): { readonly texts: readonly (string | null)[]; readonly added: readonly string[] } {
   const texts = entries.map(({ key, value, start, end }) => {
     const wanted = next[key] ?? null;
-    const stays = value === undefined ? wanted === null : sameValue(value, wanted);
-    return stays ? text.slice(start, end) : wanted === null ? null : write(key, wanted);
+    const entry = text.slice(start, end);
+    if (value === undefined ? wanted === null : sameValue(value, wanted)) return entry;
+    if (wanted === null) return null;
+    const { from, to } = format.valueIn(entry);
+    return entry.slice(0, from) + changedText(entry.slice(from, to), value, wanted, format) + entry.slice(to);
   });
   const known = new Set(entries.map((entry) => entry.key));
   const newKeys = headerKeyOrder(next).filter((key) => !known.has(key) && (next[key] ?? null) !== null);
-  return { texts, added: newKeys.map((key) => write(key, next[key]!)) };
+  return { texts, added: newKeys.map((key) => format.entry(key, next[key]!)) };
+}
+
+/** The items that stay in a list are written as they were. */
+function changedText(
+  written: string,
+  value: FrontmatterValue | undefined,
+  next: FrontmatterValue,
+  format: Format,
+): string {
+  if (!Array.isArray(value) || !Array.isArray(next) || next.length === 0) return format.value(next);
+  const { items } = new HeaderReader(written, []).asList({ from: 0, to: written.length });
+  if (items.length === 0 || items.length !== value.length) return format.value(next);
+  const lineEnd = written.includes("\r\n") ? "\r\n" : "\n";
+  const edits = changeItems(written, items, changedItems(value, next), { lineEnd, spell: format.value });
+  return applyEdits(written, edits);
 }
 
 function dataOf(entries: readonly Entry[]): NoteFrontmatter {
   const data = Object.create(null) as NoteFrontmatter;
   for (const { key, value } of entries) if (value !== undefined) data[key] = value;
   return data;
-}
-
-/** The name of a note and its id are texts, whatever they look like. */
-function asKeyNeeds(key: string, value: FrontmatterValue): FrontmatterValue {
-  return (key === "title" || key === "id") && typeof value === "number" ? String(value) : value;
 }
 
 const TOML = /^\+\+\+[ \t]*(\r?\n)([\s\S]*?)(?<=\n)\+\+\+[ \t]*(?:(?:\r?\n)+|$)/;
@@ -69,14 +94,16 @@ function readTomlHeader(text: string): ForeignHeader | null {
     data: dataOf(entries),
     bodyStart,
     patch(next) {
-      const { texts, added } = patchEntries(text, entries, next, (key, value) => {
-        return `${/^[\w-]+$/.test(key) ? key : JSON.stringify(key)} = ${tomlText(value)}${lineEnd}`;
+      const { texts, added } = patchEntries(text, entries, next, {
+        entry: (key, value) => `${/^[\w-]+$/.test(key) ? key : JSON.stringify(key)} = ${tomlText(value)}${lineEnd}`,
+        value: tomlText,
+        valueIn: tomlValueIn,
       });
       let at = 0;
       const parts = entries.flatMap(({ start, end }, index) => {
         const before = text.slice(at, start);
         at = end;
-        return [before, texts[index] ?? ""];
+        return [before, texts[index] ?? commentOf(text.slice(start, end), lineEnd)];
       });
       // Below the first table, they would belong to it.
       const place = entries.length > 0 ? at : linesStart;
@@ -97,11 +124,31 @@ function tomlEntries(block: string, linesStart: number): Entry[] {
     if (!read) continue;
     const end = start + written.length;
     const [key] = Object.keys(read);
-    if (key !== undefined) entries.push({ key, value: fromToml(key, read[key]!), start, end });
+    const value = key === undefined ? undefined : fromToml(read[key]!);
+    if (key !== undefined) entries.push(entryOf(key, value, start, end));
     start = end;
     written = "";
   }
   return entries;
+}
+
+function entryOf(written: string, value: FrontmatterValue | undefined, start: number, end: number): Entry {
+  const key = ownKeyOf(written);
+  return { key, value: value === undefined ? undefined : ownValueOf(key, value), start, end };
+}
+
+/** A number sign begins a comment where the text before it is whole. */
+function tomlValueIn(entry: string): { readonly from: number; readonly to: number } {
+  const from = /^(?:"(?:[^"\\]|\\.)*"|'[^']*'|[^="'])+=[ \t]*/.exec(entry)![0].length;
+  let to = entry.indexOf("#", from);
+  while (to >= 0 && !tryToml(entry.slice(0, to))) to = entry.indexOf("#", to + 1);
+  return { from, to: from + entry.slice(from, to < 0 ? undefined : to).trimEnd().length };
+}
+
+/** What stays of a key that goes: nobody has seen its comment. */
+function commentOf(entry: string, lineEnd: string): string {
+  const comment = entry.slice(tomlValueIn(entry).to).trim();
+  return comment === "" ? "" : comment + lineEnd;
 }
 
 function tryToml(text: string): Record<string, TomlValue> | null {
@@ -112,14 +159,14 @@ function tryToml(text: string): Record<string, TomlValue> | null {
   }
 }
 
-function fromToml(key: string, value: TomlValue): FrontmatterValue | undefined {
+function fromToml(value: TomlValue): FrontmatterValue | undefined {
   if (value instanceof TomlDate) return value.toISOString();
   if (typeof value === "bigint") return String(value);
   if (Array.isArray(value)) {
-    const items = value.map((item) => fromToml("", item));
+    const items = value.map(fromToml);
     return items.includes(undefined) ? undefined : (items as FrontmatterValue[]);
   }
-  return typeof value === "object" ? undefined : asKeyNeeds(key, value);
+  return typeof value === "object" ? undefined : value;
 }
 
 function tomlText(value: FrontmatterValue | undefined): string {
@@ -144,7 +191,7 @@ function readJsonHeader(text: string): ForeignHeader | null {
     entries = object.members.map(([start, end]) => {
       const [key, value] = Object.entries(JSON.parse(`{${text.slice(start, end)}}`) as NoteFrontmatter)[0]!;
       const isMap = typeof value === "object" && value !== null && !Array.isArray(value);
-      return { key, value: isMap ? undefined : asKeyNeeds(key, value ?? null), start, end };
+      return entryOf(key, isMap ? undefined : (value ?? null), start, end);
     });
   } catch {
     return null;
@@ -155,8 +202,10 @@ function readJsonHeader(text: string): ForeignHeader | null {
     data: dataOf(entries),
     bodyStart,
     patch(next) {
-      const { texts, added } = patchEntries(text, entries, next, (key, value) => {
-        return `${JSON.stringify(key)}: ${JSON.stringify(value)}`;
+      const { texts, added } = patchEntries(text, entries, next, {
+        entry: (key, value) => `${JSON.stringify(key)}: ${JSON.stringify(value)}`,
+        value: (value) => JSON.stringify(value),
+        valueIn: (entry) => ({ from: /^"(?:[^"\\]|\\.)*"\s*:\s*/.exec(entry)![0].length, to: entry.length }),
       });
       const opening = text.slice(1, entries[0]!.start);
       const members = entries.flatMap(({ start }, index) => {

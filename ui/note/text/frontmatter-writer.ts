@@ -1,5 +1,5 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
-import { indentOf, splitKeyLine, splitListItem } from "./header-lines";
+import { indentOf, splitKeyLine, splitMapLine } from "./header-lines";
 import type { FrontmatterMap, FrontmatterValue, NoteFrontmatter } from "./records";
 
 /**
@@ -29,21 +29,37 @@ export function isCanonicalEntry(key: string, value: FrontmatterValue | undefine
 
 /** The lines of one key, none when there is nothing to write. */
 export function writeKey(key: string, value: FrontmatterValue | undefined, indent: number): string[] {
-  if (value === null || value === undefined) return [];
-  if (key === "tags") return Array.isArray(value) ? [`${pad(indent)}tags: [${value.map(writeTag).join(", ")}]`] : [];
-  if (isCanonicalEntry(key, value)) return [`${pad(indent)}${keyText(key)}: ${writeScalar(value)}`];
-  return writeEntry(pad(indent), keyText(key), value, indent + 2);
+  if (value === null || value === undefined || (key === "tags" && !Array.isArray(value))) return [];
+  return writeEntry(pad(indent), key, writeValue(key, value, indent));
 }
 
-function writeEntry(lead: string, key: string, value: FrontmatterValue | undefined, indent: number): string[] {
-  if (Array.isArray(value) && isMap(value[0])) return [`${lead}${key}:`, ...writeObjectList(value, indent)];
+/** A value as it stands behind its key, with the lines below. */
+export interface ValueText {
+  readonly inline: string;
+  readonly below: readonly string[];
+}
+
+/** Writes the value of a key that is set in by `indent`. */
+export function writeValue(key: string, value: FrontmatterValue | undefined, indent: number): ValueText {
+  // A tag is a text, also one like 2024.
+  if (key === "tags" && Array.isArray(value)) return { inline: writeScalar(value.map(tagText)), below: [] };
+  return isCanonicalEntry(key, value) ? { inline: writeScalar(value), below: [] } : writeOwnValue(value, indent);
+}
+
+export function writeOwnValue(value: FrontmatterValue | undefined, indent: number): ValueText {
+  if (Array.isArray(value) && isMap(value[0])) return { inline: "", below: writeObjectList(value, indent + 2) };
   if (typeof value === "string" && value.includes("\n") && readsBackAsBlock(value)) {
-    return [`${lead}${key}: |`, ...value.split("\n").map((line) => pad(indent) + line)];
+    return { inline: "|", below: value.split("\n").map((line) => pad(indent + 2) + line) };
   }
-  return [`${lead}${key}: ${writeScalar(value)}`];
+  return { inline: writeScalar(value), below: [] };
 }
 
-function writeObjectList(items: readonly FrontmatterValue[], indent: number): string[] {
+export function writeEntry(lead: string, key: string, { inline, below }: ValueText): string[] {
+  return [`${lead}${keyText(key)}:${inline === "" ? "" : ` ${inline}`}`, ...below];
+}
+
+/** The lines of a list with maps in it. */
+export function writeObjectList(items: readonly FrontmatterValue[], indent: number): string[] {
   const lines: string[] = [];
   for (const item of items) {
     if (!isMap(item)) {
@@ -52,7 +68,7 @@ function writeObjectList(items: readonly FrontmatterValue[], indent: number): st
     }
     Object.keys(item).forEach((key, position) => {
       const lead = pad(indent) + (position === 0 ? "- " : "  ");
-      lines.push(...writeEntry(lead, keyText(key), item[key], indent + 4));
+      lines.push(...writeEntry(lead, key, writeOwnValue(item[key], indent + 2)));
     });
   }
   return lines;
@@ -61,7 +77,7 @@ function writeObjectList(items: readonly FrontmatterValue[], indent: number): st
 /** A scalar on a line of its own after a dash, quoted where it would read as a map. */
 export function writeListItem(value: FrontmatterValue | undefined): string {
   const text = writeScalar(value);
-  return splitListItem(text) === null ? text : JSON.stringify(text);
+  return splitMapLine(text) === null ? text : JSON.stringify(text);
 }
 
 /**
@@ -75,6 +91,7 @@ function readsBackAsBlock(text: string): boolean {
     first !== undefined &&
     indentOf(first) === 0 &&
     text.isWellFormed() &&
+    !text.includes("\r") &&
     lines.every((line) => line === "" || line.trim() !== "")
   );
 }
@@ -95,12 +112,12 @@ export function writeInlineItem(value: FrontmatterValue | undefined): string {
   return typeof value === "string" && text === value && /[,[\]{}]/.test(text) ? JSON.stringify(text) : text;
 }
 
-function writeTag(value: FrontmatterValue | undefined): string {
-  return writeInlineItem(typeof value === "string" ? value : writeScalar(value));
+export function tagText(value: FrontmatterValue): string {
+  return typeof value === "string" ? value : writeScalar(value);
 }
 
 /** What reads as something else here, and what other YAML readers would stumble over. */
-function needsQuotes(text: string): boolean {
+export function needsQuotes(text: string): boolean {
   if (text === "" || text.trim() !== text || !text.isWellFormed()) return true;
   if (/[\u0000-\u001f\u007f-\u009f\u2028\u2029\ufeff]/.test(text)) return true;
   if (/^(?:true|false|null|~)$/i.test(text) || !Number.isNaN(Number(text))) return true;
@@ -118,12 +135,12 @@ function isObjectText(text: string): boolean {
 }
 
 /** In quotes where it would read as another one, and where three dashes would end the header. */
-function keyText(key: string): string {
+export function keyText(key: string): string {
   const isPlain = /^[\p{L}\p{N}_]/u.test(key) && !/[\r\n]|\s#/.test(key) && splitKeyLine(`${key}: x`)?.key === key;
   return isPlain ? key : JSON.stringify(key);
 }
 
-function isMap(value: unknown): value is FrontmatterMap {
+export function isMap(value: unknown): value is FrontmatterMap {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 

@@ -71,7 +71,7 @@ describe("reading values", () => {
     [
       "quotes",
       ['a: "say \\"hi\\""', "b: 'it''s'", 'c: "a\\q"', 'd: "'],
-      { a: 'say "hi"', b: "it''s", c: "a\\q", d: "" },
+      { a: 'say "hi"', b: "it's", c: "a\\q", d: '"' },
     ],
     ["inline lists", ['a: [x, "y, z", 1, true, ]', "b: []"], { a: ["x", "y, z", "1", "true"], b: [] }],
     [
@@ -86,7 +86,7 @@ describe("reading values", () => {
     ],
     ["a map without a value before the next item", ["a:", "  - k:", "  - b: 2"], { a: [{ k: null }, { b: 2 }] }],
     ["block text", ["a: |+", "  x", "", "b: |", "  y", "   ", "c: |", "d: 1"], { a: "x\n", b: "y", c: "", d: 1 }],
-    ["a list that doesn't follow at once", ["a:", "", "  - x", "b: 1"], { a: null, b: 1 }],
+    ["a list that doesn't follow at once", ["a: # why", "", "  # mine", "  - x", "b: 1"], { a: ["x"], b: 1 }],
     ["nested keys", ["a:", "  b: 1", "# c: 2", ": d"], { a: null, b: 1, "": "d" }],
     ["a title that looks like a number", ["title: 007", "number: 007"], { title: "007", number: 7 }],
     [

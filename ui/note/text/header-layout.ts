@@ -1,5 +1,7 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
 import { indentOf, isCommentOrBlank, splitKeyLine } from "./header-lines";
+import { saysPrivate } from "./own-keys";
+import { type SourceLine, splitSourceLines } from "./source-lines";
 
 /** Where the header of a note stands in its text. */
 export interface HeaderLayout {
@@ -9,8 +11,9 @@ export interface HeaderLayout {
   readonly closingStart: number;
   /** Offset of the body, past the line breaks that follow the header. */
   readonly bodyStart: number;
-  /** The lines between, cut at line feeds; all but the last keep a carriage return. */
-  readonly lines: readonly string[];
+  /** What stands between, with its line breaks. */
+  readonly source: string;
+  readonly lines: readonly SourceLine[];
 }
 
 const OPENING = /^---[ \t]*\r?\n/;
@@ -30,10 +33,14 @@ export function locateHeader(text: string): HeaderLayout | null {
   const closingStart = lastBreak + 1;
   AFTER_CLOSING.lastIndex = closingStart + 3;
   const bodyStart = closingStart + 3 + AFTER_CLOSING.exec(text)![0].length;
-  if (closingStart === linesStart) return { linesStart, closingStart, bodyStart, lines: [] };
-  const linesEnd = text[lastBreak - 1] === "\r" && lastBreak > linesStart ? lastBreak - 1 : lastBreak;
-  const lines = text.slice(linesStart, linesEnd).split("\n");
-  return isHeader(lines) ? { linesStart, closingStart, bodyStart, lines } : null;
+  const source = text.slice(linesStart, closingStart);
+  const lines = splitHeaderLines(source);
+  return isHeader(lines) ? { linesStart, closingStart, bodyStart, source, lines } : null;
+}
+
+/** The lines of a header, each of which ends with a line break. */
+export function splitHeaderLines(source: string): readonly SourceLine[] {
+  return splitSourceLines(source).slice(0, -1);
 }
 
 /** A word or several before a colon, none of which begins like Markdown. */
@@ -45,19 +52,19 @@ const PART_OF_VALUE = /^(?:[-?:](?:\s|$)|[\]}])/;
  * Whether lines between two rules are a header and no text. A header has keys, and nothing else at their level. With
  * the keys of a note among them, it may be damaged: its note must neither lose its id nor become public by that.
  */
-function isHeader(lines: readonly string[]): boolean {
+function isHeader(lines: readonly SourceLine[]): boolean {
   let outerIndent = -1;
   let hasKey = false;
   let hasText = false;
   let isEmpty = true;
-  for (const line of lines) {
+  for (const { text: line } of lines) {
     if (line.trim() === "") continue;
     isEmpty = false;
     if (isCommentOrBlank(line)) continue;
     const indent = indentOf(line);
     if (outerIndent < 0) outerIndent = indent;
     const split = splitKeyLine(line);
-    if (split?.key === "private" && split.value === "true") return true;
+    if (saysPrivate(line)) return true;
     if (indent > outerIndent) continue;
     if (split && CANONICAL_FRONTMATTER_KEYS.includes(split.key)) return true;
     const text = line.trim();

@@ -1,73 +1,75 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
-import {
-  ANCHOR,
-  type HeaderContent,
-  type HeaderEntry,
-  inlineListItems,
-  makesPrivate,
-  readHeaderLines,
-} from "./frontmatter-reader";
-import { headerKeyOrder, isCanonicalEntry, writeInlineItem, writeKey, writeListItem } from "./frontmatter-writer";
-import type { HeaderLayout } from "./header-layout";
-import { indentOf, isCommentOrBlank, splitKeyLine } from "./header-lines";
-import { isObject, sameValue } from "./header-values";
+import { type HeaderContent, type HeaderEntry, makesPrivate, readHeader } from "./frontmatter-reader";
+import { headerKeyOrder, isCanonicalEntry, keyText, writeInlineItem, writeKey } from "./frontmatter-writer";
+import { commentLines, textsOf } from "./header-comments";
+import { type HeaderLayout, splitHeaderLines } from "./header-layout";
+import { indentOf, isCommentOrBlank } from "./header-lines";
+import { sameValue } from "./header-values";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
+import type { SourceLine } from "./source-lines";
+import { changeValue } from "./value-change";
 
 /**
- * The header of `text` with new properties. Only the lines of keys that got another value change; all others stay as
- * they are, where they are, also those that mean nothing here.
+ * The header of `text` with new properties. Only the characters of values that are other ones now change; all else stays
+ * as it is, where it is, also what means nothing here.
  */
 export function patchHeader(text: string, layout: HeaderLayout, frontmatter: NoteFrontmatter): string {
-  const content = readHeaderLines(layout.lines);
+  const { linesStart, closingStart, source, lines } = layout;
+  const content = readHeader(source, lines);
   // Without a prototype, so that asking for `constructor` finds only a key of that name.
   const next: NoteFrontmatter = Object.assign(Object.create(null), frontmatter);
-  if (sameFrontmatter(content.data, next)) return text.slice(0, layout.closingStart + 3);
-  const lineEnd = text[layout.linesStart - 2] === "\r" ? "\r\n" : "\n";
-  const lines = text.slice(layout.linesStart, layout.closingStart).split(/(?<=\n)/);
-  const patched = new HeaderPatch(lines, content, next, lineEnd).lines();
-  return `${text.slice(0, layout.linesStart)}${patched.join("")}${text.slice(layout.closingStart, layout.closingStart + 3)}`;
+  const closing = text.slice(closingStart, closingStart + 3);
+  if (sameFrontmatter(content.data, next)) return text.slice(0, closingStart) + closing;
+  const lineEnd = text[linesStart - 2] === "\r" ? "\r\n" : "\n";
+  const patched = new HeaderPatch(source, lines, content, next, lineEnd).text();
+  return text.slice(0, linesStart) + keepAnchors(source, content, patched) + closing;
 }
 
-/** The lines of one key, its value's included, and the comments and blank lines above. */
-interface Segment {
+/** A key with what stands around it. */
+interface Part {
   readonly entry: HeaderEntry;
-  readonly lead: readonly string[];
-  readonly lines: readonly string[];
-  /** Keys that were only read from the later lines of this one's text. */
-  readonly absorbed: readonly string[];
+  /** The comments and blank lines above. */
+  readonly lead: string;
+  /** The lines of the key and its value. */
+  readonly own: string;
+  /** Deeper lines below in a form that the reader doesn't know. */
+  readonly unread: string;
+  /** Other lines below that belong to no key. */
+  readonly stray: string;
 }
 
 /** One key at the outer level with those nested below it. */
 interface Group {
-  readonly root: Segment;
-  readonly nested: readonly Segment[];
+  readonly root: Part;
+  readonly nested: readonly Part[];
 }
 
 /** Lines of the new header that belong together. */
 interface Unit {
-  /** Place among the canonical keys, or -1 for all others and where nothing may be added below. */
+  /** Place among the canonical keys, or -1 for all others. */
   readonly rank: number;
   readonly indent: number;
-  readonly lines: readonly string[];
+  readonly text: string;
 }
 
 class HeaderPatch {
   private readonly handled = new Set<string>();
 
   constructor(
-    private readonly source: readonly string[],
+    private readonly source: string,
+    private readonly lines: readonly SourceLine[],
     private readonly content: HeaderContent,
     private readonly frontmatter: NoteFrontmatter,
     private readonly lineEnd: string,
   ) {}
 
-  lines(): string[] {
-    const { before, segments, tail } = this.cut();
-    const groups = groupSegments(segments);
+  text(): string {
+    const { before, parts, tail } = this.cut();
+    const groups = groupParts(parts);
     const units: Unit[] = groups.map((group) => ({
-      rank: isClosed(group) ? rankOf(group.root.entry.key) : -1,
+      rank: rankOf(group.root.entry.key),
       indent: group.root.entry.indent,
-      lines: this.writeGroup(group),
+      text: this.writeGroup(group),
     }));
     const outerIndent = groups.at(-1)?.root.entry.indent ?? 0;
     for (const key of headerKeyOrder(this.frontmatter)) {
@@ -76,45 +78,38 @@ class HeaderPatch {
       const rank = isCanonicalEntry(key, value) ? rankOf(key) : -1;
       const at = rank < 0 ? units.length : placeOf(rank, units);
       const indent = rank < 0 ? outerIndent : (units[Math.max(0, at - 1)]?.indent ?? 0);
-      const lines = this.fresh(writeKey(key, value, indent));
-      if (lines.length > 0) units.splice(at, 0, { rank, indent, lines });
+      const text = this.fresh(writeKey(key, value, indent));
+      if (text !== "") units.splice(at, 0, { rank, indent, text });
     }
-    return keepAnchors(this.source, joinUnits([before, ...units.map((unit) => unit.lines), tail]));
+    return joinUnits([before, ...units.map((unit) => unit.text), tail]);
   }
 
-  private fresh(lines: readonly string[]): string[] {
-    return lines.map((line) => line.replace(/\r$/, "") + this.lineEnd);
+  private fresh(lines: readonly string[]): string {
+    return lines.map((line) => line.replace(/\r$/, "") + this.lineEnd).join("");
   }
 
-  private cut(): { before: readonly string[]; segments: Segment[]; tail: readonly string[] } {
-    const heads: { entry: HeaderEntry; start: number; absorbed: string[] }[] = [];
-    const strays = new Set<number>();
-    let consumed = 0;
-    for (const entry of this.content.entries) {
-      const last = heads.at(-1);
-      // Below a key that has a text of its own, deeper lines go on with that text, colon or not.
-      if (last && last.entry.value !== null && entry.indent > last.entry.indent) {
-        // Whether a note is private must not depend on that text. When either changes, it gets a line of its own.
-        const staysAsItIs =
-          sameValue(last.entry.value, this.frontmatter[last.entry.key]) &&
-          sameValue(this.content.data["private"], this.frontmatter["private"]);
-        if (makesPrivate(entry) && !staysAsItIs) strays.add(entry.line);
-        else if (this.isHolder(entry)) last.absorbed.push(entry.key);
-      } else {
-        heads.push({ entry, start: this.leadStart(entry.line, entry.indent, consumed), absorbed: [] });
-      }
-      consumed = entry.end;
-    }
-    const end = heads[0] ? this.leadStart(this.source.length, heads[0].entry.indent, consumed) : 0;
-    const segments = heads.map(({ entry, start, absorbed }, index) => ({
-      entry,
-      lead: this.source.slice(start, entry.line),
-      lines: this.source
-        .slice(entry.line, heads[index + 1]?.start ?? end)
-        .filter((_, at) => !strays.has(entry.line + at)),
-      absorbed,
-    }));
-    return { before: this.source.slice(0, heads[0]?.start ?? 0), segments, tail: this.source.slice(end) };
+  private cut(): { readonly before: string; readonly parts: readonly Part[]; readonly tail: string } {
+    const { entries } = this.content;
+    const starts = entries.map(({ line, indent }, index) => this.leadStart(line, indent, entries[index - 1]?.end ?? 0));
+    const end = entries[0] ? this.leadStart(this.lines.length, entries[0].indent, entries.at(-1)!.end) : 0;
+    const parts = entries.map((entry, index) => {
+      const next = starts[index + 1] ?? end;
+      const isOutside = ({ text }: SourceLine) => text.trim() !== "" && indentOf(text) <= entry.indent;
+      const outside = this.lines.slice(entry.end, next).findIndex(isOutside);
+      const unreadEnd = outside < 0 ? next : entry.end + outside;
+      return {
+        entry,
+        lead: this.slice(starts[index]!, entry.line),
+        own: this.slice(entry.line, entry.end),
+        unread: this.slice(entry.end, unreadEnd),
+        stray: this.slice(unreadEnd, next),
+      };
+    });
+    return { before: this.slice(0, starts[0] ?? 0), parts, tail: this.slice(end, this.lines.length) };
+  }
+
+  private slice(line: number, end: number): string {
+    return line < end ? this.source.slice(this.lines[line]!.start, this.lines[end - 1]!.end) : "";
   }
 
   /**
@@ -122,177 +117,157 @@ class HeaderPatch {
    * the `? key` whose value follows after a colon.
    */
   private leadStart(line: number, indent: number, consumed: number): number {
-    const question = this.source
+    const question = this.lines
       .slice(consumed, line)
-      .findIndex((text) => indentOf(text) <= indent && /^\s*\?\s/.test(text));
+      .findIndex(({ text }) => indentOf(text) <= indent && /^\s*\?\s/.test(text));
     let start = question < 0 ? line : consumed + question;
     while (start > consumed) {
-      const above = this.source[start - 1]!;
+      const above = this.lines[start - 1]!.text;
       if (!isCommentOrBlank(above) || (above.trim() !== "" && indentOf(above) > indent)) break;
       start -= 1;
     }
     return start;
   }
 
-  private writeGroup({ root, nested }: Group): string[] {
-    if (nested.length > 0 && (this.frontmatter[root.entry.key] ?? null) !== null && this.isHolder(root.entry)) {
+  private writeGroup({ root, nested }: Group): string {
+    const { entry } = root;
+    const next = this.frontmatter[entry.key] ?? null;
+    if (nested.length > 0 && entry.value === null && next !== null && this.isHolder(entry)) {
       // Nothing can be nested below a key with a value. The map stays as a comment; its properties get lines of their own.
-      const lines = [...root.lines, ...nested.flatMap(({ lead, lines }) => [...lead, ...lines])];
-      return this.writeSegment({ ...root, lines });
+      this.handled.add(entry.key);
+      const map = [{ ...root, lead: "" }, ...nested].map(textOf).join("");
+      return root.lead + this.asComment(map, entry.indent) + this.fresh(writeKey(entry.key, next, entry.indent));
     }
-    return [...this.writeSegment(root, nested.length > 0), ...nested.flatMap((segment) => this.writeSegment(segment))];
+    const below = nested.map((part) => this.writePart(part)).join("");
+    return this.writePart(root, below !== "" && entry.value === null) + below;
   }
 
   private isHolder(entry: HeaderEntry): boolean {
     return this.content.holders.get(entry.key) === entry;
   }
 
-  private writeSegment(segment: Segment, isParent = false): string[] {
-    const { entry, lead, lines } = segment;
-    const { key, value } = entry;
-    const next = this.frontmatter[key];
-    const isHolder = this.isHolder(entry);
-    const removed = next === undefined || (next === null && this.content.data[key] !== null);
-    if (isHolder) this.handled.add(key);
-    const outerIndent = this.content.holders.get(key)?.indent ?? -1;
-    if (!isHolder && (!removed || (entry.indent > outerIndent && !makesPrivate(entry)))) return [...lead, ...lines];
-    if (isHolder && !removed && sameValue(value, next)) {
-      for (const other of segment.absorbed) {
-        if (sameValue(this.content.data[other], this.frontmatter[other])) this.handled.add(other);
-      }
-      return [...lead, ...lines];
-    }
-    const renamed = removed && isHolder && !isParent ? this.renamed(segment) : null;
-    if (renamed) return [...lead, ...renamed];
-    for (const other of segment.absorbed) this.handled.add(other);
-    if (!removed) return [...lead, ...unreadAsComments(segment), ...this.rewrite(segment, next)];
-    if (isParent) return [...lead, ...lines];
-    // What someone wrote beside a key isn't shown anywhere, so it must not go with it unseen.
-    return [...lead.filter((line) => line.trim() !== ""), ...unreadAsComments(segment), ...listComments(segment)];
-  }
-
-  /**
-   * The lines of a key that has another name now: its value stays as it was written. Written anew, 007 would become 7,
-   * and a long number another one. Null when the key is gone with its value.
-   */
-  private renamed({ entry, lines, absorbed }: Segment): string[] | null {
+  private writePart(part: Part, isParent = false): string {
+    const { entry, lead, own, unread, stray } = part;
     const { key, value, indent } = entry;
-    if (value === null || rankOf(key) >= 0 || absorbed.length > 0) return null;
-    const isSame = (other: string) =>
-      !this.handled.has(other) &&
-      !this.content.holders.has(other) &&
-      rankOf(other) < 0 &&
-      sameValue(value, this.frontmatter[other]);
-    const name = Object.keys(this.frontmatter).find(isSame);
-    const [first = "", ...rest] = lines;
-    const line = first.trimEnd();
-    const written = splitKeyLine(line)?.value;
-    if (name === undefined || written === undefined || !line.endsWith(written)) return null;
-    this.handled.add(name);
-    const [named = ""] = writeKey(name, "x", indent);
-    return [`${named.slice(0, -1)}${written}`.trimEnd() + first.slice(line.length), ...rest];
+    const next = this.frontmatter[key];
+    const isRemoved = next === undefined || (next === null && this.content.data[key] !== null);
+    const unchanged = textOf(part);
+    if (!this.isHolder(entry)) {
+      // Another value of the same key would take the place of the one that goes, or keep the note private.
+      const isRival = indent <= (this.content.holders.get(key)?.indent ?? -1) || makesPrivate(entry);
+      const goes = isRival && (isRemoved || (key === "private" && next !== this.content.data[key]));
+      return goes ? lead + this.leftOver(part) : unchanged;
+    }
+    this.handled.add(key);
+    if (!isRemoved && sameValue(value, next)) return unchanged;
+    const name = isRemoved ? this.newNameOf(entry) : undefined;
+    if (name !== undefined) {
+      this.handled.add(name);
+      const at = entry.name.from - this.lines[entry.line]!.start;
+      return lead + own.slice(0, at) + keyText(name) + own.slice(at + entry.name.to - entry.name.from) + unread + stray;
+    }
+    if (isRemoved) return isParent ? unchanged : lead + this.leftOver(part);
+    if (isUnseen(part, next)) {
+      return lead + this.asComment(own + unread, indent) + this.fresh(writeKey(key, next, indent)) + stray;
+    }
+    return lead + changeValue(own, next!, this.lineEnd, unread) + unread + stray;
   }
 
-  private rewrite(segment: Segment, next: FrontmatterValue): string[] {
-    const { entry, lines } = segment;
-    const isBlockList = Array.isArray(entry.value) && lines[0]!.trim().endsWith(":");
-    if (isBlockList && Array.isArray(next) && next.length > 0 && ![...entry.value, ...next].some(isObject)) {
-      return this.rewriteBlockList(entry.value, lines.slice(0, entry.end - entry.line), next);
-    }
-    if (!isBlockList && Array.isArray(entry.value) && Array.isArray(next) && !next.some(isObject)) {
-      return this.rewriteInlineList(segment, next);
-    }
-    const written = writeKey(entry.key, next, entry.indent);
-    // To other programs "|" adds a line break that a text with "|-" doesn't have.
-    if (/:\s*\|-\s*$/.test(lines[0]!) && written[0]!.endsWith(": |")) written[0] += "-";
-    return [...listComments(segment), ...this.fresh(written)];
+  /** What stays of a key that goes. Nobody has seen its comments, so they must not go with it. */
+  private leftOver({ entry, unread, stray }: Part): string {
+    const { line, end, written, indent } = entry;
+    const stretch = { from: this.lines[line]!.start, to: this.lines[end - 1]!.end };
+    const comments = commentLines(this.source, stretch, written).map((text) => " ".repeat(indent) + text);
+    return this.fresh(comments) + this.asComment(unread, indent) + stray;
   }
 
-  /** The items that stay in a list on one line are written as they were: other programs may read numbers there. */
-  private rewriteInlineList({ entry, lines }: Segment, next: readonly FrontmatterValue[]): string[] {
-    const { key, indent, line, end } = entry;
-    const written = lines.slice(0, end - line).map((text) => text.trim());
-    const old = inlineListItems((splitKeyLine(written.join(" "))?.value ?? "").replace(ANCHOR, ""));
-    const isBracketed = old.length > 0 && /^[^"']*:\s*(?:&\S+\s+)?\[/.test(written[0]!);
-    const kept = new Map(
-      old.filter((item) => isBracketed || BARE_SCALAR.test(item.written)).map((item) => [item.value, item.written]),
+  private asComment(text: string, indent: number): string {
+    const pad = " ".repeat(indent);
+    const lines = splitHeaderLines(text).map(({ text: line }) =>
+      isCommentOrBlank(line) ? pad + line.trimStart() : `${pad}# ${line.slice(Math.min(indent, indentOf(line)))}`,
     );
-    const holdsNumbers = key !== "tags" && old.some((item) => BARE_SCALAR.test(item.written));
-    const items = next.map((item) => {
-      if (typeof item !== "string") return writeInlineItem(item);
-      return kept.get(item) ?? (holdsNumbers && BARE_SCALAR.test(item) ? item : writeInlineItem(item));
-    });
-    const [empty = ""] = writeKey(key, [], indent);
-    return this.fresh([`${empty.slice(0, -1)}${items.join(", ")}]`]);
+    return this.fresh(lines);
   }
 
-  /** A list with an item on each line keeps that form, and the lines of the items that stay. */
-  private rewriteBlockList(
-    old: readonly FrontmatterValue[],
-    lines: readonly string[],
-    next: readonly FrontmatterValue[],
-  ): string[] {
-    const itemLines = lines.slice(1).filter((line) => line.trim().startsWith("- "));
-    const indent = " ".repeat(indentOf(itemLines[0]!));
-    const kept = new Map(old.map((item, index) => [item, itemLines[index]!]));
-    const comments = lines.slice(1).filter((line) => line.trim().startsWith("#"));
-    const items = next.map((item) => kept.get(item) ?? this.fresh([`${indent}- ${writeListItem(item)}`])[0]!);
-    return [lines[0]!, ...items, ...comments];
+  /** The name that a key has now, if its value stands under another one. */
+  private newNameOf({ key, value }: HeaderEntry): string | undefined {
+    if (rankOf(key) >= 0) return undefined;
+    return Object.keys(this.frontmatter).find(
+      (other) =>
+        !this.handled.has(other) &&
+        !this.content.holders.has(other) &&
+        rankOf(other) < 0 &&
+        this.frontmatter[other] !== undefined &&
+        sameValue(value, this.frontmatter[other]),
+    );
   }
 }
 
-/** A value in a form that the reader doesn't know was never shown whole. Replaced, it stays in the file as a comment. */
-function unreadAsComments({ entry, lines }: Segment): string[] {
-  const hasUnreadLines = lines.slice(entry.end - entry.line).some((line) => line.trim() !== "");
-  const hasUnreadTags = entry.key === "tags" && entry.value !== null && !Array.isArray(entry.value);
-  if (!hasUnreadLines && !hasUnreadTags) return [];
-  return lines.map((line) => `${" ".repeat(entry.indent)}# ${dedent(line, entry.indent)}`);
+function textOf({ lead, own, unread, stray }: Part): string {
+  return lead + own + unread + stray;
 }
 
-/** The comments among and after the items of a list. Deeper lines may be an item's text. */
-function listComments({ entry, lines }: Segment): string[] {
-  if (!Array.isArray(entry.value)) return [];
-  const [, first = "", ...rest] = lines.slice(0, entry.end - entry.line);
-  const comments = rest.filter((line) => line.trim().startsWith("#") && indentOf(line) <= indentOf(first));
-  return comments.map((line) => " ".repeat(entry.indent) + line.trimStart());
+/** Whether a value was never shown whole. Replaced, it stays in the file as a comment. */
+function isUnseen({ entry: { key, value }, unread }: Part, next: FrontmatterValue | undefined): boolean {
+  if (value === null) return splitHeaderLines(unread).some(({ text }) => !isCommentOrBlank(text));
+  return key === "tags" && !Array.isArray(value) && Array.isArray(next);
 }
-
-function dedent(line: string, by: number): string {
-  return line.slice(Math.min(by, indentOf(line)));
-}
-
-/** What other programs read as a number or a truth value. Within brackets it is text to us. */
-const BARE_SCALAR = /^(?:true|false|-?(?:0|[1-9]\d*)(?:\.\d+)?)$/;
 
 /** A text that keeps its last empty lines must not gain those of what now follows it. */
-function joinUnits(units: readonly (readonly string[])[]): string[] {
-  const joined: string[] = [];
-  let growing = false;
-  for (const lines of units) {
-    const start = lines.findIndex((line) => line.trim() !== "");
-    if (start < 0 && growing) continue;
-    joined.push(...(growing ? lines.slice(start) : lines));
-    if (start >= 0) growing = lines.some((line) => /:\s*\|\+\s*$/.test(line));
+function joinUnits(units: readonly string[]): string {
+  let joined = "";
+  let isGrowing = false;
+  for (const text of units) {
+    joined += isGrowing ? text.replace(/^(?:[ \t]*\r?\n)+/, "") : text;
+    if (text.trim() !== "") isGrowing = /:[ \t]*\|\d?\+/.test(text);
   }
   return joined;
 }
 
 /**
- * Other lines may refer to a value by the name before it. When it goes, the first of them takes both over: a reference
- * to nothing would make the whole header unreadable for others.
+ * Other lines may refer to a value by the name before it. When it goes, or is another one, the first of them takes name and
+ * value over: a reference to nothing would make the whole header unreadable for others.
  */
-function keepAnchors(source: readonly string[], lines: string[]): string[] {
-  for (const line of source) {
-    const written = splitKeyLine(line)?.value;
-    const anchor = written && ANCHOR.exec(written)?.[0];
-    if (!anchor || lines.some((kept) => kept === line || splitKeyLine(kept)?.value === written)) continue;
-    const name = anchor.trim().slice(1);
-    const reference = new RegExp(`(?<=[\\s[,])\\*${name.replace(/[^\p{L}\p{N}_]/gu, "\\$&")}(?=[\\s,\\]]|$)`);
-    const first = lines.findIndex((text) => !isCommentOrBlank(text) && reference.test(text));
-    if (first >= 0) lines[first] = lines[first]!.replace(reference, () => written);
+function keepAnchors(source: string, { entries }: HeaderContent, patched: string): string {
+  let text = patched;
+  let current = anchorsIn(text);
+  for (const [anchor, { written, value }] of anchorsIn(source, entries)) {
+    const holder = current.get(anchor);
+    if (written.form === "absent" || (holder && sameValue(holder.value, value))) continue;
+    const alias = `*${anchor.slice(1)}`;
+    const reference = text.includes(alias)
+      ? entriesOf(text)
+          .flatMap((entry) => textsOf(entry.written))
+          .find(({ from, to }) => text.slice(from, to) === alias)
+      : undefined;
+    if (!reference) continue;
+    const raw = source.slice(written.from, written.to);
+    const named = `${anchor} ${raw.includes("\n") ? writeInlineItem(value) : raw}`;
+    text = text.slice(0, reference.from) + named + text.slice(reference.to);
+    if (holder) {
+      const at = text.indexOf(anchor, holder.name.to);
+      text = text.slice(0, at) + text.slice(at).replace(/^\S+[ \t]*/, "");
+    }
+    current = anchorsIn(text);
   }
-  return lines;
+  return text;
 }
+
+function anchorsIn(source: string, known?: readonly HeaderEntry[]): ReadonlyMap<string, HeaderEntry> {
+  const anchors = new Map<string, HeaderEntry>();
+  if (!source.includes("&")) return anchors;
+  for (const entry of known ?? entriesOf(source)) {
+    const anchor = ANCHOR.exec(source.slice(entry.name.to, entry.written.from))?.[1];
+    if (anchor !== undefined) anchors.set(anchor, entry);
+  }
+  return anchors;
+}
+
+function entriesOf(source: string): readonly HeaderEntry[] {
+  return readHeader(source, splitHeaderLines(source)).entries;
+}
+
+const ANCHOR = /^\s*:[ \t]*(&[^\s,[\]{}]+)/;
 
 function rankOf(key: string): number {
   return CANONICAL_FRONTMATTER_KEYS.indexOf(key);
@@ -311,17 +286,12 @@ function placeOf(rank: number, units: readonly Unit[]): number {
   return place;
 }
 
-/** Whether a line added below a key is surely not taken for a part of its value. */
-function isClosed({ root, nested }: Group): boolean {
-  return nested.length === 0 && root.lines.slice(1).every((line) => line.trim().startsWith("- "));
-}
-
-function groupSegments(segments: readonly Segment[]): Group[] {
-  const groups: { root: Segment; nested: Segment[] }[] = [];
-  for (const segment of segments) {
+function groupParts(parts: readonly Part[]): readonly Group[] {
+  const groups: { readonly root: Part; readonly nested: Part[] }[] = [];
+  for (const part of parts) {
     const last = groups.at(-1);
-    if (last && segment.entry.indent > last.root.entry.indent) last.nested.push(segment);
-    else groups.push({ root: segment, nested: [] });
+    if (last && part.entry.indent > last.root.entry.indent) last.nested.push(part);
+    else groups.push({ root: part, nested: [] });
   }
   return groups;
 }

@@ -17,6 +17,6 @@ export function sameValue(a: FrontmatterValue | undefined, b: FrontmatterValue |
   return (a ?? null) === (b ?? null);
 }
 
-export function isObject(value: FrontmatterValue | undefined): value is FrontmatterValue[] | NoteFrontmatter {
+function isObject(value: FrontmatterValue | undefined): value is FrontmatterValue[] | NoteFrontmatter {
   return typeof value === "object" && value !== null;
 }

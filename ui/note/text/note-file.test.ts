@@ -88,7 +88,7 @@ Body
     ["a nested key", { c: 5 }, "  c: 2", "  c: 5"],
     ["an item more", { l: ["x", "z: 1", "y"] }, "- x\n", '- x\n    - "z: 1"\n'],
     ["an item less", { l: ["y"] }, "    - x\n", ""],
-    ["a text of several lines", { t: "new" }, "t: one\n  two: three", "# t: one\n#   two: three\nt: new"],
+    ["a text above a key that is set in", { t: "new" }, "t: one", "t: new"],
     ["a removed key", { l: undefined }, "l:\n    - x\n    - 'y'\n", ""],
     ["a key that shares its name with an inherited member", { constructor: "x" }, "three\n", "three\nconstructor: x\n"],
   ])("changes only the lines of %s", (_, changes, from, to) => {
@@ -108,7 +108,7 @@ Body
 
   it.each<[string, string, Record<string, FrontmatterValue | undefined>, string]>([
     ["a text without a last line break", "d: |-\n  one\n  two", { d: "one\nthree" }, "d: |-\n  one\n  three"],
-    ["text in an unknown form", "d: >2\n  one\n  two", { d: "x" }, "# d: >2\n#   one\n#   two\nd: x"],
+    ["text in an unknown form", "d:\n  ? one", { d: "x" }, "# d:\n#   ? one\nd: x"],
     [
       "a map that becomes a text",
       "id: n\nb:\n  id: 7\n  c: 2",
@@ -127,11 +127,15 @@ Body
     ["a comment after a list", "l:\n- a\n# why\nm: 1", { l: undefined }, "# why\nm: 1"],
     ["a first key that is indented", " title: a\nm: 1", { id: "n" }, " id: n\n title: a\nm: 1"],
     ["tags with their signs", 'tags: "#a"', { tags: ["#a", "b"] }, 'tags: ["#a", b]'],
-    ["bare tags with a comment", "tags: a # b", { tags: ["x"] }, "# tags: a # b\ntags: [x]"],
-    ["a title below its key", "title:\n  Long", { title: "x" }, "# title:\n#   Long\ntitle: x"],
-    ["tags below their key", "tags:\n  [a, b]", { tags: undefined }, "# tags:\n#   [a, b]"],
-    ["tags with a comment", "tags: [a] # b", { tags: ["x"] }, "# tags: [a] # b\ntags: [x]"],
-    ["a wrapped item", "l:\n- a\n  b\n- c", { l: ["a", "x"] }, "# l:\n# - a\n#   b\n# - c\nl:\n- a\n- x"],
+    ["tags in a map", "tags: {a: 1} # b", { tags: ["x"] }, "# tags: {a: 1} # b\ntags: [x]"],
+    ["a comment below a key", "a:\n  # one of three\nc: 1", { a: "x" }, "a: x\n  # one of three\nc: 1"],
+    [
+      "a key without a value, which has another name now",
+      "a: # why\nc: 1",
+      { a: undefined, d: null },
+      "d: # why\nc: 1",
+    ],
+    ["comments of a key that goes", "tags:\n  # all\n  - a # b\nc: 1", { tags: undefined }, "# all\n# b\nc: 1"],
     ["the id of an author", "by:\n  id: 7", { id: "n1" }, "id: n1\nby:\n  id: 7"],
     ["the title of a picture", "cover:\n  title: Sea", { title: "x" }, "title: x\ncover:\n  title: Sea"],
   ])("loses nothing that another program wrote: %s", (_, before, changes, after) => {
@@ -157,18 +161,19 @@ Body
 
   it("keeps a note private when the value above its indented `private` changes", () => {
     const text = "---\ntitle: a\n private: true\n---\n";
-    expect(save(text, { title: "b" })).toBe("---\ntitle: b\nprivate: true\n---\n");
+    expect(save(text, { title: "b" })).toBe("---\ntitle: b\n private: true\n---\n");
   });
 
   it.each([
-    ["travel, good food", ["travel", "good food"]],
-    ["travel food", ["travel", "food"]],
-    ["2020", ["2020"]],
-  ])("keeps the tags of `tags: %s` when one is added", (written, tags) => {
+    ["travel, good food", ["travel", "good food"], "travel, good food, new"],
+    ["travel food", ["travel", "food"], "[travel, food, new]"],
+    ["2020", ["2020"], "[2020, new]"],
+    ["#home #garden", ["#home", "#garden"], '["#home", "#garden", new]'],
+  ])("keeps the tags of `tags: %s` when one is added", (written, tags, expected) => {
     const text = `---\ntags: ${written}\n---\n`;
     expect(parseFrontmatter(text).data["tags"]).toEqual(tags);
     expect(save(text, { a: 1 })).toContain(`tags: ${written}\n`);
-    expect(save(text, { tags: [...tags, "new"] })).toBe(`---\ntags: [${tags.join(", ")}, new]\n---\n`);
+    expect(save(text, { tags: [...tags, "new"] })).toBe(`---\ntags: ${expected}\n---\n`);
   });
 
   it.each([

@@ -1,5 +1,5 @@
+import { diffTextToEdits } from "../../note/text/diff-text";
 import { liveBodyText } from "../../vault/live/file-bytes";
-import { diffTextToEdits } from "../../vault/live/text-edits";
 import { TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";

@@ -1,5 +1,5 @@
 import { diff3Merge } from "node-diff3";
-import { diffTextToEdits } from "../../vault/live/text-edits";
+import { diffTextToEdits } from "../../note/text/diff-text";
 
 /**
  * Joins what was typed here and what another program wrote, both made from `base`. Where the two changed the same

@@ -1,6 +1,7 @@
 import type * as Y from "yjs";
+import { diffTextToEdits, type TextEdit } from "../../note/text/diff-text";
 import { liveBodyText } from "../../vault/live/file-bytes";
-import { applyTextEdits, diffTextToEdits, type TextEdit } from "../../vault/live/text-edits";
+import { applyTextEdits } from "../../vault/live/text-edits";
 import { isWrittenOrigin } from "../../vault/live/transaction-origins";
 import { NoteSessionMutationCommittedError, NoteSessionRevisionError } from "./errors";
 import { MAX_SHARED_REVISION_VALUES } from "./limits";

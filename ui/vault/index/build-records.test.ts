@@ -16,7 +16,7 @@ function build(header: string, body?: string) {
 }
 
 it.each([
-  ["values of the wrong kind", "private: yes\nattendees: a\ntags: {one: 1}\nhabitQuantity: many", {}],
+  ["values of the wrong kind", "private: maybe\nattendees: a\ntags: {one: 1}\nhabitQuantity: many", {}],
   ["a custom type", "type: recipes", { custom: { type: "recipes" } }],
   [
     "an event's times",

@@ -1,7 +1,8 @@
+import { diffTextToEdits } from "../../note/text/diff-text";
 import { parseNoteFile } from "../data-layer/notes/note-files";
 import { applyFrontmatterToLiveMap } from "./live-fields";
 import type { LiveDoc } from "./ports";
-import { applyTextEdits, diffTextToEdits } from "./text-edits";
+import { applyTextEdits } from "./text-edits";
 import { TRANSACTION_ORIGINS, type TransactionOriginName } from "./transaction-origins";
 
 export interface AppliedBytes {

@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { afterEach, expect, it, vi } from "vitest";
 import * as Y from "yjs";
 import { splitPath } from "../../../shared/fs/paths";
+import { diffTextToEdits } from "../../note/text/diff-text";
 import type { VaultIndex } from "../index/ports";
 import type { NoteMeta } from "../index/records";
 import { applyBytesToLiveDoc } from "./file-bytes";
@@ -10,7 +11,7 @@ import { liveFrontmatterObject, setLiveDocMapField } from "./live-fields";
 import { createOpenFileSessionRegistry } from "./open-file-sessions";
 import type { LiveDoc, LiveDocRunner } from "./ports";
 import { LiveDocRunnerSlot } from "./runner-slot";
-import { applyTextEdits, diffTextToEdits } from "./text-edits";
+import { applyTextEdits } from "./text-edits";
 
 const encode = (text: string) => new TextEncoder().encode(text);
 

@@ -1,8 +1,9 @@
 import * as Y from "yjs";
 import { cloneJson, jsonEqual } from "../../../shared/json/values";
 import { recordFrom } from "../../note/properties/plain-data";
+import { diffTextToEdits } from "../../note/text/diff-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
-import { applyTextEdits, diffTextToEdits } from "./text-edits";
+import { applyTextEdits } from "./text-edits";
 
 /**
  * Sets a key of a live frontmatter with the least change to what it holds, so that what others change in the same

@@ -1,41 +1,5 @@
-import { diffIndices } from "node-diff3";
 import type * as Y from "yjs";
-
-/** One edit of a text. `position` counts 16-bit units of the text before all edits. */
-export interface TextEdit {
-  readonly position: number;
-  readonly removed: string;
-  readonly inserted: string;
-}
-
-/** Above this product of token counts, comparing them costs more than keeping cursors in place is worth. */
-const MAX_TOKEN_PAIRS = 4_000_000;
-const TOKEN = /[\p{L}\p{M}\p{N}_]+|[^\S\n]+|./gsu;
-
-/**
- * The small edits that turn one text into another, so that cursors, undo steps and edits of others in the parts
- * between survive. They stand in ascending order and never overlap.
- */
-export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
-  if (oldText === newText) return [];
-  const start = commonPrefix(oldText, newText);
-  const end = commonSuffix(oldText, newText, start);
-  const removed = oldText.slice(start, oldText.length - end);
-  const inserted = newText.slice(start, newText.length - end);
-  const whole = [{ position: start, removed, inserted }];
-  if (removed === "" || inserted === "") return whole;
-
-  const tokens = tokensOfBoth(removed, inserted);
-  if (!tokens) return whole;
-  const [oldTokens, newTokens] = tokens;
-  const offsets = [0];
-  for (const token of oldTokens) offsets.push(offsets[offsets.length - 1]! + token.length);
-  return diffIndices(oldTokens, newTokens).map(({ buffer1: [first, count], buffer2Content }) => ({
-    position: start + offsets[first]!,
-    removed: removed.slice(offsets[first], offsets[first + count]),
-    inserted: buffer2Content.join(""),
-  }));
-}
+import type { TextEdit } from "../../note/text/diff-text";
 
 /** To be called in a transaction, or every edit is a change of its own. */
 export function applyTextEdits(text: Y.Text, edits: readonly TextEdit[]): void {
@@ -44,50 +8,4 @@ export function applyTextEdits(text: Y.Text, edits: readonly TextEdit[]): void {
     if (removed !== "") text.delete(position, removed.length);
     if (inserted !== "") text.insert(position, inserted);
   }
-}
-
-/** Null when there are too many to compare, which shows long before the end of two large texts. */
-function tokensOfBoth(a: string, b: string): [string[], string[]] | null {
-  const found: [string[], string[]] = [[], []];
-  const sources = [a.matchAll(TOKEN), b.matchAll(TOKEN)] as const;
-  for (let more = true; more; ) {
-    more = false;
-    for (const side of [0, 1] as const) {
-      const next = sources[side].next();
-      if (next.done) continue;
-      found[side].push(next.value[0]);
-      more = true;
-    }
-    if (found[0].length * found[1].length > MAX_TOKEN_PAIRS) return null;
-  }
-  return found;
-}
-
-/** Texts of a megabyte are compared in blocks first: that takes a tenth of the time. */
-const BLOCK = 4096;
-
-function commonPrefix(a: string, b: string): number {
-  const most = Math.min(a.length, b.length);
-  let length = 0;
-  while (length + BLOCK <= most && a.slice(length, length + BLOCK) === b.slice(length, length + BLOCK)) length += BLOCK;
-  while (length < most && a.charCodeAt(length) === b.charCodeAt(length)) length += 1;
-  // Half a character can't be stored: both halves of an emoji go into the edit.
-  return length > 0 && isHighSurrogate(a.charCodeAt(length - 1)) ? length - 1 : length;
-}
-
-function commonSuffix(a: string, b: string, prefix: number): number {
-  const most = Math.min(a.length, b.length) - prefix;
-  const blockBefore = (text: string, length: number) => text.slice(text.length - length - BLOCK, text.length - length);
-  let length = 0;
-  while (length + BLOCK <= most && blockBefore(a, length) === blockBefore(b, length)) length += BLOCK;
-  while (length < most && a.charCodeAt(a.length - 1 - length) === b.charCodeAt(b.length - 1 - length)) length += 1;
-  return length > 0 && isLowSurrogate(a.charCodeAt(a.length - length)) ? length - 1 : length;
-}
-
-function isHighSurrogate(unit: number): boolean {
-  return unit >= 0xd800 && unit <= 0xdbff;
-}
-
-function isLowSurrogate(unit: number): boolean {
-  return unit >= 0xdc00 && unit <= 0xdfff;
 }

@@ -17,7 +17,7 @@ import { bodyLinkKind, resolveInSteps, resolveRecordReferences } from "./resolve
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 4,
+  markdown: 5,
   blocks: 1,
   canvas: 1,
   ink: 1,

@@ -1,5 +1,5 @@
+import { diffTextToEdits } from "../../../note/text/diff-text";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
-import { diffTextToEdits } from "../../../vault/live/text-edits";
 import type { AnchorOccurrence, ProjectionIndex } from "./contracts";
 import { headingPlaceAt, projectionHeading } from "./headings";
 

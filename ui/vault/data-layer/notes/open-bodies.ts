@@ -1,7 +1,8 @@
 import { fileChangedError } from "../../../../shared/fs/errors";
+import { diffTextToEdits } from "../../../note/text/diff-text";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import type { IndexChangeBatch } from "../../index/changes";
-import { applyTextEdits, diffTextToEdits } from "../../live/text-edits";
+import { applyTextEdits } from "../../live/text-edits";
 import type { DataLayerInternals } from "../internals";
 import type { NoteRevision, UpdateOptions } from "../operations/notes";
 import type { FileBackedBodySession } from "./body-sessions";
