@@ -1,4 +1,4 @@
-/** The signed-in account of this device. Times are milliseconds since the epoch. */
+/** The signed-in account of this device. Times are milliseconds since the epoch, by this device's clock. */
 export interface AuthSession {
   readonly userId: string;
   readonly sessionToken: string;
@@ -16,5 +16,7 @@ export interface AuthSessionStore {
   ifStillCurrent(session: AuthSession, work: () => Promise<void>): Promise<boolean>;
   /** A token that is good for now, refreshed if need be. */
   requireValidSession(): Promise<string>;
+  /** Makes a call with such a token, and once more with a new one if the server finds it too old. */
+  withSession<T>(call: (token: string) => Promise<T>): Promise<T>;
   onChange(listener: () => void): () => void;
 }

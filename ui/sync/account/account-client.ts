@@ -1,0 +1,163 @@
+import {
+  ACCOUNT_CALLS,
+  type AccountCall,
+  type AccountCallName,
+  type AccountRecord,
+  accountPath,
+  type NewVault,
+  type NewWrapping,
+  type PairedVault,
+  type PathIds,
+  type SessionTokens,
+  type SharingKeyState,
+  type VaultKeyWrapping,
+  type VaultSummary,
+} from "../../../shared/account/calls";
+import { normalizeEmail, readResetLink } from "../../../shared/account/credentials";
+import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
+import type { AuthSession } from "../records/auth-session";
+import { AccountError } from "./account-error";
+import type { HttpRequester } from "./http-requester";
+import { checkNewPassword, provePassword } from "./passwords";
+
+type Calls = typeof ACCOUNT_CALLS;
+type PartsOf<Name extends AccountCallName> =
+  Calls[Name] extends AccountCall<infer Path, infer Body, infer Answer>
+    ? { readonly ids: Readonly<Record<PathIds<Path>, string>>; readonly body: Body; readonly answer: Answer }
+    : never;
+
+interface CallInput<Name extends AccountCallName> {
+  readonly token?: string;
+  readonly ids?: PartsOf<Name>["ids"];
+  readonly body?: PartsOf<Name>["body"];
+}
+
+export interface Credentials {
+  readonly email: string;
+  readonly password: string;
+}
+
+export interface OwnAccount extends AccountRecord {
+  readonly sharingKeyState: SharingKeyState;
+}
+
+export interface AccountClientPorts {
+  readonly http: Pick<HttpRequester, "request" | "address">;
+  /** Passwords are stretched here, beside the window. */
+  readonly derive: DerivePasswordKey;
+  readonly now?: () => number;
+}
+
+/** The calls of the account server. What needs an account takes the session's token first. */
+export class AccountApiClient {
+  private readonly now: () => number;
+
+  constructor(private readonly ports: AccountClientPorts) {
+    this.now = ports.now ?? Date.now;
+  }
+
+  /** Where the server is. */
+  get address(): string {
+    return this.ports.http.address;
+  }
+
+  async register({ email, password }: Credentials): Promise<AuthSession> {
+    checkNewPassword(email, password);
+    const body = { email: normalizeEmail(email), password: await this.prove(email, password) };
+    const session = await this.call("register", { body });
+    return { userId: session.userId, ...this.tokensOf(session) };
+  }
+
+  async login({ email, password }: Credentials): Promise<AuthSession> {
+    const body = { email: normalizeEmail(email), password: await this.prove(email, password) };
+    const session = await this.call("login", { body });
+    return { userId: session.userId, ...this.tokensOf(session) };
+  }
+
+  async refresh(refreshToken: string): Promise<Omit<AuthSession, "userId">> {
+    return this.tokensOf(await this.call("refresh", { body: { refreshToken } }));
+  }
+
+  logout(token: string): Promise<null> {
+    return this.call("logout", { token });
+  }
+
+  async me(token: string): Promise<OwnAccount> {
+    return { sharingKeyState: "not-registered", ...(await this.call("me", { token })) };
+  }
+
+  requestReset(email: string): Promise<null> {
+    return this.call("requestReset", { body: { email: normalizeEmail(email) } });
+  }
+
+  /** Takes the token of the link, or all of the link. */
+  async resetPassword(resetToken: string, newPassword: string): Promise<void> {
+    const link = readResetLink(resetToken);
+    if (!link) throw new AccountError("AccountNotFoundError", "not_found");
+    checkNewPassword(link.email, newPassword);
+    const proof = await this.prove(link.email, newPassword);
+    await this.call("resetPassword", { body: { resetToken: link.token, newPassword: proof } });
+  }
+
+  requestVerification(token: string): Promise<null> {
+    return this.call("requestVerification", { token });
+  }
+
+  listVaults(token: string): Promise<readonly VaultSummary[]> {
+    return this.call("listVaults", { token });
+  }
+
+  createVault(token: string, vault: NewVault): Promise<null> {
+    return this.call("createVault", { token, body: vault });
+  }
+
+  getVaultWrapping(token: string, vaultId: string): Promise<VaultKeyWrapping> {
+    return this.call("getVaultWrapping", { token, ids: { vaultId } });
+  }
+
+  replaceVaultWrapping(token: string, vaultId: string, wrapping: NewWrapping): Promise<null> {
+    return this.call("replaceVaultWrapping", { token, ids: { vaultId }, body: wrapping });
+  }
+
+  renameVault(token: string, vaultId: string, name: string): Promise<null> {
+    return this.call("renameVault", { token, ids: { vaultId }, body: { name } });
+  }
+
+  deleteVault(token: string, vaultId: string): Promise<null> {
+    return this.call("deleteVault", { token, ids: { vaultId } });
+  }
+
+  mintPairingCode(token: string, vaultId: string): Promise<{ readonly code: string }> {
+    return this.call("mintPairingCode", { token, ids: { vaultId } });
+  }
+
+  redeemPairingCode(code: string): Promise<PairedVault> {
+    return this.call("redeemPairingCode", { body: { token: code } });
+  }
+
+  private async call<Name extends AccountCallName>(
+    name: Name,
+    { token, ids, body }: CallInput<Name>,
+  ): Promise<PartsOf<Name>["answer"]> {
+    const { method, path, answer: check }: AccountCall = ACCOUNT_CALLS[name];
+    const answer = await this.ports.http.request(method, accountPath(path, ids ?? {}), { token, body });
+    if (check && !check(answer)) throw new AccountError("AccountAnswerError", "invalid_answer");
+    return (check ? answer : null) as PartsOf<Name>["answer"];
+  }
+
+  private prove(email: string, password: string): Promise<string> {
+    return provePassword(email, password, this.ports.derive);
+  }
+
+  /** The times by this device's clock, which may be hours off the server's. */
+  private tokensOf(tokens: SessionTokens): Omit<AuthSession, "userId"> {
+    const { sessionToken, refreshToken } = tokens;
+    const here = (time: number) => time - tokens.now + this.now();
+    return {
+      sessionToken,
+      refreshToken,
+      expiresAt: here(tokens.expiresAt),
+      refreshExpiresAt: here(tokens.refreshExpiresAt),
+    };
+  }
+}

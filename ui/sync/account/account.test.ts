@@ -1,0 +1,219 @@
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import os from "node:os";
+import path from "node:path";
+import { sha256 } from "@noble/hashes/sha2.js";
+import { utf8ToBytes } from "@noble/hashes/utils.js";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type RunningServer, startAccountServer } from "../../../server/account-server";
+import { readSettings } from "../../../server/settings";
+import { vaultCredential } from "../../../shared/account/credentials";
+import { WriteQueues } from "../../../shared/write-queues";
+import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
+import type { AuthSession } from "../records/auth-session";
+import { AccountApiClient } from "./account-client";
+import { AccountError } from "./account-error";
+import { DeviceSessionStore } from "./auth-session-store";
+import { HttpRequester } from "./http-requester";
+import { createVaultKey, redeemPairingCode, unlockVaultKey } from "./vault-keys";
+
+/** As good as the real one for telling passwords apart, and a thousand times quicker. */
+const derive: DerivePasswordKey = async ({ password, salt }) => sha256(utf8ToBytes(password + salt.join()));
+
+let folder: string;
+let server: RunningServer;
+
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-account-"));
+  const env = { QUIMBEL_SERVER_FOLDER: folder, QUIMBEL_SERVER_PORT: "0" };
+  server = await startAccountServer(readSettings(env), (error) => console.error(error));
+});
+afterAll(async () => {
+  await server.close();
+  await rm(folder, { recursive: true });
+});
+
+class MemorySecrets implements SecretStore {
+  readonly entries = new Map<string, Uint8Array>();
+  async get(key: string) {
+    return this.entries.get(key)?.slice() ?? null;
+  }
+  async put(key: string, bytes: Uint8Array) {
+    this.entries.set(key, bytes.slice());
+  }
+  async delete(key: string) {
+    this.entries.delete(key);
+  }
+}
+
+/** A device of its own, as far as its account goes. */
+function device(now = () => Date.now()) {
+  const client = new AccountApiClient({ http: new HttpRequester(server.address), derive, now });
+  const secrets = new MemorySecrets();
+  const queues = new WriteQueues();
+  const session = new DeviceSessionStore({ secrets, client, now, lock: (name, work) => queues.run(name, work) });
+  return { client, secrets, session, derive };
+}
+
+/** E-mails are written after their call was answered. */
+function linkInMail(link: RegExp): Promise<string> {
+  return vi.waitFor(async () => {
+    const all = await readdir(path.join(folder, "mail"));
+    const mails = await Promise.all(all.map((name) => readFile(path.join(folder, "mail", name), "utf8")));
+    return link.exec(mails.join("\n"))![0];
+  });
+}
+
+it("signs up, makes a vault, and opens it on a second device with the right passphrase alone", async () => {
+  const [laptop, phone] = [device(), device()];
+  await laptop.session.saveSession(
+    await laptop.client.register({ email: " Ada@Example.org", password: "violet tram 9" }),
+  );
+  const vaultId = "vault-1";
+  await createVaultKey(laptop, { vaultId, name: "Personal", passphrase: "correct horse battery" });
+  const key = laptop.secrets.entries.get(`vault-key:${vaultId}`)!;
+
+  await phone.session.saveSession(await phone.client.login({ email: "ada@example.org", password: "violet tram 9" }));
+  expect(await phone.session.withSession((token) => phone.client.listVaults(token))).toMatchObject([{ vaultId }]);
+  await expect(unlockVaultKey(phone, { vaultId, passphrase: "correct horse" })).rejects.toMatchObject({
+    code: "wrong",
+  });
+  expect(phone.secrets.entries.has(`vault-key:${vaultId}`)).toBe(false);
+  await unlockVaultKey(phone, { vaultId, passphrase: "correct horse battery" });
+  expect(phone.secrets.entries.get(`vault-key:${vaultId}`)).toEqual(key);
+
+  const tablet = device();
+  const { code } = await laptop.session.withSession((token) => laptop.client.mintPairingCode(token, vaultId));
+  expect(await redeemPairingCode(tablet, { pairingCode: code, passphrase: "correct horse battery" })).toBe(vaultId);
+  expect(vaultCredential(tablet.secrets.entries.get(`vault-key:${vaultId}`)!)).toBe(vaultCredential(key));
+});
+
+it("takes a new password by the link of the e-mail, and every other device is signed out", async () => {
+  const { client, session } = device();
+  await session.saveSession(await client.register({ email: "grace@example.org", password: "slow brown kettle" }));
+  await client.requestReset("grace@example.org");
+  const link = await linkInMail(/^http.*\/reset#.*$/m);
+  await expect(client.resetPassword("nonsense", "other brown kettle")).rejects.toMatchObject({ code: "not_found" });
+  await client.resetPassword(link, "other brown kettle");
+  await expect(session.withSession((token) => client.me(token))).rejects.toMatchObject({ name: "AccountAuthError" });
+  expect(await session.getSession()).toBeNull();
+  const again = await client.login({ email: "grace@example.org", password: "other brown kettle" });
+  expect(await client.me(again.sessionToken)).toMatchObject({
+    sharingKeyState: "not-registered",
+    syncAuthorised: true,
+  });
+});
+
+it("counts by the server's clock, and renews a token that the server finds too old", async () => {
+  let now = 5_000_000;
+  const { client, session } = device(() => now);
+  await session.saveSession(await client.register({ email: "joan@example.org", password: "slow brown kettle" }));
+  const first = (await session.getSession())!;
+  expect(first.expiresAt - now).toBe(60 * 60_000);
+  // The server knows neither of them: the one is too old, the other replaces it.
+  await session.saveSession({ ...first, sessionToken: "old" });
+  const me = await session.withSession((token) => client.me(token));
+  expect(me.email).toBe("joan@example.org");
+  now += 60 * 60_000;
+  const tokens = await Promise.all([session.requireValidSession(), session.requireValidSession()]);
+  expect(tokens[0]).toBe(tokens[1]);
+});
+
+it.each([
+  ["123456789", "password_too_short"],
+  ["Password123!", "password_breached"],
+  ["qwertyuiop12", "password_breached"],
+  ["mary.shelley", "password_breached"],
+  ["x".repeat(257), "password_too_long"],
+])("refuses the password %.20s before anything is sent", async (password, code) => {
+  const { client } = device();
+  await expect(client.register({ email: "mary.shelley@example.org", password })).rejects.toMatchObject({ code });
+});
+
+it("tells a server that is away, slow or another from one that refuses", async () => {
+  const answers: Record<string, [number, string]> = {
+    "/html/auth/me": [200, "<!doctype html>"],
+    "/old/auth/me": [200, '{"userId":"u"}'],
+    "/gone/auth/me": [404, "not here"],
+    "/proxy/auth/me": [503, "restarting"],
+    "/busy/auth/me": [429, "{}"],
+    "/full/auth/me": [507, '{"code":"storage_full","message":""}'],
+  };
+  const other = createServer((request, response) => {
+    const answer = answers[request.url ?? ""];
+    if (answer) response.writeHead(answer[0], { "Retry-After": "120" }).end(answer[1]);
+  });
+  await new Promise<void>((resolve) => other.listen(0, "127.0.0.1", resolve));
+  const address = `http://127.0.0.1:${(other.address() as AddressInfo).port}`;
+  const failureAt = async (base: string, timeoutMs?: number) => {
+    const http = new HttpRequester(base, timeoutMs);
+    const error: AccountError = await new AccountApiClient({ http, derive }).me("t").catch((e) => e);
+    expect(error).toBeInstanceOf(AccountError);
+    return [error.name, error.code, error.message.slice(0, 30)];
+  };
+  expect(await failureAt(`${address}/html`)).toEqual(["AccountAnswerError", "invalid_answer", expect.anything()]);
+  expect(await failureAt(`${address}/old`)).toEqual(["AccountAnswerError", "invalid_answer", expect.anything()]);
+  expect(await failureAt(`${address}/gone`)).toEqual(["AccountAnswerError", "invalid_answer", expect.anything()]);
+  expect(await failureAt(`${address}/proxy/`)).toEqual(["AccountServerError", "server_error", expect.anything()]);
+  expect(await failureAt(`${address}/full`)).toEqual(["AccountServerError", "storage_full", expect.anything()]);
+  expect(await failureAt(`${address}/busy`)).toEqual([
+    "AccountRateLimitError",
+    "rate_limited",
+    "Too many tries. Please wait 2 ",
+  ]);
+  expect(await failureAt(`${address}/slow`, 50)).toEqual(["AccountTransportError", "timeout", expect.anything()]);
+  other.closeAllConnections();
+  await new Promise((resolve) => other.close(resolve));
+  expect(await failureAt(address)).toEqual(["AccountTransportError", "unreachable", expect.anything()]);
+});
+
+it("never lets an old session take a newer one's place", async () => {
+  const session = (refreshToken: string): AuthSession => ({
+    userId: "u",
+    sessionToken: `for ${refreshToken}`,
+    refreshToken,
+    expiresAt: 1000,
+    refreshExpiresAt: 9_000_000,
+  });
+  const queues = new WriteQueues();
+  const client = {
+    address: "https://example.org",
+    refresh: vi.fn(async (_token: string) => session("renewed")),
+    logout: vi.fn(async () => null),
+  };
+  const secrets = new MemorySecrets();
+  let now = 900;
+  const store = new DeviceSessionStore({
+    secrets,
+    client,
+    now: () => now,
+    lock: (name, work) => queues.run(name, work),
+  });
+  await store.saveSession(session("first"));
+  client.refresh.mockImplementationOnce(async () => {
+    await store.saveSession(session("other window"));
+    return session("renewed");
+  });
+  await expect(store.requireValidSession()).rejects.toMatchObject({ code: "session_superseded" });
+  expect(client.logout).toHaveBeenCalledWith("for renewed");
+  expect((await store.getSession())?.refreshToken).toBe("other window");
+
+  // Without a network the token is used for as long as it lasts.
+  const away = new AccountError("AccountTransportError", "unreachable");
+  client.refresh.mockRejectedValue(away);
+  expect(await store.requireValidSession()).toBe("for other window");
+  now = 1000;
+  await expect(store.requireValidSession()).rejects.toBe(away);
+
+  const heard = vi.fn();
+  store.onChange(() => {
+    throw new Error("broken listener");
+  });
+  store.onChange(heard);
+  await secrets.put([...secrets.entries.keys()][0]!, new TextEncoder().encode("{"));
+  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
+  expect(await store.getSession()).toBeNull();
+  expect([heard.mock.calls.length, secrets.entries.size]).toEqual([1, 0]);
+});

@@ -1,0 +1,56 @@
+import { messageOf } from "../../../shared/error-message";
+import { AccountError, errorOfAnswer } from "./account-error";
+import { CALL_TIMEOUT_MS } from "./constants";
+
+export interface CallOptions {
+  readonly body?: unknown;
+  /** Of the session, where the call needs one. */
+  readonly token?: string | undefined;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/** Sends JSON to the account server. Whatever fails is an `AccountError`, but for what the caller called off. */
+export class HttpRequester {
+  readonly address: string;
+
+  constructor(
+    address: string,
+    private readonly timeoutMs = CALL_TIMEOUT_MS,
+  ) {
+    this.address = address.replace(/\/+$/, "");
+  }
+
+  /** The parsed answer; undefined when it is empty. */
+  async request(method: string, path: string, { body, token, signal }: CallOptions = {}): Promise<unknown> {
+    const late = AbortSignal.timeout(this.timeoutMs);
+    const answer = async () => {
+      const response = await fetch(this.address + path, {
+        method,
+        headers: {
+          ...(body !== undefined && { "Content-Type": "application/json" }),
+          ...(token !== undefined && { Authorization: `Bearer ${token}` }),
+        },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+        signal: signal ? AbortSignal.any([signal, late]) : late,
+        // A login must not be carried on to wherever an answer leads.
+        redirect: "error",
+        credentials: "omit",
+        cache: "no-store",
+      });
+      return { response, text: await response.text() };
+    };
+    const { response, text } = await answer().catch((cause: unknown) => {
+      signal?.throwIfAborted();
+      throw new AccountError("AccountTransportError", late.aborted ? "timeout" : "unreachable", undefined, {
+        cause: messageOf(cause),
+      });
+    });
+    if (!response.ok) throw errorOfAnswer(response.status, text, response.headers.get("Retry-After"));
+    if (response.status === 204 || text === "") return undefined;
+    try {
+      return JSON.parse(text);
+    } catch {
+      throw new AccountError("AccountAnswerError", "invalid_answer", undefined, { status: response.status });
+    }
+  }
+}

@@ -1,0 +1,163 @@
+import type { VaultKeyWrapping } from "../../../shared/account/calls";
+import { MIN_PASSPHRASE_LENGTH, vaultCredential, vaultKeyHash } from "../../../shared/account/credentials";
+import { fromBase64, toBase64 } from "../../../shared/base64";
+import type { SecretStore } from "../../platform/secrets/secret-store";
+import {
+  ARGON2ID_DEFAULTS,
+  type Argon2idParameters,
+  type DerivePasswordKey,
+  isArgon2idParameters,
+  PASSWORD_SALT_BYTES,
+} from "../../vault/locked/records/password-derivation";
+import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import type { AuthSessionStore } from "../records/auth-session";
+import type { AccountApiClient } from "./account-client";
+import { isAccountError } from "./account-error";
+import { VAULT_KEY_ENTRY } from "./constants";
+
+const VAULT_KEY_BYTES = 32;
+
+export interface VaultKeyPorts {
+  readonly client: Pick<AccountApiClient, "createVault" | "getVaultWrapping" | "redeemPairingCode">;
+  readonly session: Pick<AuthSessionStore, "withSession">;
+  readonly secrets: SecretStore;
+  readonly derive: DerivePasswordKey;
+}
+
+export class PassphraseError extends Error {
+  override readonly name = "PassphraseError";
+
+  constructor(
+    readonly code: "wrong" | "too-short" | "unsafe",
+    options?: ErrorOptions,
+  ) {
+    super(PASSPHRASE_REFUSALS[code], options);
+  }
+}
+
+const PASSPHRASE_REFUSALS = {
+  wrong: "This passphrase doesn’t open the vault. Check it and try again.",
+  "too-short": `A passphrase needs at least ${MIN_PASSPHRASE_LENGTH} characters. A few words make a good one.`,
+  unsafe: "The server gave a key that isn’t protected well enough. Nothing was opened; ask whoever runs the server.",
+} as const;
+
+export interface VaultToCreate {
+  readonly vaultId: string;
+  readonly name: string;
+  readonly passphrase: string;
+}
+
+/** Makes a key, gives the server what the passphrase alone can open, and keeps the key on this device. */
+export async function createVaultKey(
+  { client, session, secrets, derive }: VaultKeyPorts,
+  { vaultId, name, passphrase }: VaultToCreate,
+): Promise<void> {
+  const key = crypto.getRandomValues(new Uint8Array(VAULT_KEY_BYTES));
+  try {
+    const wrapping = await wrapVaultKey(key, vaultId, passphrase, derive);
+    const vault = { vaultId, name, vaultKeyHash: vaultKeyHash(vaultCredential(key)), ...wrapping };
+    // A call whose answer got lost is repeated: the server has this very key then.
+    await session
+      .withSession((token) => client.createVault(token, vault))
+      .catch((error: unknown) => {
+        if (!isAccountError(error, "AccountConflictError", "vault_exists")) throw error;
+      });
+    await secrets.put(VAULT_KEY_ENTRY + vaultId, key);
+  } finally {
+    key.fill(0);
+  }
+}
+
+/** Fetches the key of one of the account's vaults, and keeps it on this device once the passphrase has opened it. */
+export async function unlockVaultKey(
+  ports: VaultKeyPorts,
+  { vaultId, passphrase }: { readonly vaultId: string; readonly passphrase: string },
+): Promise<void> {
+  const wrapping = await ports.session.withSession((token) => ports.client.getVaultWrapping(token, vaultId));
+  await keep(ports, vaultId, wrapping, passphrase);
+}
+
+/** The same by a code that another device shows. Gives the vault's id. */
+export async function redeemPairingCode(
+  ports: VaultKeyPorts,
+  { pairingCode, passphrase }: { readonly pairingCode: string; readonly passphrase: string },
+): Promise<string> {
+  const { vaultId, ...wrapping } = await ports.client.redeemPairingCode(pairingCode);
+  await keep(ports, vaultId, wrapping, passphrase);
+  return vaultId;
+}
+
+export async function wrapVaultKey(
+  key: Uint8Array,
+  vaultId: string,
+  passphrase: string,
+  derive: DerivePasswordKey,
+): Promise<VaultKeyWrapping> {
+  if (passphrase.length < MIN_PASSPHRASE_LENGTH) throw new PassphraseError("too-short");
+  const salt = crypto.getRandomValues(new Uint8Array(PASSWORD_SALT_BYTES));
+  const kdfParamsJson = JSON.stringify(ARGON2ID_DEFAULTS);
+  const wrappingKey = await derive({ password: passphrase, salt, params: ARGON2ID_DEFAULTS });
+  try {
+    const wrapped = await sealEnvelope(wrappingKey, key, bindingOf(vaultId, kdfParamsJson));
+    return { wrappedVaultKeyB64: toBase64(wrapped), kdfParamsJson, saltB64: toBase64(salt) };
+  } finally {
+    wrappingKey.fill(0);
+  }
+}
+
+async function keep(
+  { secrets, derive }: VaultKeyPorts,
+  vaultId: string,
+  wrapping: VaultKeyWrapping,
+  passphrase: string,
+): Promise<void> {
+  const key = await unwrapVaultKey(wrapping, vaultId, passphrase, derive);
+  try {
+    await secrets.put(VAULT_KEY_ENTRY + vaultId, key);
+  } finally {
+    key.fill(0);
+  }
+}
+
+async function unwrapVaultKey(
+  { wrappedVaultKeyB64, kdfParamsJson, saltB64 }: VaultKeyWrapping,
+  vaultId: string,
+  passphrase: string,
+  derive: DerivePasswordKey,
+): Promise<Uint8Array> {
+  const wrappingKey = await derive({
+    password: passphrase,
+    salt: fromBase64(saltB64),
+    params: readParameters(kdfParamsJson),
+  });
+  try {
+    const key = await openEnvelope(wrappingKey, fromBase64(wrappedVaultKeyB64), bindingOf(vaultId, kdfParamsJson));
+    if (key.length !== VAULT_KEY_BYTES) throw new RangeError("a vault's key has another length");
+    return key;
+  } catch (cause) {
+    throw new PassphraseError("wrong", { cause });
+  } finally {
+    wrappingKey.fill(0);
+  }
+}
+
+/** A server that asks for less work than we do could try passphrases of its own quickly. */
+function readParameters(json: string): Argon2idParameters {
+  let params: unknown = null;
+  try {
+    params = JSON.parse(json);
+  } catch {
+    // Refused below.
+  }
+  const isEnough =
+    isArgon2idParameters(params) &&
+    params.memMiB >= ARGON2ID_DEFAULTS.memMiB &&
+    params.iters >= ARGON2ID_DEFAULTS.iters;
+  if (!isEnough) throw new PassphraseError("unsafe");
+  return params as Argon2idParameters;
+}
+
+/** The wrapped key opens only as what it is: this vault's, with this much work. */
+function bindingOf(vaultId: string, kdfParamsJson: string): Uint8Array {
+  return new TextEncoder().encode(`quimbel vault key\n${vaultId}\n${kdfParamsJson}`);
+}
