@@ -2,7 +2,8 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { registerAppProtocol } from "./application-scheme";
+import { readAccountServer } from "./account-server";
+import { type ReachableServers, registerAppProtocol } from "./application-scheme";
 import type { SchemeHandler } from "./platform/ports";
 
 let folder: string;
@@ -45,15 +46,19 @@ it("describes a file in the same way for HEAD as for GET, and lets no page run f
   expect(policy).toMatch(/script-src 'self' 'wasm-unsafe-eval';/);
 });
 
-it("lets the interface reach a stand-in for the web only when there is one", async () => {
-  const policyOf = async (standIn?: string) => {
+it("lets the interface reach servers on this computer only when there are any", async () => {
+  const policyOf = async (servers?: ReachableServers) => {
     const handle = vi.fn();
-    registerAppProtocol({ handle }, path.join(folder, "app"), null, standIn);
+    registerAppProtocol({ handle }, path.join(folder, "app"), null, servers);
     const response: Response = await handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
     return response.headers.get("Content-Security-Policy");
   };
   expect(await policyOf()).not.toContain("http:");
-  expect(await policyOf("http://127.0.0.1:4000")).toMatch(/connect-src [^;]*http:\/\/127\.0\.0\.1:4000/);
+  expect(await policyOf({ standIn: "http://127.0.0.1:4000" })).toMatch(/connect-src [^;]* http:\/\/127\.0\.0\.1:4000/);
+  const withAccounts = await policyOf({ accountServer: "http://localhost:4700/quimbel" });
+  expect(withAccounts).toMatch(/connect-src [^;]* http:\/\/localhost:4700 ws:\/\/localhost:4700;/);
+  expect(withAccounts).toMatch(/img-src 'self' blob: data: https:;/);
+  expect(await policyOf({ accountServer: "https://sync.example.org" })).toBe(await policyOf());
 });
 
 it("says when the interface is missing", async () => {
@@ -61,4 +66,17 @@ it("says when the interface is missing", async () => {
   registerAppProtocol({ handle }, path.join(folder, "nothing"), null);
   const response: Response = await handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
   expect([response.status, await response.text()]).toEqual([404, "Application bundle not found"]);
+});
+
+it.each([
+  ["https://sync.example.org/", "https://sync.example.org"],
+  ["http://127.0.0.1:4700", "http://127.0.0.1:4700"],
+  ["http://sync.example.org", null],
+  ["sync.example.org", null],
+  ["", null],
+])("takes %j as the account server's address: %s", (chosen, address) => {
+  const complain = vi.spyOn(console, "error").mockImplementation(() => {});
+  expect(readAccountServer({ QUIMBEL_ACCOUNT_SERVER: chosen })).toBe(address);
+  expect(complain).toHaveBeenCalledTimes(chosen !== "" && address === null ? 1 : 0);
+  complain.mockRestore();
 });

@@ -18,21 +18,29 @@ export interface ServedPath {
   answer(address: string): Response;
 }
 
-/**
- * Serves the interface's files from the bundle folder under the application's own addresses. `standIn` is one more
- * origin that the interface may reach, for development. Addresses below the path of `served` are another's to answer.
- */
+/** What the interface may reach besides encrypted addresses. */
+export interface ReachableServers {
+  /** In development, the local server that stands in for the web. */
+  readonly standIn?: string | null;
+  readonly accountServer?: string | null;
+}
+
+export interface AppProtocolOptions extends ReachableServers {
+  /** Addresses below its path are another's to answer. */
+  readonly served?: ServedPath;
+}
+
+/** Serves the interface's files from the bundle folder under the application's own addresses. */
 export function registerAppProtocol(
   scheme: PrivateScheme,
   bundleFolder: string,
   logger: FileLogger | null,
-  standIn: string | null = null,
-  served: ServedPath | null = null,
+  { served, ...servers }: AppProtocolOptions = {},
 ): void {
   scheme.handle(async (request) => {
     const address = request.url.slice(APP_URL.length - 1);
-    const isServed = served !== null && request.url.startsWith(APP_URL) && address.startsWith(served.path);
-    return isServed ? served.answer(address) : answer(request, bundleFolder, logger, standIn);
+    const isServed = served !== undefined && request.url.startsWith(APP_URL) && address.startsWith(served.path);
+    return isServed ? served.answer(address) : answer(request, bundleFolder, logger, servers);
   });
 }
 
@@ -40,7 +48,7 @@ async function answer(
   request: SchemeRequest,
   bundleFolder: string,
   logger: FileLogger | null,
-  standIn: string | null,
+  servers: ReachableServers,
 ): Promise<Response> {
   if (request.method !== "GET" && request.method !== "HEAD") return plainResponse(405, "Method not allowed");
   const wanted = resolveBundlePath(bundleFolder, request.url);
@@ -50,7 +58,7 @@ async function answer(
   if (!(await isFile(file))) return plainResponse(404, "Application bundle not found");
   try {
     const content = await readFile(file);
-    const headers = { ...responseHeadersForPath(file, standIn), "Content-Length": String(content.byteLength) };
+    const headers = { ...responseHeadersForPath(file, servers), "Content-Length": String(content.byteLength) };
     return new Response(request.method === "HEAD" ? null : content, { headers });
   } catch {
     logger?.error("protocol_response_failed");
@@ -122,9 +130,14 @@ const CONTENT_POLICY: readonly string[] = [
   "frame-ancestors 'self'",
 ];
 
-function contentPolicy(standIn: string | null): string {
-  const opened = /^(?:connect|img|media|frame)-src /;
-  return CONTENT_POLICY.map((rule) => (standIn !== null && opened.test(rule) ? `${rule} ${standIn}` : rule)).join("; ");
+function contentPolicy({ standIn, accountServer }: ReachableServers): string {
+  // An account server elsewhere is encrypted, and allowed as it is.
+  const account = accountServer?.startsWith("http:") ? new URL(accountServer) : null;
+  const further = (rule: string) => [
+    ...(standIn && /^(?:connect|img|media|frame)-src /.test(rule) ? [standIn] : []),
+    ...(account && rule.startsWith("connect-src ") ? [account.origin, `ws://${account.host}`] : []),
+  ];
+  return CONTENT_POLICY.map((rule) => [rule, ...further(rule)].join(" ")).join("; ");
 }
 
 /** Pages that show what isn't ours have rules of their own. */
@@ -134,7 +147,7 @@ const FRAME_POLICIES: Readonly<Record<string, string>> = {
   ...EMAIL_FRAME_POLICIES,
 };
 
-export function responseHeadersForPath(filePath: string, standIn: string | null = null): Record<string, string> {
+export function responseHeadersForPath(filePath: string, servers: ReachableServers = {}): Record<string, string> {
   const extension = path.extname(filePath).toLowerCase();
   // The build puts a digest into the names of these files, so a changed file has a new address.
   const lasting = path.basename(path.dirname(filePath)) === "assets";
@@ -145,7 +158,7 @@ export function responseHeadersForPath(filePath: string, standIn: string | null 
     "Cross-Origin-Resource-Policy": "same-origin",
     "Referrer-Policy": "no-referrer",
     ...(extension === ".html" && {
-      "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? contentPolicy(standIn),
+      "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? contentPolicy(servers),
     }),
   };
 }

@@ -2,6 +2,7 @@ import path from "node:path";
 import { version } from "../package.json";
 import { openingElsewhere } from "../shared/asset-viewer-registry/open-elsewhere";
 import { PLUGIN_RESOURCES_PATH } from "../shared/bridge/plugin-resources";
+import { readAccountServer } from "./account-server";
 import { registerAppInfoIpc } from "./app-info";
 import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
@@ -43,6 +44,7 @@ import { isBoundsVisible, loadWindowBounds, MINIMUM_WINDOW_SIZE, saveWindowBound
 const here = import.meta.dirname;
 const userData = userDataFolder();
 const standIn = readStandIn(process.env);
+const accountServer = readAccountServer(process.env);
 const deviceSupport = findDeviceSupport({ env: process.env, standIn });
 
 const windowStateFile = path.join(userData, "window-state.json");
@@ -129,9 +131,10 @@ async function startApplication(): Promise<void> {
   };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
-  registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn, {
-    path: PLUGIN_RESOURCES_PATH,
-    answer: (address) => pluginResources.answer(address),
+  registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, {
+    standIn,
+    accountServer,
+    served: { path: PLUGIN_RESOURCES_PATH, answer: (address) => pluginResources.answer(address) },
   });
   registerPluginResourcesIpc({
     channels: desktop.channels,
@@ -147,6 +150,7 @@ async function startApplication(): Promise<void> {
       platform: process.platform,
       ...(standIn !== null && { standIn }),
       ...(windowFailure.take() && { failedBefore: true }),
+      ...(accountServer !== null && { accountServer }),
     }),
   });
 

@@ -12,7 +12,7 @@ it("serves what the window's own page hands in, until it is withdrawn", async ()
   registerPluginResourcesIpc({ channels, isTrustedSender: (event) => event === trusted, resources });
   let handler!: SchemeHandler;
   const served = { path: "/plugin-resources/", answer: (address: string) => resources.answer(address) };
-  registerAppProtocol({ handle: (given) => (handler = given) }, "/nowhere", null, null, served);
+  registerAppProtocol({ handle: (given) => (handler = given) }, "/nowhere", null, { served });
   const get = (address: unknown) => handler({ method: "GET", url: `app://quimbel${address}` });
   const serve = (resource: unknown, event = trusted) => channels.call(event, PLUGIN_RESOURCES_IPC.serve, [resource]);
 

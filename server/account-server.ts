@@ -6,16 +6,19 @@ import path from "node:path";
 import { SYNC_SOCKET_PATH } from "../shared/account/calls";
 import { inSlices } from "../shared/slices";
 import { BlobFiles } from "./blobs/blob-files";
+import { cleanUp } from "./cleanup";
 import { callerAddress } from "./http/caller-address";
 import { createRequestListener } from "./http/request-listener";
+import { targetOf } from "./http/request-target";
 import { mailToFiles, mailToProgram } from "./mail/senders";
-import { realWorld } from "./ports";
+import { createRealWorld } from "./ports";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { type CoreOptions, createServerCore } from "./server-core";
 import type { Settings } from "./settings";
 import { SyncSockets } from "./sync/sockets";
 
 const HOUR = 60 * 60_000;
+const LOOK_MS = 2000;
 
 export interface RunningServer {
   /** Where people reach it. */
@@ -52,6 +55,7 @@ export async function startAccountServer(
     database.close();
     throw error;
   }
+  let knownVersion = recordsVersion(database);
   const { port } = server.address() as AddressInfo;
   const address = settings.address ?? `http://127.0.0.1:${port}`;
   const core = createServerCore(coreOptions(settings, database, address, onError));
@@ -61,21 +65,36 @@ export async function startAccountServer(
   server.on("request", createRequestListener({ core, basePath, proxies, onError }));
   server.on("upgrade", (request, stream, head) => {
     stream.on("error", () => {});
-    const { pathname } = new URL(request.url ?? "/", "http://server");
-    if (pathname === basePath + SYNC_SOCKET_PATH || pathname === SYNC_SOCKET_PATH) {
+    if (targetOf(request, basePath).path === SYNC_SOCKET_PATH) {
       sockets.accept(request, stream, head, callerAddress(request, proxies));
     } else stream.end("HTTP/1.1 404 Not Found\r\n\r\n");
   });
+  const { blobs, world } = core;
+  const tidy = () => cleanUp({ database, blobs, world, inTurns: inSlices }).catch(onError);
+  let tidying = tidy();
+  const timers = [
+    setInterval(() => {
+      tidying = tidy();
+    }, HOUR),
+    setInterval(() => {
+      // A command beside the server has changed the records, and perhaps removed an account.
+      const version = recordsVersion(database);
+      if (version !== knownVersion) core.lines.recheck();
+      knownVersion = version;
+    }, LOOK_MS),
+  ];
   return {
     address,
     port,
     close: async () => {
+      for (const timer of timers) clearInterval(timer);
       core.lines.flush();
       sockets.close();
       await new Promise((resolve) => {
         server.close(resolve);
         server.closeAllConnections();
       });
+      await tidying;
       database.close();
     },
   };
@@ -92,18 +111,32 @@ function coreOptions(
   return {
     database,
     blobs: new BlobFiles(files.blobs),
-    world: realWorld,
+    world: createRealWorld(),
     turns: {
-      soon: (work) => void setImmediate(work),
-      through: (steps) => void inSlices(steps).catch(onError),
+      // Long enough for the other frames of a client that sends many.
+      soon: (work) => void setTimeout(work, 1),
+      through: (steps) => {
+        // What is under way when the server stops has nobody left who waits for it.
+        inSlices(steps).catch((error: unknown) => database.open && onError(error));
+      },
     },
     sendMail: sendmail ? mailToProgram(sendmail, { from, onError }) : mailToFiles(files.mail, { from, onError }),
     address,
     hasWaitlist,
     freeBytes: () => {
       const { bavail, bsize } = statfsSync(folder);
-      return bavail * bsize;
+      // What was deleted leaves room within the records.
+      return bavail * bsize + pragmaNumber(database, "freelist_count") * pragmaNumber(database, "page_size");
     },
     onError,
   };
+}
+
+/** Changes whenever another process writes the records. */
+function recordsVersion(database: RecordsDatabase): number {
+  return pragmaNumber(database, "data_version");
+}
+
+function pragmaNumber(database: RecordsDatabase, name: string): number {
+  return database.pragma(name, { simple: true }) as number;
 }

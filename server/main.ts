@@ -1,4 +1,5 @@
 import { startAccountServer } from "./account-server";
+import { COMMANDS } from "./commands";
 import { readSettings, SettingsError } from "./settings";
 
 /** `npm run server`. The settings are in the environment; the README tells of them. */
@@ -6,7 +7,11 @@ export async function main(args: readonly string[]): Promise<number> {
   try {
     const settings = readSettings(process.env);
     if (args.length === 0) return await serve(settings);
-    throw new SettingsError(`There is no command "${args.join(" ")}".`);
+    const [name = "", argument = ""] = args;
+    const command = Object.hasOwn(COMMANDS, name) ? COMMANDS[name] : undefined;
+    if (!command) throw new SettingsError(`There are the commands ${Object.keys(COMMANDS).join(", ")}.`);
+    console.log(await command(settings.folder, argument));
+    return 0;
   } catch (error) {
     if (!(error instanceof SettingsError)) throw error;
     console.error(error.message);

@@ -45,6 +45,10 @@ export class BlobFiles implements BlobStore {
     return { size, bytes: file.createReadStream() };
   }
 
+  async has(stream: number, hash: string): Promise<boolean> {
+    return (await stat(path.join(this.root, String(stream), hash)).catch(() => null)) !== null;
+  }
+
   async sweep(before: number, isNeeded: (stream: number, hash: string) => boolean): Promise<void> {
     for (const stream of await namesIn(this.root)) {
       for (const name of await namesIn(path.join(this.root, stream))) {

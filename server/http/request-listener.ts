@@ -8,13 +8,14 @@ import type { ServerCore } from "../server-core";
 import { callerAddress } from "./caller-address";
 import { type CallRequest, createCallHandlers, findCall } from "./calls";
 import { CONFIRMED_PAGE, confirmPage, HOME_PAGE, LINK_OVER_PAGE, RESET_PAGE } from "./pages";
+import { targetOf } from "./request-target";
 
 /** How long a client may take to send the few bytes of a call. */
 const BODY_MS = 30_000;
 
 export interface HttpOptions {
   readonly core: ServerCore;
-  /** What stands before every path, as in `https://example.org/quimbel`; empty for most. */
+  /** What may stand before every path. */
   readonly basePath: string;
   /** Proxies on other machines that are believed to say where a request comes from. */
   readonly proxies: readonly string[];
@@ -27,8 +28,7 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
   const handlers = createCallHandlers(core);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { pathname, searchParams } = new URL(request.url ?? "/", "http://server");
-    const path = pathname.startsWith(`${basePath}/`) ? pathname.slice(basePath.length) : pathname;
+    const { path, query } = targetOf(request, basePath);
     const method = request.method ?? "GET";
     // Who calls shows it by a token, never by a cookie: any page may ask.
     response.setHeader("Access-Control-Allow-Origin", "*");
@@ -39,7 +39,7 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
     if (grant !== undefined && method === "GET") return giveBlob(core, grant, response);
     if (method === "GET" && path === "/") return sendPage(response, HOME_PAGE);
     if (method === "GET" && path === "/reset") return sendPage(response, RESET_PAGE);
-    if (method === "GET" && path === "/verify") return sendPage(response, confirmPage(searchParams.get("token") ?? ""));
+    if (method === "GET" && path === "/verify") return sendPage(response, confirmPage(query.get("token") ?? ""));
     if (method === "POST" && path === "/verify") return confirm(request, response);
     const found = findCall(method, path);
     if (!found) throw new CallError("not_found", "There is nothing at this address.");

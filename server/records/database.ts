@@ -87,14 +87,17 @@ const SCHEMA = [
     repeat_hash BLOB NOT NULL,
     PRIMARY KEY (stream_id, clock)
   ) WITHOUT ROWID;
-  CREATE INDEX revisions_by_repeat ON revisions (stream_id, repeat_hash);
+  CREATE UNIQUE INDEX revisions_by_repeat ON revisions (stream_id, repeat_hash);
   CREATE TABLE heads (
     stream_id INTEGER NOT NULL,
     address TEXT NOT NULL,
     clock INTEGER NOT NULL,
+    -- How many revisions came here since the older ones were taken away.
+    revisions INTEGER NOT NULL DEFAULT 1,
     PRIMARY KEY (stream_id, address)
   ) WITHOUT ROWID;
   CREATE INDEX heads_by_clock ON heads (stream_id, clock);
+  CREATE INDEX long_histories ON heads (revisions) WHERE revisions > 600;
 
   CREATE TABLE contents (
     content_id INTEGER PRIMARY KEY,
@@ -104,6 +107,7 @@ const SCHEMA = [
     unused_since INTEGER,
     bytes BLOB NOT NULL
   );
+  CREATE INDEX contents_of_stream ON contents (stream_id);
   CREATE INDEX unused_contents ON contents (unused_since) WHERE unused_since IS NOT NULL;
   CREATE TABLE blobs (
     stream_id INTEGER NOT NULL,
@@ -124,6 +128,7 @@ export function openRecords(source: string | Buffer): RecordsDatabase {
     database.pragma("journal_mode = WAL");
     // Beside the journal this is lower by default, and the last answers before a power cut would be forgotten.
     database.pragma("synchronous = FULL");
+    database.pragma("journal_size_limit = 67108864");
     // A command may be at work beside the server.
     database.pragma("busy_timeout = 10000");
     const version = database.pragma("user_version", { simple: true }) as number;

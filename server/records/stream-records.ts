@@ -16,12 +16,17 @@ export interface StoredRevision {
   readonly createdAt: number;
 }
 
-export interface NewRevision extends Omit<StoredRevision, "clock" | "revId"> {
+export interface NewRevision extends Omit<StoredRevision, "clock" | "revId" | "contentId"> {
+  /** New sealed bytes, or what another head has. */
+  readonly content: Uint8Array | { readonly contentId: number } | null;
   readonly repeatHash: Uint8Array;
 }
 
 /** What every revision takes besides its content, so that no number of small ones is free. */
-const REVISION_BYTES = 1024;
+export const REVISION_BYTES = 1024;
+
+/** No server stores as many revisions between two backups. */
+const RESTORED_LIFT = 1_000_000_000;
 
 const COLUMNS = `clock, rev_id AS revId, revisions.address, parent_rev_id AS parentRevId, merge_parent_rev_id AS mergeParentRevId,
   content_id AS contentId, blob_hash AS blobHash, meta, author, created_at AS createdAt`;
@@ -80,15 +85,16 @@ export class StreamRecords {
    */
   append(
     stream: number,
-    revision: NewRevision,
+    { content, repeatHash, ...revision }: NewRevision,
     replaced: StoredRevision | undefined,
     revIdAt: (clock: number) => string,
   ): StoredRevision {
-    const { address, parentRevId, mergeParentRevId, contentId, blobHash, meta, author, createdAt, repeatHash } =
-      revision;
-    const clock = this.statements.nextClock.get(REVISION_BYTES, stream);
+    const { address, parentRevId, mergeParentRevId, blobHash, meta, author, createdAt } = revision;
+    const newBytes = content instanceof Uint8Array ? content.length : 0;
+    const clock = this.statements.nextClock.get(REVISION_BYTES + newBytes, stream);
     if (clock === undefined) throw new Error("There is no such stream.");
     const revId = revIdAt(clock);
+    const contentId = this.takeContent(stream, content);
     this.statements.addRevision.run(
       stream,
       clock,
@@ -104,26 +110,15 @@ export class StreamRecords {
       repeatHash,
     );
     this.statements.setHead.run(stream, address, clock);
-    // What moves is taken up at its new place before the old one lets go of it.
-    if (contentId !== null) this.statements.takeContent.run(contentId);
     if (blobHash !== null) this.statements.takeBlob.run(stream, blobHash);
+    // Last, for what moves was taken up at its new place by now.
     if (replaced && replaced.contentId !== null) this.statements.leaveContent.run(createdAt, replaced.contentId);
     if (replaced && replaced.blobHash !== null) this.statements.leaveBlob.run(createdAt, stream, replaced.blobHash);
-    return { clock, revId, address, parentRevId, mergeParentRevId, contentId, blobHash, meta, author, createdAt };
-  }
-
-  /** Sealed bytes for a revision that comes in the same transaction. */
-  addContent(stream: number, bytes: Uint8Array): number {
-    this.statements.addBytes.run(bytes.length, stream);
-    return Number(this.statements.addContent.run(stream, bytes).lastInsertRowid);
+    return { ...revision, clock, revId, contentId };
   }
 
   content(contentId: number): Buffer | undefined {
     return this.statements.content.get(contentId);
-  }
-
-  contentSize(contentId: number): number | undefined {
-    return this.statements.contentSize.get(contentId);
   }
 
   /** The size of a blob whose file is on the disk. */
@@ -141,8 +136,29 @@ export class StreamRecords {
     return this.statements.usedBytes.get(stream) ?? 0;
   }
 
+  private takeContent(stream: number, content: NewRevision["content"]): number | null {
+    if (content === null) return null;
+    if (content instanceof Uint8Array) return Number(this.statements.addContent.run(stream, content).lastInsertRowid);
+    this.statements.takeContent.run(content.contentId);
+    return content.contentId;
+  }
+
   clock(stream: number): { readonly clock: number; readonly liftedAt: number | null } | undefined {
     return this.statements.clock.get(stream);
+  }
+
+  /** The records were set back. What was stored after the copy was made has clocks that must not come again. */
+  liftAllClocks(): void {
+    this.statements.liftAllClocks.run(RESTORED_LIFT);
+  }
+
+  allBlobs(): readonly { readonly stream: number; readonly hash: string }[] {
+    return this.statements.allBlobs.all();
+  }
+
+  /** The file of a blob is gone. */
+  forgetBlob(stream: number, hash: string): void {
+    this.statements.forgetBlob.run(stream, hash);
   }
 
   /** Lets all further revisions come after `clock`. */
@@ -185,7 +201,8 @@ function prepareStatements(database: RecordsDatabase) {
         blob_hash, meta, author, created_at, repeat_hash) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     ),
     setHead: database.prepare<[number, string, number]>(
-      "INSERT OR REPLACE INTO heads (stream_id, address, clock) VALUES (?, ?, ?)",
+      `INSERT INTO heads (stream_id, address, clock) VALUES (?, ?, ?)
+        ON CONFLICT DO UPDATE SET clock = excluded.clock, revisions = revisions + 1`,
     ),
     takeContent: database.prepare<[number]>(
       "UPDATE contents SET heads = heads + 1, unused_since = NULL WHERE content_id = ?",
@@ -200,10 +217,9 @@ function prepareStatements(database: RecordsDatabase) {
       "UPDATE blobs SET heads = heads - 1, unused_since = iif(heads = 1, ?, NULL) WHERE stream_id = ? AND hash = ?",
     ),
     addContent: database.prepare<[number, Uint8Array]>(
-      "INSERT INTO contents (stream_id, heads, bytes) VALUES (?, 0, ?)",
+      "INSERT INTO contents (stream_id, heads, bytes) VALUES (?, 1, ?)",
     ),
     content: database.prepare<[number], Buffer>("SELECT bytes FROM contents WHERE content_id = ?").pluck(),
-    contentSize: database.prepare<[number], number>("SELECT length(bytes) FROM contents WHERE content_id = ?").pluck(),
     blobSize: database
       .prepare<[number, string], number>("SELECT size FROM blobs WHERE stream_id = ? AND hash = ?")
       .pluck(),
@@ -219,6 +235,9 @@ function prepareStatements(database: RecordsDatabase) {
     clock: database.prepare<[number], { clock: number; liftedAt: number | null }>(
       "SELECT clock, lifted_at AS liftedAt FROM streams WHERE stream_id = ?",
     ),
+    liftAllClocks: database.prepare<[number]>("UPDATE streams SET clock = clock + ?"),
+    allBlobs: database.prepare<[], { stream: number; hash: string }>("SELECT stream_id AS stream, hash FROM blobs"),
+    forgetBlob: database.prepare<[number, string]>("DELETE FROM blobs WHERE stream_id = ? AND hash = ?"),
     liftClock: database.prepare<[number, number, number]>(
       "UPDATE streams SET clock = max(clock, ?), lifted_at = ? WHERE stream_id = ?",
     ),

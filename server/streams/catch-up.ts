@@ -15,17 +15,17 @@ const HOUR = 3_600_000;
 /** Characters of the lost addresses that go into one frame. The next connection brings the others. */
 const MAX_MISSING_LENGTH = 16 * 1024 * 1024;
 
-export interface CatchUpPage {
-  readonly revisions: readonly StoredRevision[];
+export interface CatchUpPage<Change> {
+  readonly changes: readonly Change[];
   /** Whether the device has every head with this page. */
   readonly isLast: boolean;
 }
 
-export interface PageBounds {
+export interface PageOptions<Change> {
   readonly maxRevisions: number;
   readonly maxBytes: number;
-  /** What a revision takes in a frame. */
-  sizeOf(revision: StoredRevision): number;
+  /** A revision as it goes into a frame, and what it takes there. */
+  render(revision: StoredRevision): { readonly change: Change; readonly bytes: number };
 }
 
 /** Finds out what a device lacks, and gives it page by page in the order of the stream. */
@@ -92,22 +92,24 @@ export class CatchUp {
   }
 
   /** The next page. It rests between its steps, and none of them takes long. */
-  *next(bounds: PageBounds): Generator<void, CatchUpPage> {
-    const revisions: StoredRevision[] = [];
-    let bytes = 0;
+  *next<Change>({ maxRevisions, maxBytes, render }: PageOptions<Change>): Generator<void, CatchUpPage<Change>> {
+    const changes: Change[] = [];
+    let room = maxBytes;
     for (;;) {
-      const clocks = this.records.headClocks(this.stream, this.clock, STEP);
-      if (clocks.length === 0) return { revisions, isLast: true };
+      const wanted = Math.min(STEP, maxRevisions + this.settled.size);
+      const clocks = this.records.headClocks(this.stream, this.clock, wanted);
+      if (clocks.length === 0) return { changes, isLast: true };
       for (const clock of clocks) {
-        if (!this.settled.delete(clock)) {
-          const revision = this.records.revision(this.stream, clock);
-          if (!revision) continue;
-          bytes += bounds.sizeOf(revision);
-          if (revisions.length > 0 && bytes > bounds.maxBytes) return { revisions, isLast: false };
-          revisions.push(revision);
+        const revision = this.settled.has(clock) ? undefined : this.records.revision(this.stream, clock);
+        if (revision) {
+          const { change, bytes } = render(revision);
+          room -= bytes;
+          if (room < 0 && changes.length > 0) return { changes, isLast: false };
+          changes.push(change);
         }
+        this.settled.delete(clock);
         this.clock = clock;
-        if (revisions.length === bounds.maxRevisions) return { revisions, isLast: false };
+        if (changes.length === maxRevisions) return { changes, isLast: false };
       }
       yield;
     }

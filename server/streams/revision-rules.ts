@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { clockOfRevision, REVISION_ID_RANDOM_LENGTH, revisionId } from "../../shared/account/revision-names";
 import { randomText, type World } from "../ports";
-import type { StoredRevision, StreamRecords } from "../records/stream-records";
+import type { NewRevision, StoredRevision, StreamRecords } from "../records/stream-records";
 
 export interface PutRequest {
   readonly address: string;
@@ -77,19 +77,9 @@ export class RevisionRules {
     const room = this.roomFor(stream, content?.length ?? 0);
     const deletes = content === null && blobHash === null;
     if (room === "none" || (room === "little" && !deletes)) return { status: "full" };
-    const contentId = content && this.records.addContent(stream, content);
-    const revision = {
-      address,
-      parentRevId: baseRevId,
-      mergeParentRevId: request.mergeParentRevId,
-      contentId,
-      blobHash,
-    };
-    return {
-      status: "stored",
-      isRepeated: false,
-      revision: this.append(stream, { ...revision, meta, author, repeatHash }, head),
-    };
+    const { mergeParentRevId } = request;
+    const revision = { address, parentRevId: baseRevId, mergeParentRevId, content, blobHash, meta, author, repeatHash };
+    return { status: "stored", isRepeated: false, revision: this.append(stream, revision, head) };
   }
 
   /** Moves what lies at one address to another, and leaves a deletion behind. */
@@ -111,8 +101,9 @@ export class RevisionRules {
     if (this.roomFor(stream, 0) === "none") return { status: "full" };
     const common = { parentRevId: fromBaseRevId, mergeParentRevId: null, author };
     const { contentId, blobHash } = from;
-    const moved = { ...common, address: toAddress, contentId, blobHash, meta, repeatHash: toHash };
-    const left = { ...common, address: fromAddress, contentId: null, blobHash: null, meta: metaOfDeletion };
+    const content = contentId === null ? null : { contentId };
+    const moved = { ...common, address: toAddress, content, blobHash, meta, repeatHash: toHash };
+    const left = { ...common, address: fromAddress, content: null, blobHash: null, meta: metaOfDeletion };
     return {
       status: "stored",
       isRepeated: false,
@@ -144,7 +135,7 @@ export class RevisionRules {
 
   private append(
     stream: number,
-    revision: Omit<Parameters<StreamRecords["append"]>[1], "createdAt">,
+    revision: Omit<NewRevision, "createdAt">,
     replaced: StoredRevision | undefined,
   ): StoredRevision {
     const random = randomText(this.world, (REVISION_ID_RANDOM_LENGTH * 6) / 8);

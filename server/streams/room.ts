@@ -9,9 +9,10 @@ const SECOND = 1000;
 const ACCOUNT_BYTES = 20 * GIB;
 /** Beyond that, for moves and deletions. */
 const SPARE_BYTES = GIB;
-/** Left free on the disk: some for moves, deletions and whoever signs in, and the rest for other programs. */
+/** Left free on the disk for other programs, and some of it for moves and deletions. */
 const DISK_RESERVE = GIB;
-const LAST_RESERVE = GIB / 4;
+const SPARE_DISK_BYTES = (3 * GIB) / 4;
+const MAX_LOOKS = 10_000;
 
 export interface RoomOptions {
   readonly records: StreamRecords;
@@ -21,15 +22,20 @@ export interface RoomOptions {
 }
 
 export function createRoom({ records, world, freeBytes }: RoomOptions): RoomFor {
-  let free = 0;
-  let lookedAt = Number.NEGATIVE_INFINITY;
+  /** What was left for each stream at the last look, but for what was asked for since. */
+  const looks = new Map<number, { readonly at: number; account: number; disk: number }>();
   return (stream, bytes) => {
-    if (Math.abs(world.now() - lookedAt) >= SECOND) {
-      free = freeBytes();
-      lookedAt = world.now();
+    const now = world.now();
+    let look = looks.get(stream);
+    if (!look || Math.abs(now - look.at) >= SECOND) {
+      if (looks.size >= MAX_LOOKS) looks.clear();
+      look = { at: now, account: ACCOUNT_BYTES - records.usedBytes(stream), disk: freeBytes() - DISK_RESERVE };
+      looks.set(stream, look);
     }
-    const used = records.usedBytes(stream) + bytes;
-    if (used > ACCOUNT_BYTES + SPARE_BYTES || free - bytes < LAST_RESERVE) return "none";
-    return used > ACCOUNT_BYTES || free - bytes < DISK_RESERVE ? "little" : "enough";
+    if (look.account + SPARE_BYTES < bytes || look.disk + SPARE_DISK_BYTES < bytes) return "none";
+    if (look.account < bytes || look.disk < bytes) return "little";
+    look.account -= bytes;
+    look.disk -= bytes;
+    return "enough";
   };
 }

@@ -107,8 +107,14 @@ class SyncSocket implements Peer<VaultServerFrame> {
 
   send(frame: VaultServerFrame): void {
     if (this.isClosed) return;
-    if (this.webSocket.bufferedAmount > MAX_WAITING_BYTES) this.drop();
-    else this.webSocket.send(this.encoder.encode(frame), () => this.work());
+    if (this.webSocket.bufferedAmount > MAX_WAITING_BYTES) {
+      this.drop();
+      return;
+    }
+    // Many short answers go out together.
+    this.stream.cork();
+    process.nextTick(() => this.stream.uncork());
+    this.webSocket.send(this.encoder.encode(frame), () => this.work());
   }
 
   close(reason: SocketCloseReason): void {

@@ -1,3 +1,4 @@
+import { bytesIn } from "../../shared/account/checks";
 import { hashOfVaultBlob, vaultBlobRef } from "../../shared/account/revision-names";
 import type { FileRevision, FileRevisionPut, FileRevisionRename } from "../../shared/account/vault-frames";
 import type { StoredRevision, StreamRecords } from "../records/stream-records";
@@ -35,23 +36,25 @@ function readContent(records: StreamRecords, { contentId }: StoredRevision): str
 }
 
 /** At most what a revision takes in a frame, in bytes. */
-export function sizeInFrame(records: StreamRecords, { address, contentId, meta }: StoredRevision): number {
-  const content = contentId === null ? 0 : Math.ceil(((records.contentSize(contentId) ?? 0) * 4) / 3);
+export function sizeInFrame({ encryptedContent, path, encryptedMeta }: FileRevision): number {
   // Some characters take an escape of six.
-  return FRAME_OVERHEAD + content + 6 * (address.length + meta.length);
+  return FRAME_OVERHEAD + (encryptedContent?.length ?? 0) + 6 * (path.length + encryptedMeta.length);
 }
 
-/** Null when the blob is none of this vault. */
+/** Null when the content is no base64, or the blob none of this vault. */
 export function toPutRequest(frame: FileRevisionPut, author: string): PutRequest | null {
   const { vaultId, path, baseRevId, clientSeq, encryptedContent, blobRef = null, encryptedMeta } = frame;
   const blobHash = blobRef === null ? null : hashOfVaultBlob(vaultId, blobRef);
-  if (blobRef !== null && blobHash === null) return null;
+  const content = encryptedContent === null ? null : Buffer.from(encryptedContent, "base64");
+  // The decoder leaves out what it can't read.
+  const isWhole = content === null || content.length === bytesIn(encryptedContent!);
+  if (!isWhole || (blobRef !== null && blobHash === null)) return null;
   return {
     address: path,
     baseRevId,
     mergeParentRevId: null,
     clientSeq,
-    content: encryptedContent === null ? null : Buffer.from(encryptedContent, "base64"),
+    content,
     blobHash,
     meta: encryptedMeta,
     author,

@@ -153,16 +153,18 @@ export class VaultLine {
   private *pageSteps(): Generator<void, void> {
     const { records } = this.context;
     const isPaged = this.capabilities.includes(VAULT_CAPABILITIES.pagedCatchUp);
-    const { revisions, isLast } = yield* this.catchUp.next({
+    const { vaultId } = this.vault;
+    const { changes, isLast } = yield* this.catchUp.next({
       maxRevisions: isPaged ? this.pageSize : Number.POSITIVE_INFINITY,
       maxBytes: isPaged ? ACCOUNT_LIMITS.maxCatchUpPageBytes : ACCOUNT_LIMITS.maxFrameBytes,
-      sizeOf: (revision) => sizeInFrame(records, revision),
+      render: (revision) => {
+        const change = toFileRevision(records, vaultId, revision);
+        return { change, bytes: sizeInFrame(change) };
+      },
     });
     if (!this.isOpen) return;
     const { totalChanges, capabilities } = this;
-    const { vaultId } = this.vault;
-    const changes = revisions.map((revision) => toFileRevision(records, vaultId, revision));
-    const resumeCursor = revisions.at(-1)?.revId;
+    const resumeCursor = changes.at(-1)?.revId;
     if (resumeCursor !== undefined && (isPaged || !isLast)) {
       this.state = "paged";
       this.catchUpId = resumeCursor;

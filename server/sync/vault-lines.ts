@@ -74,7 +74,15 @@ export class VaultLines implements LineHub {
     this.pending.push(write);
     this.pendingBytes += write.size;
     if (this.pending.length === MAX_PENDING || this.pendingBytes > MAX_PENDING_BYTES) this.flush();
-    else if (this.pending.length === 1) this.context.turns.soon(() => this.flush());
+    else if (this.pending.length === 1) this.flushOnceQuiet(0);
+  }
+
+  /** Flushing the disk takes longer than all else, so that whatever is just arriving comes along. */
+  private flushOnceQuiet(seen: number): void {
+    this.context.turns.soon(() => {
+      if (this.pending.length > seen) this.flushOnceQuiet(this.pending.length);
+      else this.flush();
+    });
   }
 
   flush(): void {

@@ -1,6 +1,5 @@
 import { isPlainObject } from "../json/values";
 import {
-  base64UpTo,
   type Check,
   filledTextUpTo,
   holding,
@@ -311,7 +310,7 @@ export type VaultServerFrame =
 
 const isWireId = filledTextUpTo(ACCOUNT_LIMITS.maxWireIdLength);
 const isMeta = filledTextUpTo(ACCOUNT_LIMITS.maxEncryptedMetaLength);
-const isContent = base64UpTo(ACCOUNT_LIMITS.maxInlineContentLength);
+const isContent = filledTextUpTo(ACCOUNT_LIMITS.maxInlineContentLength);
 const isBlobRef = filledTextUpTo(ACCOUNT_LIMITS.maxBlobRefLength);
 const isSubscribeField = textUpTo(ACCOUNT_LIMITS.maxSubscribeFieldLength);
 

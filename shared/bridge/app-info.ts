@@ -6,4 +6,6 @@ export interface AppInfo {
   readonly standIn?: string;
   /** The window before this one crashed, or was ended while it didn't answer. */
   readonly failedBefore?: true;
+  /** The address of the account server that whoever started the application has chosen. */
+  readonly accountServer?: string;
 }

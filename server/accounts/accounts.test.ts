@@ -1,0 +1,92 @@
+import { describe, expect, it } from "vitest";
+import { joinPasswordProofs, passwordProof, vaultCredential } from "../../shared/account/credentials";
+import { createTestCore, createTestVault, TEST_PASSWORD, TEST_VAULT_KEY } from "../test-core";
+
+const anna = { email: "anna@example.org", password: TEST_PASSWORD };
+const wrong = { ...anna, password: passwordProof(new Uint8Array(32)) };
+const MINUTE = 60_000;
+
+describe("a session", () => {
+  it("goes on with the old token until the new one was used: its answer may have got lost", () => {
+    const { accounts, fate } = createTestCore();
+    const first = accounts.register(anna, "here");
+    const lost = accounts.refresh(first.refreshToken);
+    const second = accounts.refresh(first.refreshToken);
+    expect(lost.refreshToken).not.toBe(second.refreshToken);
+    accounts.authorise(second.sessionToken);
+    expect(() => accounts.refresh(first.refreshToken)).toThrow("sign in");
+    // Calls that are under way still have the old session token.
+    accounts.authorise(first.sessionToken);
+    fate.now = second.expiresAt;
+    expect(() => accounts.authorise(second.sessionToken)).toThrow("sign in");
+    expect(() => accounts.authorise(second.refreshToken)).toThrow("sign in");
+    accounts.authorise(accounts.refresh(second.refreshToken).sessionToken);
+  });
+
+  it("takes the password of a newer version as soon as one comes along", () => {
+    const { accounts } = createTestCore();
+    accounts.register(anna, "here");
+    const newer = passwordProof(new Uint8Array(32).fill(8), 2);
+    expect(() => accounts.login({ ...anna, password: newer }, "here")).toThrow("wrong");
+    accounts.login({ ...anna, password: joinPasswordProofs(newer, TEST_PASSWORD) }, "here");
+    accounts.login({ ...anna, password: newer }, "here");
+    expect(() => accounts.login(anna, "here")).toThrow("wrong");
+  });
+});
+
+describe("whoever guesses", () => {
+  it("has ten tries for a password, from wherever, and then waits", () => {
+    const { accounts, fate } = createTestCore();
+    accounts.register(anna, "here");
+    for (let tries = 0; tries < 10; tries++) {
+      expect(() => accounts.login(wrong, `there ${tries}`)).toThrow("wrong");
+      fate.now += MINUTE;
+    }
+    expect(() => accounts.login(anna, "here")).toThrow(expect.objectContaining({ retryAfterMs: 5 * MINUTE }));
+    fate.now += 5 * MINUTE;
+    accounts.login(anna, "here");
+  });
+
+  it("has a hundred tries from one place, whosever the accounts are", () => {
+    const { accounts } = createTestCore();
+    for (let tries = 0; tries < 100; tries++) {
+      expect(() => accounts.login({ ...wrong, email: `${tries}@example.org` }, "there")).toThrow("wrong");
+    }
+    expect(() => accounts.login(anna, "there")).toThrow("too often");
+    expect(() => accounts.register(anna, "there")).toThrow("too often");
+    accounts.register(anna, "here");
+  });
+
+  it("has ten tries for a pairing code", () => {
+    const core = createTestCore();
+    const { userId, vaultId } = createTestVault(core);
+    const code = core.vaults.mintPairingCode(userId, vaultId);
+    for (let tries = 0; tries < 10; tries++) {
+      expect(() => core.vaults.redeemPairingCode(`${tries}`, "there")).toThrow("valid");
+    }
+    expect(() => core.vaults.redeemPairingCode(code, "there")).toThrow("too often");
+    for (let uses = 0; uses < 5; uses++) expect(core.vaults.redeemPairingCode(code, "here")).toMatchObject({ vaultId });
+    expect(() => core.vaults.redeemPairingCode(code, "here")).toThrow("valid");
+  });
+
+  it("fills nobody's letter box", () => {
+    const { accounts, mails } = createTestCore();
+    accounts.register(anna, "here");
+    for (let asked = 0; asked < 4; asked++) accounts.requestReset(anna.email);
+    expect(() => accounts.requestReset(anna.email)).toThrow("too often");
+    expect(mails).toHaveLength(5);
+  });
+});
+
+it("has a vault opened only by its account and its key", () => {
+  const core = createTestCore();
+  const { userId, vaultId } = createTestVault(core);
+  const other = createTestVault(core, "vault-2", "bert@example.org");
+  const key = vaultCredential(TEST_VAULT_KEY);
+  const wrapping = { wrappedVaultKeyB64: "BBBB", kdfParamsJson: "{}", saltB64: "BBBB", vaultKey: key };
+  expect(() => core.vaults.wrapping(other.userId, vaultId)).toThrow("no such vault");
+  expect(() => core.vaults.replaceWrapping(other.userId, vaultId, wrapping)).toThrow("no such vault");
+  expect(() => core.vaults.replaceWrapping(userId, vaultId, { ...wrapping, vaultKey: "other" })).toThrow("key");
+  core.vaults.replaceWrapping(userId, vaultId, wrapping);
+  expect(core.vaults.wrapping(userId, vaultId)).toMatchObject({ wrappedVaultKeyB64: "BBBB" });
+});

@@ -1,0 +1,124 @@
+import { createHash } from "node:crypto";
+import { mkdtemp, rm } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { Readable } from "node:stream";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { clockOfRevision } from "../shared/account/revision-names";
+import { BlobFiles } from "./blobs/blob-files";
+import { cleanUp } from "./cleanup";
+import { COMMANDS } from "./commands";
+import { openRecords } from "./records/database";
+import { createTestCore, createTestVault, TEST_PASSWORD, type TestCore, TestDevice } from "./test-core";
+
+const DAY = 24 * 60 * 60_000;
+
+const tidy = (core: TestCore) => cleanUp({ ...core, inTurns: async (steps) => void [...steps] });
+
+const count = (core: TestCore, table: string) =>
+  core.database.prepare(`SELECT count(*) FROM ${table}`).pluck().get() as number;
+
+it("keeps what devices have, what was just replaced, and the last revisions of each path", async () => {
+  const core = createTestCore();
+  const { connect } = createTestVault(core);
+  const [one, two] = [connect("one"), connect("two")];
+  const early = two.put("a.md", null, "early");
+  if (early.type !== "file-revision-ack") throw new Error("refused");
+  let base = early.revId;
+  for (let edit = 0; edit < 700; edit++) base = one.store("a.md", base, `edit ${edit}`);
+  one.store("b.md", null, "b");
+  await tidy(core);
+  expect(count(core, "contents")).toBe(702);
+  core.fate.now += 2 * DAY;
+  await tidy(core);
+  expect(count(core, "contents")).toBe(2);
+  // The last 500, the other device's last, and the one of the other file.
+  expect(count(core, "revisions")).toBe(502);
+  expect(core.streams.usedBytes(1)).toBeLessThan(600_000);
+  const again = { baseRevId: null, clientSeq: 1, encryptedMeta: "meta 1" };
+  expect(two.put("a.md", null, "early", again)).toMatchObject({ type: "file-revision-ack", revId: early.revId });
+  const { sessionToken } = core.accounts.login({ email: "anna@example.org", password: TEST_PASSWORD }, "here");
+  expect(connect("three", { accountSessionToken: sessionToken }).frames[0]).toMatchObject({
+    revisions: [{ path: "a.md" }, { path: "b.md" }],
+  });
+});
+
+it("takes away blobs that nobody has referred to for a month, and all of a vault that is gone", async () => {
+  const core = createTestCore();
+  const { userId, vaultId, connect } = createTestVault(core);
+  const device = connect("one");
+  const [used, unused] = ["a".repeat(64), "b".repeat(64)];
+  for (const hash of [used, unused]) {
+    await core.blobs.write(1, hash, 1, (async function* () {})());
+    core.streams.addBlob(1, hash, 1, core.fate.now);
+  }
+  device.put("a", null, null, { deleted: false, blobRef: `vaults/${vaultId}/${used}`, blobSize: 1 });
+  core.fate.now += 29 * DAY;
+  await tidy(core);
+  expect(count(core, "blobs")).toBe(2);
+  core.fate.now += 2 * DAY;
+  await tidy(core);
+  expect(await Promise.all([used, unused].map(async (hash) => (await core.blobs.read(1, hash)) !== null))).toEqual([
+    true,
+    false,
+  ]);
+
+  for (let more = 0; more < 300; more++) device.store(`${more}.md`, null, "text");
+  core.vaults.remove(userId, vaultId);
+  await tidy(core);
+  const left = ["streams", "revisions", "heads", "contents", "blobs"].map((table) => count(core, table));
+  expect(left).toEqual([0, 0, 0, 0, 0]);
+  expect(await core.blobs.read(1, used)).toBeNull();
+});
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-server-"));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+it("removes an account, lets one in, and says what it doesn't know", async () => {
+  const core = createTestCore(openRecords(path.join(folder, "records.db")));
+  const { sessionToken, connect } = createTestVault(core);
+  const device = connect("one");
+  core.database.prepare("UPDATE accounts SET sync_authorised = 0").run();
+  expect(() => connect("two")).toThrow("waits to be let in");
+  await COMMANDS["admit"]!(folder, "Anna@example.org");
+  connect("two");
+  await COMMANDS["remove"]!(folder, "anna@example.org");
+  core.lines.recheck();
+  expect(device.closed).toBe("session_invalid");
+  expect(() => core.accounts.authorise(sessionToken)).toThrow("sign in");
+  await tidy(core);
+  expect(count(core, "streams")).toBe(0);
+  await expect(COMMANDS["remove"]!(folder, "anna@example.org")).rejects.toThrow("no account");
+  await expect(COMMANDS["admit"]!(path.join(folder, "none"), "a")).rejects.toThrow("No server");
+  core.database.close();
+});
+
+it("goes on from a backup that was made while it ran, and asks again for files that aren't in it", async () => {
+  const core = createTestCore(openRecords(path.join(folder, "records.db")));
+  const device = createTestVault(core).connect("one");
+  const [kept, lost] = ["a", "b"].map((letter) => letter.repeat(64)) as [string, string];
+  const bytes = Buffer.from("sealed");
+  const hash = createHash("sha256").update(bytes).digest("hex");
+  await new BlobFiles(path.join(folder, "blobs")).write(1, hash, bytes.length, Readable.from([bytes]));
+  const known: Record<string, string> = {};
+  for (const name of [hash, lost]) {
+    core.streams.addBlob(1, name, bytes.length, 0);
+    const answer = device.put(name, null, null, { deleted: false, blobRef: `vaults/vault-1/${name}`, blobSize: 6 });
+    if (answer.type === "file-revision-ack") known[name] = answer.revId;
+  }
+  const backup = path.join(folder, "backup");
+  await COMMANDS["backup"]!(folder, backup);
+  await expect(COMMANDS["backup"]!(folder, backup)).rejects.toThrow("can't be written");
+  known[kept] = device.store(kept, null, "after the backup");
+  core.database.close();
+
+  await COMMANDS["restored"]!(backup, "");
+  const restored = createTestCore(openRecords(path.join(backup, "records.db")), 1);
+  const back = new TestDevice(restored, { ...device.subscribe, known });
+  expect(back.frames).toMatchObject([{ type: "file-sync-ok", changes: [], missingLocal: [lost, kept] }]);
+  expect(clockOfRevision(back.store("new", null, "new"))).toBeGreaterThan(1_000_000_000);
+  restored.database.close();
+});

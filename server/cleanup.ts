@@ -1,0 +1,38 @@
+import type { BlobStore } from "./blobs/blob-store";
+import type { World } from "./ports";
+import { AccountRecords } from "./records/account-records";
+import { CleanupRecords } from "./records/cleanup-records";
+import type { RecordsDatabase } from "./records/database";
+import { StreamRecords } from "./records/stream-records";
+import { VaultRecords } from "./records/vault-records";
+
+const HOUR = 60 * 60_000;
+const DAY = 24 * HOUR;
+
+/** Devices may still ask for what was just replaced. */
+const CONTENT_MS = DAY;
+/** Clients may still refer to a blob that they sent long ago. */
+const BLOB_MS = 30 * DAY;
+const REVISIONS_PER_PATH = 500;
+
+export interface CleanupOptions {
+  readonly database: RecordsDatabase;
+  readonly blobs: BlobStore;
+  readonly world: World;
+  /** Goes through steps while others get their turns. */
+  inTurns(steps: Iterable<unknown>): Promise<void>;
+}
+
+/** Takes away what nobody needs any more. It runs every hour. */
+export async function cleanUp({ database, blobs, world, inTurns }: CleanupOptions): Promise<void> {
+  const records = new CleanupRecords(database);
+  const streams = new StreamRecords(database);
+  const now = world.now();
+  new AccountRecords(database).removeExpired(now);
+  new VaultRecords(database).removeExpired(now);
+  await inTurns(records.removeStreams());
+  await inTurns(records.shortenHistories(REVISIONS_PER_PATH));
+  await inTurns(records.removeContents(now - CONTENT_MS));
+  await inTurns(records.removeBlobs(now - BLOB_MS));
+  await blobs.sweep(now - DAY, (stream, hash) => streams.blobSize(stream, hash) !== undefined);
+}

@@ -1,0 +1,103 @@
+import { existsSync } from "node:fs";
+import { copyFile, link, mkdir, readdir } from "node:fs/promises";
+import path from "node:path";
+import { normalizeEmail } from "../shared/account/credentials";
+import { filesIn } from "./account-server";
+import { BlobFiles } from "./blobs/blob-files";
+import { AccountRecords } from "./records/account-records";
+import { openRecords, type RecordsDatabase } from "./records/database";
+import { StreamRecords } from "./records/stream-records";
+import { VaultRecords } from "./records/vault-records";
+import { SettingsError } from "./settings";
+
+/** What whoever runs a server can do beside it, by its name. Each gives what to say in the end. */
+export const COMMANDS: Readonly<Record<string, (folder: string, argument: string) => Promise<string>>> = {
+  /** Deletes an account with everything it has here. Its devices keep their files. */
+  remove: async (folder, email) =>
+    withRecords(folder, (database) => {
+      const accounts = new AccountRecords(database);
+      const { userId } = findAccount(accounts, email);
+      const [vaults, streams] = [new VaultRecords(database), new StreamRecords(database)];
+      accounts.transaction(() => {
+        for (const { vaultId, streamId } of vaults.vaultsOf(userId)) {
+          vaults.removeVault(vaultId);
+          streams.disown(streamId);
+        }
+        accounts.removeAccount(userId);
+      });
+      return `The account of ${email} is gone.`;
+    }),
+
+  /** Lets an account in that waits. */
+  admit: async (folder, email) =>
+    withRecords(folder, (database) => {
+      const accounts = new AccountRecords(database);
+      accounts.authoriseSync(findAccount(accounts, email).userId);
+      return `${email} may sync now.`;
+    }),
+
+  /** Writes a copy from which the server can go on, while it runs. */
+  backup: async (folder, target) => {
+    if (target === "") throw new SettingsError("Where to? npm run server -- backup <folder>");
+    const [from, to] = [filesIn(folder), filesIn(path.resolve(target))];
+    await mkdir(path.dirname(to.records), { recursive: true, mode: 0o700 });
+    // Records first: whatever blob they speak of is there by then.
+    await withRecords(folder, (database) => {
+      try {
+        database.prepare("VACUUM INTO ?").run(to.records);
+      } catch (error) {
+        throw new SettingsError(`The backup can't be written: ${(error as Error).message}`);
+      }
+    });
+    await copyBlobs(from.blobs, to.blobs);
+    return `Everything is in ${path.resolve(target)}.`;
+  },
+
+  /** To be called after the folder was replaced by an older copy, before the server starts again. */
+  restored: async (folder) => {
+    const blobs = new BlobFiles(filesIn(folder).blobs);
+    return withRecords(folder, async (database) => {
+      const streams = new StreamRecords(database);
+      streams.liftAllClocks();
+      // The files may be older than the records. Whoever has them sends them again.
+      for (const { stream, hash } of streams.allBlobs()) {
+        if (!(await blobs.has(stream, hash))) streams.forgetBlob(stream, hash);
+      }
+      return "The server can start. Devices send again what came after the backup.";
+    });
+  },
+};
+
+async function withRecords<Result>(
+  folder: string,
+  work: (database: RecordsDatabase) => Result | Promise<Result>,
+): Promise<Result> {
+  const { records } = filesIn(folder);
+  if (!existsSync(records)) throw new SettingsError(`No server has its records in ${folder}.`);
+  const database = openRecords(records);
+  try {
+    return await work(database);
+  } finally {
+    database.close();
+  }
+}
+
+function findAccount(accounts: AccountRecords, email: string) {
+  const account = accounts.byEmail(normalizeEmail(email));
+  if (!account) throw new SettingsError(`There is no account of "${email}".`);
+  return account;
+}
+
+/** Blobs never change, so that a second name for each of them is as good as a copy on the same disk. */
+async function copyBlobs(from: string, to: string): Promise<void> {
+  for (const stream of await readdir(from).catch(() => [])) {
+    const [source, target] = [path.join(from, stream), path.join(to, stream)];
+    await mkdir(target, { recursive: true });
+    for (const name of (await readdir(source)).filter((name) => !name.startsWith("."))) {
+      const files = [path.join(source, name), path.join(target, name)] as const;
+      await link(...files).catch((error: NodeJS.ErrnoException) => {
+        if (error.code !== "EEXIST" && error.code !== "ENOENT") return copyFile(...files);
+      });
+    }
+  }
+}

@@ -1,0 +1,130 @@
+import { clockOfRevision } from "../../shared/account/revision-names";
+import type { RecordsDatabase } from "./database";
+import { REVISION_BYTES } from "./stream-records";
+
+/** Rows that one step is about. */
+const STEP = 200;
+
+/** How a history was followed so far, from its newest revision back. */
+interface HistoryWalk {
+  readonly stream: number;
+  next: string | null;
+  age: number;
+  readonly authors: Set<string>;
+}
+
+/** Takes away what nobody needs any more, in small steps, between which others get their turns. */
+export class CleanupRecords {
+  private readonly statements: Statements;
+
+  constructor(private readonly database: RecordsDatabase) {
+    this.statements = prepareStatements(database);
+  }
+
+  /** Contents that no head has had since some time. */
+  *removeContents(unusedSince: number): Generator<void, void> {
+    const { unusedContents, removeContent, giveBytes } = this.statements;
+    yield* this.whileFull(() => {
+      const contents = unusedContents.all(unusedSince, STEP);
+      for (const { id, stream, size } of contents) {
+        removeContent.run(id);
+        giveBytes.run(size, stream);
+      }
+      return contents.length;
+    });
+  }
+
+  /** The same of blobs. Their files go once their records are gone. */
+  *removeBlobs(unusedSince: number): Generator<void, void> {
+    const { unusedBlobs, removeBlob, giveBytes } = this.statements;
+    yield* this.whileFull(() => {
+      const blobs = unusedBlobs.all(unusedSince, STEP);
+      for (const { stream, hash, size } of blobs) {
+        removeBlob.run(stream, hash);
+        giveBytes.run(size, stream);
+      }
+      return blobs.length;
+    });
+  }
+
+  /**
+   * Long histories but for their last revisions, and but for the last one of each device, which answers a request that
+   * comes again.
+   */
+  *shortenHistories(keep: number): Generator<void, void> {
+    const { longHistory, countHistory } = this.statements;
+    for (let history = longHistory.get(); history; history = longHistory.get()) {
+      const { stream, address, revId } = history;
+      const walk: HistoryWalk = { stream, next: revId, age: 0, authors: new Set() };
+      yield* this.whileFull(() => this.shorten(walk, keep));
+      countHistory.run(keep, stream, address);
+    }
+  }
+
+  /** Streams that are nobody's, with all they hold. */
+  *removeStreams(): Generator<void, void> {
+    const { nobodysStream, emptyStream, removeStream } = this.statements;
+    for (let stream = nobodysStream.get(); stream !== undefined; stream = nobodysStream.get()) {
+      for (const statement of emptyStream) yield* this.whileFull(() => statement.run(stream!, STEP).changes);
+      removeStream.run(stream);
+    }
+  }
+
+  /** Goes some revisions back. Gives how many there were. */
+  private shorten(walk: HistoryWalk, keep: number): number {
+    const { revision, removeRevision, giveBytes } = this.statements;
+    let removed = 0;
+    let seen = 0;
+    for (; seen < STEP && walk.next !== null; seen++) {
+      const clock = clockOfRevision(walk.next);
+      const found = clock === null ? undefined : revision.get(walk.stream, clock);
+      if (clock === null || found?.revId !== walk.next) break;
+      if (walk.age >= keep && walk.authors.has(found.author)) removed += removeRevision.run(walk.stream, clock).changes;
+      walk.age += 1;
+      walk.authors.add(found.author);
+      walk.next = found.parentRevId;
+    }
+    giveBytes.run(removed * REVISION_BYTES, walk.stream);
+    return seen;
+  }
+
+  /** Repeats a step, each time in a transaction of its own, until it finds less to do than it could. */
+  private *whileFull(step: () => number): Generator<void, void> {
+    while (this.database.transaction(step).immediate() === STEP) yield;
+  }
+}
+
+type Statements = ReturnType<typeof prepareStatements>;
+
+function prepareStatements(database: RecordsDatabase) {
+  return {
+    unusedContents: database.prepare<[number, number], { id: number; stream: number; size: number }>(
+      `SELECT content_id AS id, stream_id AS stream, length(bytes) AS size FROM contents
+        WHERE unused_since < ? LIMIT ?`,
+    ),
+    removeContent: database.prepare<[number]>("DELETE FROM contents WHERE content_id = ?"),
+    unusedBlobs: database.prepare<[number, number], { stream: number; hash: string; size: number }>(
+      "SELECT stream_id AS stream, hash, size FROM blobs WHERE unused_since < ? LIMIT ?",
+    ),
+    removeBlob: database.prepare<[number, string]>("DELETE FROM blobs WHERE stream_id = ? AND hash = ?"),
+    giveBytes: database.prepare<[number, number]>(
+      "UPDATE streams SET used_bytes = max(0, used_bytes - ?) WHERE stream_id = ?",
+    ),
+    longHistory: database.prepare<[], { stream: number; address: string; revId: string }>(
+      `SELECT stream_id AS stream, heads.address, rev_id AS revId FROM heads JOIN revisions USING (stream_id, clock)
+        WHERE heads.revisions > 600 LIMIT 1`,
+    ),
+    revision: database.prepare<[number, number], { revId: string; parentRevId: string | null; author: string }>(
+      "SELECT rev_id AS revId, parent_rev_id AS parentRevId, author FROM revisions WHERE stream_id = ? AND clock = ?",
+    ),
+    removeRevision: database.prepare<[number, number]>("DELETE FROM revisions WHERE stream_id = ? AND clock = ?"),
+    countHistory: database.prepare<[number, number, string]>(
+      "UPDATE heads SET revisions = ? WHERE stream_id = ? AND address = ?",
+    ),
+    nobodysStream: database.prepare<[], number>("SELECT stream_id FROM streams WHERE user_id IS NULL LIMIT 1").pluck(),
+    emptyStream: ["contents", "blobs", "heads", "revisions"].map((table) =>
+      database.prepare<[number, number]>(`DELETE FROM ${table} WHERE stream_id = ? LIMIT ?`),
+    ),
+    removeStream: database.prepare<[number]>("DELETE FROM streams WHERE stream_id = ?"),
+  };
+}
