@@ -63,6 +63,13 @@ it.each([
   expect(getDesktopPlatform()).toBeNull();
 });
 
+it("takes all that the host can tell about the application", async () => {
+  const info = { version: "1", platform: "linux", standIn: "a", accountServer: "b", failedBefore: true };
+  native.appInfo.get.mockResolvedValue(info);
+  await initDesktopPlatform(ports);
+  expect(getDesktopAppInfo()).toEqual(info);
+});
+
 it("remembers the vault that is open, not one that is being prepared", async () => {
   await initDesktopPlatform(ports);
   expect(getDesktopAppInfo()).toEqual({ version: "1.0.0", platform: "linux" });

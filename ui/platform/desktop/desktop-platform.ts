@@ -1,3 +1,4 @@
+import { exactly, isText, optional } from "../../../shared/account/checks";
 import type { AppInfo } from "../../../shared/bridge/app-info";
 import type { QuimbelNative } from "../../../shared/bridge/objects";
 import type { UpdatesBridge } from "../../../shared/bridge/updates";
@@ -104,9 +105,10 @@ export function createDesktopCaptionTransport(youtube: QuimbelNative["youtube"])
   };
 }
 
-function isAppInfo(value: unknown): value is AppInfo {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
-  const { version, platform, standIn = "", failedBefore = true, ...others } = value as Partial<AppInfo>;
-  const known = Object.keys(others).length === 0 && typeof standIn === "string" && failedBefore === true;
-  return known && typeof version === "string" && version !== "" && typeof platform === "string" && platform !== "";
-}
+const isAppInfo = exactly<AppInfo>({
+  version: (version) => isText(version) && version !== "",
+  platform: (platform) => isText(platform) && platform !== "",
+  standIn: optional(isText),
+  accountServer: optional(isText),
+  failedBefore: optional((failed) => failed === true),
+});
