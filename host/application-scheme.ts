@@ -4,6 +4,7 @@ import { EMAIL_FRAME_POLICIES } from "../shared/email-frame";
 import {
   EMBED_FRAME_CSP,
   EMBED_FRAME_PAGE,
+  PICTURE_FRAME_PAGE,
   TRUSTED_EMBED_FRAME_CSP,
   TRUSTED_EMBED_FRAME_PAGE,
 } from "../shared/html-embed/policies";
@@ -143,6 +144,7 @@ function contentPolicy({ standIn, accountServer }: ReachableServers): string {
 /** Pages that show what isn't ours have rules of their own. */
 const FRAME_POLICIES: Readonly<Record<string, string>> = {
   [EMBED_FRAME_PAGE]: EMBED_FRAME_CSP,
+  [PICTURE_FRAME_PAGE]: EMBED_FRAME_CSP,
   [TRUSTED_EMBED_FRAME_PAGE]: TRUSTED_EMBED_FRAME_CSP,
   ...EMAIL_FRAME_POLICIES,
 };

@@ -1,6 +1,7 @@
 import type { ExcalidrawElement, OrderedExcalidrawElement } from "@excalidraw/excalidraw/element/types";
 import type { BinaryFileData, BinaryFiles, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
 import { asPlainObject } from "../../shared/json/values";
+import { checkedPictures } from "../../ui/vault/drawing/checked-pictures";
 import type { DrawingComponent } from "../../ui/vault/drawing/component";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
 import { shownScene } from "../../ui/vault/drawing/records/shown-scene";
@@ -24,6 +25,7 @@ export class ComponentSurface implements DrawingSurface {
   hasChanged(elements: readonly OrderedExcalidrawElement[], appState: object, files: BinaryFiles): boolean {
     if (this.foreign) return this.watch.hasChanged(elements, appState, files);
     this.foreign = foreignElements(this.first);
+    void this.addCheckedPictures(this.first);
     this.watch.see(elements, appState, files);
     return false;
   }
@@ -76,6 +78,7 @@ export class ComponentSurface implements DrawingSurface {
     const known = api.getFiles();
     const files = (Object.values(shown.files) as BinaryFileData[]).filter(({ id }) => id && !known[id]);
     if (files.length > 0) api.addFiles(files);
+    void this.addCheckedPictures(scene);
     const { viewBackgroundColor } = shown.appState;
     api.updateScene({
       elements: next,
@@ -87,14 +90,21 @@ export class ComponentSurface implements DrawingSurface {
     this.watch.see(elements, { ...api.getAppState(), viewBackgroundColor }, api.getFiles());
   }
 
-  /** The pictures that are still shown. One that the component couldn't load stays as it was. */
+  private async addCheckedPictures(scene: DrawingScene): Promise<void> {
+    const pictures = Object.values(await checkedPictures(scene)) as BinaryFileData[];
+    if (pictures.length === 0) return;
+    this.api.addFiles(pictures);
+    this.watch.seeFiles(this.api.getFiles());
+  }
+
+  /** The pictures that are still shown. The component may have them in another form, or couldn't load them. */
   private takeFiles(elements: readonly object[], saved: DrawingScene): DrawingScene["files"] {
     const files = this.api.getFiles() as Readonly<Record<string, unknown>>;
     const taken: Record<string, unknown> = {};
     for (const element of elements) {
       const id = "fileId" in element ? element.fileId : null;
       if (typeof id !== "string") continue;
-      const file = files[id] ?? saved.files[id];
+      const file = saved.files[id] ?? files[id];
       if (file) taken[id] = file;
     }
     return taken;

@@ -23,6 +23,11 @@ export class SceneWatch {
     this.settings = settingsOf(appState);
   }
 
+  /** Takes pictures as seen that nobody has added. */
+  seeFiles(files: object): void {
+    this.files = files;
+  }
+
   /** Whether the drawing is another than the one seen last. Then this one is taken as seen. */
   hasChanged(elements: readonly WatchedElement[], appState: object, files: object): boolean {
     const isSame =

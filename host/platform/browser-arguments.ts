@@ -26,6 +26,8 @@ export function browserArguments(
     "--hide-crash-restore-bubble",
     // Without the second one a kitchen timer in a hidden window is up to a minute late.
     "--disable-features=HttpsUpgrades,IntensiveWakeUpThrottling",
+    // Otherwise frames that are cut off share one process, and one of them that hangs holds up all others.
+    "--enable-features=IsolateSandboxedIframes:grouping/per-document",
     // A timer's alarm must sound in a window that nobody has touched yet.
     "--autoplay-policy=no-user-gesture-required",
     `--window-size=${width},${height}`,

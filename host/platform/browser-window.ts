@@ -8,6 +8,7 @@ import { BROWSER_ORIGIN, isAppPage, toAppUrl, toBrowserUrl } from "./origin";
 import { PageSession } from "./page-session";
 import { Popups } from "./popups";
 import type { AppWindow, AppWindowEvents, NavigationPolicy, Rectangle, WindowOptions } from "./ports";
+import { PICTURE_ANSWERS, type PictureAnswer, passPicture } from "./web-pictures";
 
 export interface BrowserWindowParts {
   readonly browser: BrowserPipe;
@@ -221,7 +222,7 @@ export class BrowserWindow implements AppWindow {
     const patterns = headerRules.flatMap((rule) => rule.urlPatterns).map((urlPattern) => ({ urlPattern }));
     const guarded = Promise.all([
       page.send("Page.enable"),
-      page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }, ...patterns] }),
+      page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }, PICTURE_ANSWERS, ...patterns] }),
       page.send("Page.addScriptToEvaluateOnNewDocument", { source: injectedScript }),
       withholdPeers(browser, page),
       browser.send("Storage.setCookies", {
@@ -286,7 +287,16 @@ export class BrowserWindow implements AppWindow {
     socket.resume();
   }
 
-  private handleRequest({ requestId, request, frameId }: PausedRequest): void {
+  private handleRequest(paused: PausedRequest): void {
+    const { requestId, request, frameId } = paused;
+    if (paused.responseHeaders || paused.responseErrorReason) {
+      const refuse = () => this.page.send("Fetch.failRequest", { requestId, errorReason: "Failed" });
+      // The page may be gone by then.
+      passPicture(this.page, paused)
+        .catch(refuse)
+        .catch(() => {});
+      return;
+    }
     const leaves = frameId === this.page.targetId && !isAppPage(request.url);
     if (leaves && !this.policy?.mayNavigate(toAppUrl(request.url))) {
       this.page.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
@@ -357,8 +367,7 @@ interface BrowserBounds {
   readonly windowState: "normal" | "minimized" | "maximized" | "fullscreen";
 }
 
-interface PausedRequest {
-  readonly requestId: string;
+interface PausedRequest extends PictureAnswer {
   readonly frameId: string;
   readonly request: { readonly url: string; readonly headers: Record<string, string> };
 }

@@ -43,5 +43,8 @@ export const TRUSTED_EMBED_FRAME_CSP = `sandbox ${EMBED_SANDBOX}; ${TRUSTED_RULE
 export const EMBED_FRAME_PAGE = "embed-frame.html";
 export const TRUSTED_EMBED_FRAME_PAGE = "embed-frame-trusted.html";
 
+/** Draws pictures. It is served with the policy of untrusted embeds. */
+export const PICTURE_FRAME_PAGE = "picture-frame.html";
+
 export const FRAME_READY = "quimbel-embed-frame:ready";
 export const FRAME_DOCUMENT = "quimbel-embed-frame:document";

@@ -1,6 +1,8 @@
 import { access } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
@@ -42,4 +44,36 @@ it("offers the tabs of a window that hung, and opens them only when asked", asyn
   await expect.poll(tabs).toEqual(["River"]);
   await application.page.getByRole("button", { name: "Open them" }).click();
   await expect.poll(tabs).toEqual(["Plan", "Garden", "River"]);
+});
+
+/** Draws billions of squares. */
+const bomb = (() => {
+  const levels = Array.from({ length: 12 }, (_, id) => `<g id="a${id + 1}">${`<use href="#a${id}"/>`.repeat(10)}</g>`);
+  const content = `<defs><path id="a0" d="M0 0h9v9z"/>${levels.join("")}</defs><use href="#a12"/>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100">${content}</svg>`;
+})();
+/** Holds what is left to a browser to lay out. */
+const page = `<svg xmlns="http://www.w3.org/2000/svg" width="50" height="40">
+  <foreignObject width="50" height="40"><p xmlns="http://www.w3.org/1999/xhtml">Hi</p></foreignObject></svg>`;
+
+it("shows every other picture beside those that no browser could ever draw, wherever they come from", async () => {
+  const web = createServer((_, response) => void response.setHeader("Content-Type", "image/svg+xml").end(bomb));
+  onTestFinished(() => void web.close());
+  await new Promise<void>((resolve) => web.listen(0, "127.0.0.1", resolve));
+  const origin = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+  const written = `data:image/svg+xml;base64,${Buffer.from(bomb).toString("base64")}`;
+  const text = `![web](${origin}/bomb.svg)\n\n![[bomb.svg]]\n\n![written](${written})\n\n![[page.svg]]`;
+  const application = await Application.start({
+    files: { "Plan.md": note("Plan", text), "bomb.svg": bomb, "page.svg": page },
+    env: { QUIMBEL_STAND_IN: origin },
+  });
+  await pickVault(application.page);
+  await application.page.getByRole("treeitem", { name: "Plan" }).click();
+  const pictures = application.page.locator(".cm-image-embed-img");
+  const widths = () =>
+    pictures.evaluateAll((images) => (images as HTMLImageElement[]).map((each) => each.naturalWidth));
+  // The sentence that stands for a picture is 360 wide.
+  await expect.poll(widths).toEqual([360, 360, 360, 50]);
+  await application.page.getByRole("treeitem", { name: "bomb.svg" }).click();
+  await application.page.getByText("360×60").waitFor();
 });

@@ -1,6 +1,7 @@
 import { assetExtension } from "../../shared/asset-viewer-registry/extensions";
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
+import { harmlessPicture } from "../../shared/pictures/harmless-picture";
 import { buildElement } from "../shell/kit/build-element";
 import { copyTextToClipboard } from "../shell/kit/copy-text";
 import { decodeTextBytes, looksBinary, TEXT_DISPLAY_CAP_BYTES } from "./decode-text";
@@ -92,7 +93,7 @@ const IMAGE_TYPES: Readonly<Record<string, string>> = {
 };
 
 /** A picture. It is only ever shown by an image element, in which nothing runs and nothing is loaded. */
-export const renderImageView = contentView((element, { path, viewer }, bytes) => {
+export const renderImageView = contentView(async (element, { path, viewer, isCurrent }, bytes) => {
   const type = IMAGE_TYPES[assetExtension(path)] ?? viewer.mimeTypes[0] ?? "";
   const name = fileNameOf(path);
   const facts = `${viewer.label} · ${formatBytes(bytes.length)}`;
@@ -125,7 +126,9 @@ export const renderImageView = contentView((element, { path, viewer }, bytes) =>
     stage.scrollLeft += full.left + pressed(event.clientX, fitted.left, fitted.width) * full.width - event.clientX;
     stage.scrollTop += full.top + pressed(event.clientY, fitted.top, fitted.height) * full.height - event.clientY;
   });
-  const address = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }));
+  const picture = await harmlessPicture(bytes, type);
+  if (!isCurrent()) return null;
+  const address = URL.createObjectURL(picture);
   image.src = address;
   element.classList.add("file-preview-body-image");
   element.replaceChildren(header.element, stage, failure);

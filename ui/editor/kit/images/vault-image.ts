@@ -1,3 +1,4 @@
+import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
 import { buildElement } from "../../../shell/kit/build-element";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { openEditorData } from "../open-vault-data";
@@ -66,7 +67,7 @@ export function createVaultImage(options: VaultImageOptions): HTMLElement {
     void load();
   });
 
-  const known = isOutside ? source : addresses.get(addressKey(source, sourceNoteId));
+  const known = isOutside && !isUncheckedPicture(source) ? source : addresses.get(addressKey(source, sourceNoteId));
   if (known) show(known);
   else void load();
   if (!isOutside) {
@@ -85,7 +86,9 @@ export function shortName(name: string): string {
 }
 
 async function findAddress(source: string, sourceNoteId: string): Promise<string | null> {
-  const address = await openEditorData()?.getAssetUrl?.(source, sourceNoteId ? { sourceNoteId } : {});
+  const address = isOutsideImage(source)
+    ? await harmlessAddress(source)
+    : await openEditorData()?.getAssetUrl?.(source, sourceNoteId ? { sourceNoteId } : {});
   if (!address) return null;
   addresses.set(addressKey(source, sourceNoteId), address);
   return address;

@@ -1,5 +1,6 @@
 import { validateVaultRelativePath } from "../../../../shared/fs/paths";
 import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
+import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
 import { filterUntrustedAddress, isPlainRelativePath, normalizeLinkAddress } from "../../../note/links/link-addresses";
 import { findWebAddresses } from "../../../note/locale/web-addresses";
 import type { TagRegistry } from "../../../note/tags/records";
@@ -146,6 +147,7 @@ function createImage(alt: string, source: string, context: InlineContext): HTMLE
   const holder = buildElement("span", { class: "md-image-embed" }, image);
   const isAllowed = !context.untrustedSharedContent || (!isAddress && isSharedPath(source));
   if (!isAllowed) holder.classList.add("md-image-embed--unavailable");
+  else if (isUncheckedPicture(source)) void harmlessAddress(source).then((address) => (image.src = address ?? ""));
   else if (/^(?:https?|data|blob):/i.test(source)) image.src = source;
   else Object.assign(holder.dataset, { filename: source, besideNote: "true" });
   return holder;

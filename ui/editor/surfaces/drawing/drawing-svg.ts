@@ -2,6 +2,7 @@ import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
 import type { BinaryFiles } from "@excalidraw/excalidraw/types";
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { checkedPictures } from "../../../vault/drawing/checked-pictures";
 import { loadDrawingComponent } from "../../../vault/drawing/component";
 import { readDrawingCardElement } from "../../../vault/drawing/records/card-elements";
 import { type DrawingScene, readDrawingFile } from "../../../vault/drawing/records/scene";
@@ -21,6 +22,8 @@ export async function drawingSceneSvg(
   const { exportToSvg, exportToCanvas, restoreElements, convertToExcalidrawElements } = await loadDrawingComponent();
   if (signal?.aborted) return null;
   const { elements: given, appState, files } = shownScene(scene);
+  const checked = await checkedPictures(scene);
+  if (signal?.aborted) return null;
   // Files of other programs lack members that the component counts on.
   const elements = restoreElements(given as readonly ExcalidrawElement[], null).flatMap((element) => {
     if (element.isDeleted) return [];
@@ -40,7 +43,7 @@ export async function drawingSceneSvg(
       exportBackground: true,
       exportWithDarkMode: false,
     },
-    files: files as BinaryFiles,
+    files: { ...files, ...checked } as BinaryFiles,
     exportPadding: MARGIN,
     skipInliningFonts: true,
   });

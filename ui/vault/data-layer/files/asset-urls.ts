@@ -1,3 +1,4 @@
+import { harmlessPicture } from "../../../../shared/pictures/harmless-picture";
 import { checkAssetAdmission } from "../../fs/admission";
 import type { DataLayerInternals } from "../internals";
 
@@ -43,7 +44,7 @@ export class AssetUrls {
     // Without its type the window shows no SVG picture. HTML gets none, so that it never runs as a page of ours.
     const admission = checkAssetAdmission(path, data.workspace.isPersonal ? 0 : bytes);
     if (!admission.ok && !data.workspace.isPersonal) return null;
-    return URL.createObjectURL(new Blob([bytes], admission.ok ? { type: admission.mime } : {}));
+    return URL.createObjectURL(await harmlessPicture(bytes, admission.ok ? admission.mime : ""));
   }
 
   private follow(): void {

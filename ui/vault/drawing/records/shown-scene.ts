@@ -1,10 +1,12 @@
 import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
 import { cssColorOf } from "../../../note/properties/color";
 import type { DrawingScene } from "./scene";
 
 /**
  * What the drawing component gets of a scene. It would fetch whatever a colour or a picture names, and run the pages that
- * a drawing holds: whoever made it would hear that somebody looks at it. The file keeps all of that.
+ * a drawing holds: whoever made it would hear that somebody looks at it. The file keeps all of that. Pictures that have
+ * to be looked at first come from `checkedPictures`.
  */
 export function shownScene({
   elements,
@@ -19,7 +21,7 @@ export function shownScene({
 }
 
 function isPicture(address: unknown): boolean {
-  return typeof address === "string" && /^data:image\//i.test(address);
+  return typeof address === "string" && /^data:image\//i.test(address) && !isUncheckedPicture(address);
 }
 
 /** Elements stay the same objects, by which the component's side knows them again. */
