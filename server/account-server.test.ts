@@ -128,7 +128,9 @@ describe("a blob", () => {
     expect(bytes.equals(Buffer.from(await answer.arrayBuffer()))).toBe(true);
     expect((await fetch(found.downloadUrl.replace(/.$/, "!"))).status).toBe(404);
     expect((await fetch(found.downloadUrl, { method: "PUT", body: bytes })).status).toBe(404);
-    device.close();
+    await call("logout", { token: sessionToken });
+    expect((await fetch(found.downloadUrl)).status).toBe(404);
+    expect(await device.closed).toBe("session_invalid");
   });
 });
 
@@ -148,6 +150,24 @@ describe("a socket", () => {
     await one.closed;
     expect(await two.ask({ type: "ping" })).toEqual({ type: "pong" });
     two.close();
+  });
+
+  it("is dropped when it doesn't take its news, and the others go on", async () => {
+    const { sessionToken } = await signUp(server.address, "ida");
+    const [one, two] = [await TestSocket.open(server.address), await TestSocket.open(server.address)];
+    await one.ask(subscribeFrame("ida", sessionToken, "one"));
+    await two.ask(subscribeFrame("ida", sessionToken, "two"));
+    two.webSocket.pause();
+    const encryptedContent = "A".repeat(ACCOUNT_LIMITS.maxInlineContentLength);
+    for (let clientSeq = 0; clientSeq < 4; clientSeq++) {
+      const put = { type: "file-revision-put", vaultId: "ida", path: `${clientSeq}`, baseRevId: null, clientSeq };
+      const answer = await one.ask({ ...put, encryptedContent, encryptedMeta: "meta", deleted: false });
+      expect(answer.type).toBe("file-revision-ack");
+    }
+    two.webSocket.resume();
+    // Not said goodbye to: that would wait behind all the rest.
+    expect(await two.closed).toBe("");
+    one.close();
   });
 
   it.each([

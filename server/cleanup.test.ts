@@ -78,7 +78,7 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 it("removes an account, lets one in, and says what it doesn't know", async () => {
-  const core = createTestCore(openRecords(path.join(folder, "records.db")));
+  const core = createTestCore({ database: openRecords(path.join(folder, "records.db")) });
   const { sessionToken, connect } = createTestVault(core);
   const device = connect("one");
   core.database.prepare("UPDATE accounts SET sync_authorised = 0").run();
@@ -97,7 +97,7 @@ it("removes an account, lets one in, and says what it doesn't know", async () =>
 });
 
 it("goes on from a backup that was made while it ran, and asks again for files that aren't in it", async () => {
-  const core = createTestCore(openRecords(path.join(folder, "records.db")));
+  const core = createTestCore({ database: openRecords(path.join(folder, "records.db")) });
   const device = createTestVault(core).connect("one");
   const [kept, lost] = ["a", "b"].map((letter) => letter.repeat(64)) as [string, string];
   const bytes = Buffer.from("sealed");
@@ -116,7 +116,7 @@ it("goes on from a backup that was made while it ran, and asks again for files t
   core.database.close();
 
   await COMMANDS["restored"]!(backup, "");
-  const restored = createTestCore(openRecords(path.join(backup, "records.db")), 1);
+  const restored = createTestCore({ database: openRecords(path.join(backup, "records.db")), seed: 1 });
   const back = new TestDevice(restored, { ...device.subscribe, known });
   expect(back.frames).toMatchObject([{ type: "file-sync-ok", changes: [], missingLocal: [lost, kept] }]);
   expect(clockOfRevision(back.store("new", null, "new"))).toBeGreaterThan(1_000_000_000);

@@ -12,6 +12,7 @@ import type { BlobStore } from "./blobs/blob-store";
 import type { Mail } from "./mail/mail";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { createServerCore, type ServerCore } from "./server-core";
+import type { Turns } from "./sync/peer";
 import type { VaultLine } from "./sync/vault-line";
 
 /** Blobs that last as long as the test. */
@@ -45,8 +46,17 @@ export interface TestCore extends ServerCore {
   readonly fate: { now: number; freeBytes: number };
 }
 
+export interface TestCoreOptions {
+  readonly database?: RecordsDatabase;
+  /** Another one draws other ids. */
+  readonly seed?: number;
+  /** When what has come in is stored; at once unless given. */
+  readonly soon?: Turns["soon"];
+}
+
 /** A server in this process, with nothing left to chance. */
-export function createTestCore(database: RecordsDatabase = openRecords(":memory:"), seed = 0): TestCore {
+export function createTestCore(options: TestCoreOptions = {}): TestCore {
+  const { database = openRecords(":memory:"), seed = 0, soon = (work) => work() } = options;
   const fate = { now: 1_000_000, freeBytes: Number.MAX_SAFE_INTEGER };
   const mails: Mail[] = [];
   let drawn = 0;
@@ -62,7 +72,7 @@ export function createTestCore(database: RecordsDatabase = openRecords(":memory:
         return bytes;
       },
     },
-    turns: { soon: (work) => work(), through: atOnce },
+    turns: { soon, through: atOnce },
     sendMail: (mail) => mails.push(mail),
     address: "https://sync.example.org",
     freeBytes: () => fate.freeBytes,

@@ -1,4 +1,5 @@
 import { LIFETIMES } from "../../shared/account/limits";
+import type { Caller } from "../accounts/accounts";
 import { randomText, type World } from "../ports";
 
 /** What may be done at an address that was handed out. */
@@ -7,6 +8,8 @@ export interface BlobGrant {
   readonly stream: number;
   readonly hash: string;
   readonly size: number;
+  /** It ends with the session of whoever asked. */
+  readonly caller: Caller;
 }
 
 const MAX_GRANTS = 100_000;

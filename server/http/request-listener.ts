@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { ACCOUNT_CALLS } from "../../shared/account/calls";
 import { ACCOUNT_LIMITS } from "../../shared/account/limits";
+import type { BlobGrant } from "../blobs/blob-grants";
 import { CallError } from "../call-error";
 import { isFullError } from "../records/database";
 import type { ServerCore } from "../server-core";
@@ -106,10 +107,14 @@ function allow(response: ServerResponse): void {
   response.end();
 }
 
+function findGrant(core: ServerCore, name: string, kind: BlobGrant["kind"]): BlobGrant {
+  const grant = core.grants.find(name, kind);
+  if (grant && core.accounts.isSignedIn(grant.caller)) return grant;
+  throw new CallError("not_found", "This address is no longer good.");
+}
+
 async function takeBlob(core: ServerCore, name: string, request: IncomingMessage, response: ServerResponse) {
-  const grant = core.grants.find(name, "upload");
-  if (!grant) throw new CallError("not_found", "This address is no longer good.");
-  const { stream, hash, size } = grant;
+  const { stream, hash, size } = findGrant(core, name, "upload");
   const written = await core.blobs.write(stream, hash, size, request);
   if (written === "wrong") throw new CallError("bad_request", "These aren't the promised bytes.");
   core.streams.transaction(() => core.streams.addBlob(stream, hash, size, core.world.now()));
@@ -117,9 +122,9 @@ async function takeBlob(core: ServerCore, name: string, request: IncomingMessage
 }
 
 async function giveBlob(core: ServerCore, name: string, response: ServerResponse): Promise<void> {
-  const grant = core.grants.find(name, "download");
-  const blob = grant && (await core.blobs.read(grant.stream, grant.hash));
-  if (!blob) throw new CallError("not_found", "This address is no longer good.");
+  const { stream, hash } = findGrant(core, name, "download");
+  const blob = await core.blobs.read(stream, hash);
+  if (!blob) throw new CallError("not_found", "The server has lost this content.");
   response.writeHead(200, { "Content-Type": "application/octet-stream", "Content-Length": blob.size });
   await pipeline(blob.bytes, response);
 }

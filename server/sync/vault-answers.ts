@@ -9,6 +9,7 @@ import type {
   FileRevisionLineageGet,
   VaultServerFrame,
 } from "../../shared/account/vault-frames";
+import type { Caller } from "../accounts/accounts";
 import type { BlobGrants } from "../blobs/blob-grants";
 import type { StreamRecords } from "../records/stream-records";
 import { isDeletion, type RevisionRules, type RoomFor } from "../streams/revision-rules";
@@ -22,16 +23,18 @@ export interface VaultSources {
   readonly grants: BlobGrants;
 }
 
-export interface OpenedStream {
+/** A vault that somebody has shown to be theirs. */
+export interface OpenedVault {
   readonly vaultId: string;
   readonly stream: number;
+  readonly caller: Caller;
 }
 
 export type VaultQuestion = FileHeadsGet | FileRevisionLineageGet | BlobUploadRequest | BlobDownloadRequest;
 
 export function answerVaultQuestion(
   sources: VaultSources,
-  vault: OpenedStream,
+  vault: OpenedVault,
   question: VaultQuestion,
 ): readonly VaultServerFrame[] {
   switch (question.type) {
@@ -46,14 +49,14 @@ export function answerVaultQuestion(
   }
 }
 
-function headOf({ records }: VaultSources, { vaultId, stream }: OpenedStream, path: string): VaultServerFrame {
+function headOf({ records }: VaultSources, { vaultId, stream }: OpenedVault, path: string): VaultServerFrame {
   const head = records.head(stream, path);
   return { type: "file-head", vaultId, path, revision: head ? toFileRevision(records, vaultId, head) : null };
 }
 
 function lineageOf(
   { rules }: VaultSources,
-  { vaultId, stream }: OpenedStream,
+  { vaultId, stream }: OpenedVault,
   { requestId, path, headRevId, stopAtRevId }: FileRevisionLineageGet,
 ): VaultServerFrame {
   const ancestors = rules
@@ -67,19 +70,19 @@ function lineageOf(
 
 function offerUpload(
   { roomFor, grants }: VaultSources,
-  { vaultId, stream }: OpenedStream,
+  { vaultId, stream, caller }: OpenedVault,
   { fileId, hash, size }: BlobUploadRequest,
 ): VaultServerFrame {
   const blobRef = vaultBlobRef(vaultId, hash);
   if (size > ACCOUNT_LIMITS.maxBlobBytes) return refusal(vaultId, fileId, blobRef, "blobTooLarge");
   if (roomFor(stream, size) !== "enough") return refusal(vaultId, fileId, blobRef, "blobLimitExceeded");
-  const uploadUrl = grants.grant({ kind: "upload", stream, hash, size });
+  const uploadUrl = grants.grant({ kind: "upload", stream, hash, size, caller });
   return { type: "blob-upload-response", vaultId, fileId, uploadUrl, blobRef };
 }
 
 function offerDownload(
   { records, grants }: VaultSources,
-  { vaultId, stream }: OpenedStream,
+  { vaultId, stream, caller }: OpenedVault,
   { fileId, revId, blobRef }: BlobDownloadRequest,
 ): VaultServerFrame {
   const hash = hashOfVaultBlob(vaultId, blobRef);
@@ -88,7 +91,7 @@ function offerDownload(
   if (head?.revId !== revId) return refusal(vaultId, fileId, blobRef, "staleHead");
   const size = head.blobHash === hash ? records.blobSize(stream, hash) : undefined;
   if (size === undefined) return refusal(vaultId, fileId, blobRef, "blobUnavailable");
-  const downloadUrl = grants.grant({ kind: "download", stream, hash, size });
+  const downloadUrl = grants.grant({ kind: "download", stream, hash, size, caller });
   return { type: "blob-download-response", vaultId, blobRef, downloadUrl };
 }
 

@@ -10,13 +10,12 @@ import type {
   VaultClientFrame,
   VaultServerFrame,
 } from "../../shared/account/vault-frames";
-import type { Caller } from "../accounts/accounts";
 import type { World } from "../ports";
 import type { StoredRevision } from "../records/stream-records";
 import { CatchUp } from "../streams/catch-up";
 import type { Refusal } from "../streams/revision-rules";
 import type { Peer, Turns } from "./peer";
-import { answerVaultQuestion, type OpenedStream, type VaultSources } from "./vault-answers";
+import { answerVaultQuestion, type OpenedVault, type VaultSources } from "./vault-answers";
 import { sizeInFrame, toFileRevision, toMoveRequest, toPutRequest } from "./vault-frames";
 
 /** What every line has of the server. */
@@ -45,10 +44,6 @@ export interface LineHub {
   /** Tells the other lines of the vault what this one has stored. */
   publish(from: VaultLine, revision: StoredRevision, news: () => VaultServerFrame): void;
   forget(line: VaultLine): void;
-}
-
-export interface OpenedVault extends OpenedStream {
-  readonly caller: Caller;
 }
 
 /** What the server can do, in the order in which it says so. */

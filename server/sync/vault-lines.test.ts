@@ -81,6 +81,35 @@ describe("a put", () => {
   });
 });
 
+it("refuses what the disk has no room for, and keeps all else", () => {
+  const core = createTestCore();
+  const device = createTestVault(core).connect("one");
+  const base = device.store("a", null, "a");
+  const pages = core.database.pragma("page_count", { simple: true }) as number;
+  core.database.pragma(`max_page_count = ${pages + 10}`);
+  expect(brief(device.put("b", null, "b".repeat(100_000)))).toBe("storageFull");
+  const next = device.store("a", base, "A");
+  core.database.pragma("max_page_count = 1000000");
+  device.store("b", null, "b".repeat(100_000));
+  expect(core.streams.head(1, "a")?.revId).toBe(next);
+  expect(core.database.pragma("integrity_check", { simple: true })).toBe("ok");
+});
+
+it("stores what came together with something that has no room", () => {
+  let store = () => {};
+  const core = createTestCore({ soon: (work) => (store = work) });
+  const device = createTestVault(core).connect("one");
+  const pages = core.database.pragma("page_count", { simple: true }) as number;
+  core.database.pragma(`max_page_count = ${pages + 10}`);
+  const file = { type: "file-revision-put", vaultId: "vault-1", baseRevId: null, deleted: false } as const;
+  const put = (path: string, length: number) =>
+    device.send({ ...file, path, clientSeq: 1, encryptedMeta: path, encryptedContent: "A".repeat(length) });
+  for (const [path, length] of Object.entries({ a: 4, b: 200_000, c: 4 })) expect(put(path, length)).toEqual([]);
+  store();
+  store();
+  expect(briefly(device.frames)).toEqual(["ok", "file-revision-ack", "storageFull", "file-revision-ack"]);
+});
+
 describe("a move", () => {
   const move = (
     device: TestDevice,
@@ -181,7 +210,7 @@ describe("records that were set back", () => {
     const backup = before.database.serialize();
     const [newer, fresh] = [one.store("a", a, "A"), one.store("c", null, "c")];
 
-    const core = createTestCore(openRecords(backup), 1);
+    const core = createTestCore({ database: openRecords(backup), seed: 1 });
     const vault = reconnect(core, one);
     const two = vault("two");
     // Its clock comes close to those of the lost revisions, and its ids must not be taken for theirs.
