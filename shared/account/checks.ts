@@ -37,6 +37,20 @@ export function exactly<T extends object>(members: MemberChecks<T>, also?: (valu
   return (value): value is T => check(value) && Object.keys(value).every((name) => Object.hasOwn(members, name));
 }
 
+/** A check for each type of frame. */
+export type FrameChecks<Frame extends { readonly type: string }> = {
+  readonly [Type in Frame["type"]]: Check<Extract<Frame, { readonly type: Type }>>;
+};
+
+/** Whether a value is one of the frames, by the check of its type. */
+export function isFrameOf<Frame extends { readonly type: string }>(
+  checks: FrameChecks<Frame>,
+  value: unknown,
+): value is Frame {
+  if (!isPlainObject(value) || typeof value["type"] !== "string" || !Object.hasOwn(checks, value["type"])) return false;
+  return checks[value["type"] as Frame["type"]](value);
+}
+
 export function orNull(check: (value: unknown) => boolean): (value: unknown) => boolean {
   return (value) => value === null || check(value);
 }

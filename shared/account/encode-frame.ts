@@ -1,6 +1,7 @@
 import { encodeText } from "../encode-text";
 import { isPlainObject } from "../json/values";
 import { ACCOUNT_LIMITS } from "./limits";
+import { isShareClientFrame } from "./share-frames";
 import { isCapabilities, isVaultClientFrame } from "./vault-frames";
 
 /** Why a frame isn't sent. The server would end the connection over it. */
@@ -41,9 +42,7 @@ export function encodeClientFrame(frame: unknown): EncodedFrame {
   if (typeof type === "string" && isOfBlobs(type) && bytes.length > ACCOUNT_LIMITS.maxBlobControlBytes) {
     return refused("blob-control-too-large");
   }
-  // Frames of shared folders have checks of their own.
-  if (typeof type === "string" && type.startsWith("share-")) return { ok: true, bytes };
-  return isVaultClientFrame(frame) ? { ok: true, bytes } : refused("field-too-large");
+  return isVaultClientFrame(frame) || isShareClientFrame(frame) ? { ok: true, bytes } : refused("field-too-large");
 }
 
 function isOfBlobs(type: string): boolean {

@@ -1,9 +1,11 @@
 import { isPlainObject } from "../json/values";
 import {
   type Check,
+  type FrameChecks,
   filledTextUpTo,
   holding,
   isFlag,
+  isFrameOf,
   isId,
   isPositive,
   isSha256,
@@ -362,10 +364,6 @@ function isKnownRevisions(value: unknown): value is KnownRevisions {
   return isPlainObject(value) && Object.values(value).every(orNull(isWireId));
 }
 
-type FrameChecks<Frame extends { readonly type: string }> = {
-  readonly [Type in Frame["type"]]: Check<Extract<Frame, { readonly type: Type }>>;
-};
-
 const CLIENT_FRAMES: FrameChecks<VaultClientFrame> = {
   "file-sync-subscribe": holding<FileSyncSubscribe>({
     type: isText,
@@ -573,15 +571,10 @@ const SERVER_FRAMES: FrameChecks<VaultServerFrame> = {
   pong: holding<Pong>({ type: isText }),
 };
 
-function passes<Frame extends { readonly type: string }>(checks: FrameChecks<Frame>, value: unknown): value is Frame {
-  if (!isPlainObject(value) || typeof value["type"] !== "string" || !Object.hasOwn(checks, value["type"])) return false;
-  return checks[value["type"] as Frame["type"]](value);
-}
-
 export function isVaultClientFrame(value: unknown): value is VaultClientFrame {
-  return passes(CLIENT_FRAMES, value);
+  return isFrameOf(CLIENT_FRAMES, value);
 }
 
 export function isVaultServerFrame(value: unknown): value is VaultServerFrame {
-  return passes(SERVER_FRAMES, value);
+  return isFrameOf(SERVER_FRAMES, value);
 }
