@@ -16,6 +16,17 @@ export async function pickVault(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
 }
 
+/** Locks the note that is open, in a vault without locked notes. */
+export async function lockOpenNote(page: Page, password: string): Promise<void> {
+  await page.getByRole("button", { name: "More" }).first().click();
+  await page.getByRole("menuitem", { name: "Lock note…" }).click();
+  await page.getByLabel("Password", { exact: true }).fill(password);
+  await page.getByLabel("Repeat password").fill(password);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Lock note", exact: true }).click();
+  await page.getByText("Note locked.").waitFor();
+}
+
 /** The real application on a vault folder and profile of its own, started, driven and ended as often as one likes. */
 export class DrivenApplication {
   protected host: ChildProcess | null = null;

@@ -15,7 +15,7 @@ import {
   saveModelSelection,
   startApiKeys,
 } from "../../ui/ai/selected-model";
-import { openWikilinkTarget, type PressedLink } from "../../ui/editor/kit/interactions/follow-links";
+import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { installPreviewInteractions } from "../../ui/editor/kit/interactions/preview-interactions";
 import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { createButton } from "../../ui/shell/kit/controls";
@@ -25,7 +25,6 @@ import { showToast } from "../../ui/shell/kit/toast";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
-import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { ActionPanel } from "./actions/action-panel";
 import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
@@ -487,29 +486,7 @@ export class AssistantPage {
 
   /** Opens what an answer links to beside the conversation, not in its place. */
   private followAnswers(column: HTMLElement): () => void {
-    const listening = new AbortController();
-    const { signal } = listening;
     const open = (id: string) => void openFromPage(this.ctx, { kind: "meta", id }, { newPane: true });
-    column.addEventListener(
-      "wikilinkClick",
-      async (event) => {
-        event.stopPropagation();
-        const handlers = { openNote: open, openCanvas: open, openDrawing: open };
-        try {
-          await openWikilinkTarget((event as CustomEvent<PressedLink>).detail, handlers);
-        } catch (error) {
-          showToast({ message: `The link could not be opened. ${messageOf(error)}` });
-        }
-      },
-      { signal },
-    );
-    column.addEventListener(
-      "tagClick",
-      (event) => shellActions.navigateToSearch?.(String((event as CustomEvent).detail)),
-      {
-        signal,
-      },
-    );
-    return () => listening.abort();
+    return followLinks(column, { openNote: open, openCanvas: open, openDrawing: open });
   }
 }

@@ -1,12 +1,10 @@
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
+import { followLinks, type NotePlace } from "../../ui/editor/kit/interactions/follow-links";
 import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { CanvasesPage, canvasParams } from "./canvases-page";
 import "./canvases.css";
-
-/** Surfaces in cards that leave their links to the page. */
-const LINKING_SURFACES = ".ink-surface, .canvas-mindmap-surface";
 
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   ctx.setTitle("Canvas");
@@ -16,12 +14,13 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     const { canvasId, path } = canvasParams(next);
     if (canvasId || path) params = next;
   });
-  const openLink = (event: Event) => {
-    const { noteId, bookmarkId } = (event as CustomEvent<{ noteId?: string; bookmarkId?: string } | null>).detail ?? {};
-    if (!noteId || !(event.target instanceof Element) || !event.target.closest(LINKING_SURFACES)) return;
-    ctx.openItemToRight?.({ kind: "meta", id: noteId, ...(bookmarkId && { bookmarkId }) });
-  };
-  container.addEventListener("wikilinkClick", openLink);
+  // The board stays in view.
+  const open = (id: string, place: NotePlace = {}) => ctx.openItemToRight?.({ kind: "meta", id, ...place });
+  const stopFollowing = followLinks(container, {
+    openNote: open,
+    openCanvas: (id) => open(id),
+    openDrawing: (id) => open(id),
+  });
   const mounted = mountVaultPage(container, "Canvas", (data) => {
     const host = document.createElement("div");
     host.className = "canvases-page";
@@ -41,7 +40,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     ...mounted,
     destroy() {
       stopNavigating();
-      container.removeEventListener("wikilinkClick", openLink);
+      stopFollowing();
       mounted.destroy();
     },
   };

@@ -1,7 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { openExternalLink } from "../../ui/editor/kit/external-links";
-import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { createHoverWikilinkCallback } from "../../ui/editor/kit/interactions/link-hover";
 import { createNoteRename } from "../../ui/editor/pane/vault-pane-data";
 import type { ItemTarget } from "../../ui/item-card/records/targets";
@@ -106,7 +105,6 @@ export class DrawingEditor {
     this.endings.push(
       () => this.placing.dispose(),
       () => this.cards.destroy(),
-      followLinks(this.canvasHost),
       data.onVaultChange(({ changes }) => {
         if (changes.some(({ id }) => id === noteId)) this.followNote();
       }),

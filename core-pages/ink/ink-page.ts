@@ -1,6 +1,5 @@
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
-import { openWikilinkTarget, type PressedLink } from "../../ui/editor/kit/interactions/follow-links";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { showToast } from "../../ui/shell/kit/toast";
@@ -40,8 +39,6 @@ export class InkPage implements Required<PageInstance> {
     private readonly data: VaultDataLayer,
   ) {
     container.replaceChildren(this.root);
-    this.root.addEventListener("wikilinkClick", (event) => void this.followLink((event as CustomEvent).detail));
-    this.root.addEventListener("tagClick", (event) => this.searchTag(String((event as CustomEvent).detail)));
     this.endings = [
       ctx.onNavigate((params) => this.receive(params)),
       data.subscribeWithHints({ types: ["ink"] }, () => this.followIndex()),
@@ -186,26 +183,5 @@ export class InkPage implements Required<PageInstance> {
   private openFromList(id: string): void {
     this.open(id, { pushesNav: true });
     this.focus();
-  }
-
-  private async followLink(link: PressedLink): Promise<void> {
-    const { ctx } = this;
-    try {
-      await openWikilinkTarget(link, {
-        openNote: (noteId, place) => ctx.navigate("notes", { noteId, ...place }),
-        openCanvas: (canvasId) => ctx.navigate("canvases", { canvasId }),
-        openDrawing: (drawingId) => ctx.navigate("drawing", { drawingId }),
-        openMissing: ({ title, subdir }) =>
-          ctx.openNewFileDialog?.({ defaultType: "note", defaultTitle: title, subdir }),
-      });
-    } catch (error) {
-      showToast({ message: `The link could not be opened. ${messageOf(error)}` });
-    }
-  }
-
-  /** A mention is searched as it stands. */
-  private searchTag(text: string): void {
-    const searchQuery = text.startsWith("@") ? text : `tag:${text.slice(1)}`;
-    this.ctx.navigate("search", { searchQuery });
   }
 }

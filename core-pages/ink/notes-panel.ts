@@ -83,7 +83,7 @@ export function mountInkNotesPanel(container: HTMLElement, options: InkNotesPane
 
 function createNotesSurface(
   body: HTMLElement,
-  { noteId, title, ctx, readOnly: isReading }: InkNotesPanelOptions,
+  { noteId, title, ctx, data, readOnly: isReading }: InkNotesPanelOptions,
 ): EditableMarkdownSurface<string> {
   const frontmatter = { title, type: "ink" };
   const onHoverWikilink = createHoverWikilinkCallback(ctx.openHoverFloat, ctx.scheduleTopHoverDismiss);
@@ -93,7 +93,8 @@ function createNotesSurface(
     acquire: (id, { signal }) => acquireNoteSession(id, { signal }),
     createPreviewElement: () => buildElement("div", { class: "ink-notes-panel-preview" }),
     onPreviewContent: (preview, text) => preview.classList.toggle("ink-notes-panel-preview--empty", text.trim() === ""),
-    previewOptions: { sourceNoteId: noteId, installInteractions: true, onHoverWikilink },
+    data,
+    previewOptions: { sourceNoteId: noteId, onHoverWikilink },
     createEditor: ({ container, content, ytext, propertyPort, readOnly, onChange }) =>
       createEditor({
         el: container,

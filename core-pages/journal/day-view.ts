@@ -136,7 +136,8 @@ export class DayView {
       },
       createPreviewElement: () => buildElement("div", { class: "entry-display" }),
       onPreviewContent: (element, text) => element.classList.toggle("entry-display--empty", text.trim() === ""),
-      previewOptions: { sourceNoteId: id, installInteractions: true, onHoverWikilink },
+      data: openVaultData(),
+      previewOptions: { sourceNoteId: id, onHoverWikilink },
       createColumnsController: ({ source, propertyPort }) =>
         createSessionColumnsController({
           noteId: id,

@@ -1,6 +1,5 @@
 import { MoveHorizontal } from "lucide";
 import { messageOf } from "../../shared/error-message";
-import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { createJournalDateNavigation, type JournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
 import {
   ensureJournalEntry,
@@ -146,7 +145,6 @@ export class JournalPage {
     window.addEventListener("focus", this.comeBack, { signal: back.signal });
     document.addEventListener("visibilitychange", this.comeBack, { signal: back.signal });
     this.endings.push(
-      followLinks(container),
       () => back.abort(),
       onReadableWidthChange(() => this.showWidth()),
       data.onVaultChange(({ changes, fullReset }) => {

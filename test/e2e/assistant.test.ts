@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { type AnswerModel, inPieces, type Step } from "../../dev/ai-provider/replies";
 import { startStandIn } from "../../dev/ai-provider/server";
-import { pickVault } from "../driven-application";
+import { lockOpenNote, pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** Lines such as `read_note {"id":"a"}` in a question become calls of tools. */
@@ -182,13 +182,7 @@ it("neither sends nor keeps what it read of a note that has been locked since", 
   await expect.poll(async () => JSON.stringify(await kept())).toContain("Buy the orchard");
 
   await page.getByRole("treeitem", { name: "Plan" }).click();
-  await page.getByRole("button", { name: "More" }).first().click();
-  await page.getByRole("menuitem", { name: "Lock note…" }).click();
-  await page.getByLabel("Password", { exact: true }).fill("pass");
-  await page.getByLabel("Repeat password").fill("pass");
-  await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Lock note", exact: true }).click();
-  await page.getByText("Note locked.").waitFor();
+  await lockOpenNote(page, "pass");
   const results = async () =>
     JSON.stringify(await kept())
       .match(/tool_result[^}]*/g)

@@ -98,8 +98,9 @@ function MarkdownPreview({
         sourceNoteId,
         sourceNoteContext: contentSource ? null : sourceNoteContextFromRecord(sourceNoteId, note),
         hideBlockAnchors: true,
-        dataApi: api,
-        installInteractions: true,
+        data: api.vault ?? null,
+        // The first blocks of a text shall stay small.
+        embeddedIn: paragraphs === undefined ? [] : null,
         onHoverWikilink: onHoverLink,
         onRendered: (rendered) => {
           tagMarkdownSourceLines(rendered.container, rendered.content);

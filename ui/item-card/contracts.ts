@@ -1,3 +1,4 @@
+import type { PreviewVault } from "../editor/surfaces/preview/markdown-preview-surface";
 import type { PreviewAssets } from "../editor/surfaces/preview/preview-images";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { DrawingScene } from "../vault/drawing/records/scene";
@@ -9,7 +10,9 @@ interface Cancellable {
 }
 
 /** What cards read of the vault. Every operation may be absent. */
-export interface ItemCardDataApi extends PreviewAssets {
+export interface ItemCardDataApi extends Pick<PreviewAssets, "getAssetUrl"> {
+  /** For the texts of notes. */
+  readonly vault?: PreviewVault;
   getMetaById?(id: string): NoteMeta | null;
   /** The same once the index has caught up. */
   ensureMetaById?(id: string, options?: Cancellable): Promise<NoteMeta | null>;

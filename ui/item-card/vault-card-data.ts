@@ -17,12 +17,12 @@ export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub): Ite
   /** How often the scenes of shown drawings have changed: their notes don't tell. */
   const scenes = new Map<string, number>();
   return {
+    vault: data,
     getMetaById: (id) => data.getDerivedReadableMetaById(id),
     ensureMetaById: (id, options) => data.ensureMetaById(id, options),
     get: (id) => data.get(id, { backgroundIo: true }),
     getDrawing: (id) => data.getDrawing(id),
     getAssetUrl: (path, options) => data.getAssetUrl(path, options),
-    resolveAssetPath: (reference, options) => data.resolveAssetPath(reference, options),
     readFileBytes: (path) => data.readFile(path),
     statFile: (path) => data.statFile(path),
     getRevision: (target) => hub.getRevision(target) + (target?.kind === "meta" ? (scenes.get(target.id) ?? 0) : 0),

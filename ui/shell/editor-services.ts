@@ -1,3 +1,4 @@
+import { followLinks } from "../editor/kit/interactions/follow-links";
 import { installPreviewServices, previewServices } from "../editor/kit/preview/services";
 import { installEditorServices, type SelectionExtraction } from "../editor/kit/services";
 import { editorSourceNoteId } from "../editor/kit/state-values";
@@ -64,6 +65,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       void tags.dispose();
     },
     installInkViews(),
+    followLinks(document.body),
     installPreviewServices({
       locker: () => ({
         getLockerStatus: () => vault.getLockerStatus(),

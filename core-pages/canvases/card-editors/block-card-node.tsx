@@ -205,9 +205,8 @@ function BlockPreview({ text, noteId, onHoverLink, isCompact, canScroll }: Block
       content: text,
       sourceNoteId: noteId,
       hideBlockAnchors: true,
-      installInteractions: true,
       onHoverWikilink: onHoverLink,
-      dataApi: data,
+      data,
       onRendered: ({ container }) => markInteractiveNoDrag(container),
     });
     return () => mounted.destroy();

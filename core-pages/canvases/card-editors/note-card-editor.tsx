@@ -11,6 +11,7 @@ import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 import { focusNewNoteEditor, takeNewNoteCaret } from "../../../ui/shell/kit/new-note-focus";
 import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
+import { openVaultData } from "../../../ui/shell/workspace-vault";
 import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
@@ -46,6 +47,7 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
       target: noteId,
       acquire: (id, { signal }) => acquireNoteSession(id, { signal }),
       createPreviewElement: () => buildElement("div", { class: "canvas-card-editor-preview", "aria-hidden": "true" }),
+      data: openVaultData(),
       previewOptions: { sourceNoteId: noteId },
       createColumnsController: ({ source, propertyPort }) =>
         createSessionColumnsController({

@@ -10,13 +10,13 @@ import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
 import { caretPosition } from "../kit/caret";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { DrawnLines } from "../kit/drawn-lines";
+import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "../kit/markdown/footnotes";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
 import { openLinkData } from "../kit/preview/asset-links";
 import { findNoteMeta, linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import type { TextInView } from "../kit/visible-lines";
-import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "./footnotes";
 import {
   markdownLinkTarget,
   relativeAssetLinkPath,

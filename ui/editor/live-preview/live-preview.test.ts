@@ -5,19 +5,19 @@ import { afterEach, expect, it, vi } from "vitest";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
+import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../kit/markdown/footnotes";
 import { noteMarkdown } from "../kit/markdown/language";
+import { mathMacros } from "../kit/math/math-macros-store";
 import { loadMathTypesetter } from "../kit/math/math-typesetter";
 import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
 import { structureIndexField } from "../kit/structure/structure-index";
 import { calloutFoldRange, findEnclosingCallout } from "./callout-lines";
-import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "./footnotes";
 import { habitLogs } from "./habit-logs";
 import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { relativeAssetLinkPath } from "./link-behavior";
 import { childListFoldRanges, listAncestors } from "./list-guides";
 import { collectBlockMath, collectInlineMath, MathWidget, mathEditPosition } from "./math";
-import { mathMacros } from "./math-macros-store";
 
 const views: EditorView[] = [];
 

@@ -13,6 +13,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
 import { selectionTouches, showSourceAt } from "../kit/caret";
 import { DrawnLines } from "../kit/drawn-lines";
+import { mathMacros } from "../kit/math/math-macros-store";
 import {
   loadedMathTypesetter,
   loadMathTypesetter,
@@ -24,7 +25,6 @@ import "../kit/math/math.css";
 import type { TextInView } from "../kit/visible-lines";
 import { type BlockNode, findBlockNodes } from "./block-nodes";
 import { arrowsEnterBlocks, blockReplacements } from "./block-replacements";
-import { mathMacros } from "./math-macros-store";
 import { changesPreview } from "./preview-changes";
 
 /** A formula in the editor's text. */

@@ -20,7 +20,6 @@ import { describeLockedNoteError } from "../../vault/locked/records/locked-note-
 import { onChange } from "../../vault/settings/settings";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
-import { followLinks } from "../kit/interactions/follow-links";
 import { uploadImageAsset } from "../kit/paste/insert-images";
 import { createNotePropertyPort } from "../kit/property-port";
 import { contentFilterReader } from "../kit/state-values";
@@ -220,7 +219,6 @@ class NotePane implements EditorPane {
       const press = { clientX, clientY, button: 2, bubbles: true, cancelable: true };
       this.editor?.getView().contentDOM.dispatchEvent(new MouseEvent("contextmenu", press));
     });
-    this.endings.push(followLinks(root));
     this.endings.push(onChange(() => this.title.refresh()));
     this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
     this.frame.text.addEventListener("quimbel:columns-content-drop", (event) =>

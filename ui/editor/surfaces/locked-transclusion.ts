@@ -1,25 +1,34 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { describeLockedNoteError } from "../../vault/locked/records/locked-note-error";
-import { renderMarkdown } from "../kit/preview/render-markdown";
 import { previewServices } from "../kit/preview/services";
+import { mountMarkdownPreviewSurface } from "./preview/markdown-preview-surface";
 
 export interface LockedTransclusionOptions {
   readonly noteId: string;
   readonly title: string;
   /** The embed asks for a part, which is never opened for that alone. */
   readonly partial?: boolean;
+  /** The notes around the embed, outermost first. */
+  readonly embeddedIn?: readonly string[];
+  readonly readOnly?: boolean;
   readonly onOpen?: () => void;
 }
 
 /** Fills an embed with a locked note: what it says while the locker is open, and a way to open it. */
 export function mountLockedTransclusion(
   element: HTMLElement,
-  { noteId, title, partial = false, onOpen = () => {} }: LockedTransclusionOptions,
+  { noteId, title, partial = false, embeddedIn = [], readOnly = false, onOpen = () => {} }: LockedTransclusionOptions,
 ): { destroy(): void } {
   const locker = previewServices().locker?.() ?? null;
   let generation = 0;
+  let preview: { destroy(): void } | null = null;
+  const clear = () => {
+    preview?.destroy();
+    preview = null;
+  };
 
   const showMessage = (text: string, button?: HTMLElement) => {
     element.replaceChildren(buildElement("span", { class: "cm-transclusion-locked-message", text }), button ?? "");
@@ -28,6 +37,7 @@ export function mountLockedTransclusion(
   const render = async () => {
     generation += 1;
     const mine = generation;
+    clear();
     const state = locker?.getLockerStatus().state ?? "unconfigured";
     if (!locker || state !== "unlocked") {
       showMessage(`“${title}” is locked.`, locker && state === "locked" ? createUnlockButton() : undefined);
@@ -42,7 +52,13 @@ export function mountLockedTransclusion(
       if (mine !== generation) return;
       const text = buildElement("div", { class: "cm-transclusion-locked-content" });
       element.replaceChildren(text);
-      void renderMarkdown(text, content);
+      preview = mountMarkdownPreviewSurface(text, {
+        data: getWorkspaceScope().dataLayer,
+        content,
+        sourceNoteId: noteId,
+        embeddedIn,
+        readOnly,
+      });
     } catch (error) {
       if (mine !== generation || (error as Error | null)?.name === "LockerNotUnlockedError") return;
       const reason = messageOf(error);
@@ -64,7 +80,7 @@ export function mountLockedTransclusion(
   };
 
   const press = ({ target }: MouseEvent) => {
-    if (!(target instanceof Element && target.closest("button"))) onOpen();
+    if (!(target instanceof Element && target.closest("a, button, input, .md-wikilink, .md-tag-pill"))) onOpen();
   };
   element.addEventListener("click", press);
   const stopFollowing = locker?.onLockerChange(() => void render());
@@ -72,6 +88,7 @@ export function mountLockedTransclusion(
   return {
     destroy() {
       generation += 1;
+      clear();
       stopFollowing?.();
       element.removeEventListener("click", press);
       element.replaceChildren();

@@ -1,5 +1,4 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { followLinks } from "../../editor/kit/interactions/follow-links";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
@@ -124,7 +123,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.container.classList.add("quimbel-search-container");
     this.container.append(this.root);
     this.own(onSettingsChange(() => this.settingsChanged()));
-    this.own(followLinks(this.root));
     const listsFiles = () => this.active.type === "list" && this.render();
     for (const store of [topFiles, manualRanks]) if (store) this.own(store.subscribe(listsFiles));
     this.startSession();

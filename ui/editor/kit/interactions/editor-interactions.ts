@@ -1,12 +1,12 @@
 import { Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { normalizeLinkAddress } from "../../../note/links/link-addresses";
-import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../../live-preview/footnotes";
 import type { AskAi } from "../contracts/kit-options";
 import { urlRangeAt, wordRangeAt } from "../formatting/text-ranges";
 import { removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
 import { installHighlightActions } from "../hover-actions/highlight-actions";
 import { installTagPillActions } from "../hover-actions/tag-pill-actions";
+import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../markdown/footnotes";
 import { focusSelectionMenu, openSelectionMenuAt } from "../selection-menu/selection-menu";
 import { editorNotePart, editorSourceNoteId, noteAround } from "../state-values";
 import { openAddress, pressWikilink, stopPress, tell } from "./link-presses";

@@ -18,7 +18,7 @@ export interface NotePlace {
 }
 
 /** What a link was pressed: its text, or what `wikilinkClick` tells of it. */
-export type PressedLink = string | Partial<WikilinkClickDetail>;
+export type PressedLink = string | (Partial<WikilinkClickDetail> & Pick<NotePlace, "bookmarkId">);
 
 export interface LinkHandlers {
   /** The open vault by default. */
@@ -32,8 +32,11 @@ export interface LinkHandlers {
   readonly openMissing?: (note: { readonly title: string; readonly subdir: string }) => void;
 }
 
-/** Opens in the workspace what is pressed inside an element: notes, drawings and files, and tags as a search. */
-export function followLinks(element: HTMLElement): () => void {
+/**
+ * Opens what is pressed inside an element: notes, drawings and files, and tags as a search. The window does so for all
+ * that it shows. A page calls this only to open things its own way.
+ */
+export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers = {}): () => void {
   const listening = new AbortController();
   const { signal } = listening;
   const handlers: LinkHandlers = {
@@ -42,6 +45,7 @@ export function followLinks(element: HTMLElement): () => void {
     openDrawing: (drawingId) => shellActions.navigateToDrawing?.(drawingId),
     openMissing: ({ title, subdir }) =>
       shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir }),
+    ...ownHandlers,
   };
   const on = (type: string, open: (detail: unknown) => unknown) =>
     element.addEventListener(
@@ -70,9 +74,13 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
   const data = handlers.dataModule ?? getWorkspaceScope().dataLayer;
   const sourceNoteId = detail.sourceNoteId || handlers.sourceNoteId;
   const source = sourceNoteId ? { sourceNoteId } : {};
-  const { noteId: knownId, lineNumber } = detail;
-  if (knownId && lineNumber !== undefined) {
-    openItem(data, handlers, knownId, { lineNumber, ...(detail.highlightLine && { highlightLine: true }) });
+  const { noteId: knownId, lineNumber, bookmarkId } = detail;
+  if (knownId && (lineNumber !== undefined || bookmarkId)) {
+    openItem(data, handlers, knownId, {
+      ...(lineNumber !== undefined && { lineNumber }),
+      ...(detail.highlightLine && { highlightLine: true }),
+      ...(bookmarkId && { bookmarkId }),
+    });
     return;
   }
   const parts = parseWikilinkParts(detail.target || detail.raw || "");

@@ -1,6 +1,9 @@
 import { openPdfLink, pressWikilink, stopPress, tell } from "./link-presses";
 
-/** Answers presses on the links and tags of a rendered note. The page hears of them as it does from an editor. */
+/**
+ * Answers presses on the links, tags and footnotes of a rendered note. Of links and tags the page hears as it does from
+ * an editor.
+ */
 export function installPreviewInteractions(
   root: HTMLElement,
   { sourceNoteId = "" }: { readonly sourceNoteId?: string } = {},
@@ -24,12 +27,24 @@ export function installPreviewInteractions(
       tell(root, "tagClick", (pill.textContent ?? "").trim());
       return true;
     }
+    const footnote = event.target.closest<HTMLElement>(".md-footnote-ref, .md-footnote-backref");
+    if (footnote) {
+      const other = footnote.matches(".md-footnote-ref") ? "md-footnote-backref" : "md-footnote-ref";
+      const marks = [...root.querySelectorAll<HTMLElement>(`.${other}`)];
+      const { footnoteLabel } = footnote.dataset;
+      marks.find((mark) => mark.dataset.footnoteLabel === footnoteLabel)?.scrollIntoView({ block: "center" });
+      return true;
+    }
     const anchor = event.target.closest('a[href^="quimbel-pdf:"]');
     return anchor !== null && openPdfLink(anchor.getAttribute("href")!);
   };
   const listening = new AbortController();
   const { signal } = listening;
-  root.addEventListener("mousedown", (event) => press(event) && stopPress(event), { capture: true, signal });
+  const answer = (event: MouseEvent) => {
+    // Something around this may have answered already.
+    if (!event.defaultPrevented && press(event)) stopPress(event);
+  };
+  root.addEventListener("mousedown", answer, { capture: true, signal });
   // The press has opened the document already, and the window itself can't show this address. Keys only click.
   const click = (event: MouseEvent) => {
     const anchor = event.target instanceof Element ? event.target.closest('a[href^="quimbel-pdf:"]') : null;

@@ -1,5 +1,13 @@
 import { buildElement } from "../../../shell/kit/build-element";
-import { loadedMathTypesetter, loadMathTypesetter, showMathResult, typesetMath } from "./math-typesetter";
+import { mathMacros } from "./math-macros-store";
+import {
+  loadedMathTypesetter,
+  loadMathTypesetter,
+  type MathMacros,
+  type MathTypesetter,
+  showMathResult,
+  typesetMath,
+} from "./math-typesetter";
 import "./math.css";
 
 /** A formula of a preview. Until the typesetter has loaded it shows its source. */
@@ -8,18 +16,21 @@ export function createMathElement(source: string, display: boolean, block: boole
   const element = buildElement(block ? "div" : "span", {
     class: `md-math ${place}${display ? " quimbel-math-display" : ""}`,
   });
-  const typesetter = loadedMathTypesetter();
-  if (typesetter) {
-    showMathResult(element, typesetMath(typesetter, source, display));
-    return element;
+  const show = (typesetter: MathTypesetter, macros: MathMacros) => {
+    element.classList.remove("md-math-loading");
+    showMathResult(element, typesetMath(typesetter, source, display, macros));
+  };
+  const loaded = loadedMathTypesetter();
+  const known = mathMacros.getSnapshot();
+  if (loaded) show(loaded, known.macros);
+  else {
+    element.classList.add("md-math-loading");
+    element.textContent = source;
   }
-  element.classList.add("md-math-loading");
-  element.textContent = source;
-  loadMathTypesetter().then(
-    (loaded) => {
-      if (!element.isConnected) return;
-      element.classList.remove("md-math-loading");
-      showMathResult(element, typesetMath(loaded, source, display));
+  // The vault's macros are followed only while an editor is open.
+  Promise.all([loadMathTypesetter(), mathMacros.settle().catch(() => known)]).then(
+    ([typesetter, { macros, generation }]) => {
+      if (element.isConnected && (!loaded || generation !== known.generation)) show(typesetter, macros);
     },
     () => element.classList.remove("md-math-loading"),
   );

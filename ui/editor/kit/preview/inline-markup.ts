@@ -13,6 +13,8 @@ export type InlineMarkup = { readonly from: number; readonly to: number } & (
   | { readonly type: "embed" | "wikilink"; readonly inner: string }
   | { readonly type: "link"; readonly label: string; readonly destination: string }
   | { readonly type: "tag" | "mention"; readonly name: string }
+  /** What refers to a footnote, and what begins the line that explains it. */
+  | { readonly type: "footnote" | "footnoteStart"; readonly label: string }
 );
 
 /** Every construct of a text in order. What lies between them is plain. */
@@ -27,6 +29,7 @@ const TAG_HERE = new RegExp(inlineTagPattern.source, "uy");
 const MENTION_HERE = new RegExp(inlineMentionPattern.source, "uy");
 const HIGHLIGHT_HERE = /==((?:[^=]|=(?!=))+)==/y;
 const WIKILINK_HERE = new RegExp(WIKILINK_SOURCE, "y");
+const FOOTNOTE_HERE = /\[\^([^\]\s]+)\](:?)/y;
 const WORD = /[\p{L}\p{N}]/u;
 const SPACE = /\s/;
 
@@ -79,7 +82,7 @@ class InlineMarkupScanner {
       case "!":
         return text[at + 1] === "[" ? (this.wiki("embed", at, at + 1) ?? this.image(at)) : null;
       case "[":
-        return this.wiki("wikilink", at, at) ?? this.link(at);
+        return this.wiki("wikilink", at, at) ?? this.link(at) ?? this.footnote(at);
       case "#":
         return this.name("tag", TAG_HERE, at);
       default:
@@ -199,6 +202,17 @@ class InlineMarkupScanner {
     const title = /\s+(?:"[^"\n]{0,1000}"|'[^'\n]{0,1000}')\s*\)/y;
     title.lastIndex = at;
     return title.test(text) ? { address, to: title.lastIndex } : null;
+  }
+
+  private footnote(at: number): InlineMarkup | null {
+    FOOTNOTE_HERE.lastIndex = at;
+    const match = this.text[at + 1] === "^" ? FOOTNOTE_HERE.exec(this.text) : null;
+    if (!match) return null;
+    const label = match[1]!;
+    const range = { from: at, to: at + label.length + 3 };
+    if (match[2] === "") return { type: "footnote", ...range, label };
+    const isLineStart = /(?:^|\n) {0,3}$/.test(this.text.slice(Math.max(0, at - 4), at));
+    return isLineStart ? { type: "footnoteStart", ...range, label } : null;
   }
 
   private closingBracket(open: number): number | undefined {

@@ -113,7 +113,16 @@ function createMarkupElement(
       return createPill("md-tag-pill", `#${markup.name}`);
     case "mention":
       return createPill("md-mention-pill", `@${markup.name}`);
+    case "footnote":
+    case "footnoteStart":
+      return createFootnoteMark(markup.type, markup.label);
   }
+}
+
+/** A press leads from one to the other. */
+export function createFootnoteMark(type: "footnote" | "footnoteStart", label: string): HTMLElement {
+  const className = type === "footnote" ? "md-footnote-ref" : "md-footnote-backref";
+  return buildElement("span", { class: className, "data-footnote-label": label, text: label });
 }
 
 function createPill(className: string, text: string): HTMLElement {

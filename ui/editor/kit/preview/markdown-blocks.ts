@@ -10,21 +10,16 @@ export interface BlockLines {
   readonly lineEnd: number;
 }
 
-export interface TaskItem {
-  readonly indent: number;
-  readonly checked: boolean;
-  readonly text: string;
-  /** In the whole text, counted from 0. */
-  readonly line: number;
-  readonly children: readonly TaskItem[];
-}
-
 export interface ListItem {
   readonly indent: number;
   readonly type: "ul" | "ol";
   /** The number an ordered item was written with. */
   readonly number: number;
+  /** Whether a task is done; null for an item that is none. */
+  readonly checked: boolean | null;
   readonly text: string;
+  /** In the whole text, counted from 0. */
+  readonly line: number;
   readonly children: readonly ListItem[];
 }
 
@@ -68,7 +63,8 @@ export type MarkdownBlock =
   | (BlockLines & { readonly type: "hr" })
   | TableBlock
   | (BlockLines & { readonly type: "blockquote"; readonly content: string })
-  | (BlockLines & { readonly type: "tasklist"; readonly items: readonly TaskItem[] })
+  /** A task list begins with a task, and goes on with what stands below its tasks. */
+  | (BlockLines & { readonly type: "tasklist"; readonly items: readonly ListItem[] })
   | (BlockLines & { readonly type: "list"; readonly items: readonly ListItem[] })
   | (BlockLines & { readonly type: "paragraph"; readonly content: string });
 
@@ -76,8 +72,8 @@ const BLANK = /^\s*$/;
 const HEADING = /^(#{1,6})\s+(\S.*)$/;
 const RULE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
 const QUOTE = /^\s*> ?/;
-const TASK = /^(\s*)[-*+]\s+\[([ xX])\]\s+(.*)$/;
 const LIST_ITEM = /^(\s*)(\d+\.|[-*+])\s(.*)$/;
+const TASK = /^(\s*)[-*+]\s+\[([ xX])\]\s+(.*)$/;
 const TABLE_DELIMITER = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
 const ENDS_TABLE = /^\s*(?:```|~~~|>|#{1,6}\s)/;
 /** What can end a paragraph begins with one of these, so most lines need no closer look. */
@@ -142,7 +138,6 @@ class BlockParser {
       (RULE.test(line) ? this.take(1, { type: "hr" }) : null) ??
       this.table(start) ??
       this.quote(line) ??
-      this.tasks(line) ??
       this.list(line) ??
       this.paragraph()
     );
@@ -166,13 +161,14 @@ class BlockParser {
   }
 
   /** As `run`, up to the outermost item behind the longest list that may come at once. */
-  private listRun(pattern: RegExp): number {
-    const outermost = widthOf(/^\s*/.exec(this.lines[this.at]!)![0]);
+  private listRun(isTaskList: boolean): number {
+    const outermost = indentOf(this.lines[this.at]!);
     const limit = this.at + this.listLines;
     let at = this.at;
     return this.run((next) => {
       at += 1;
-      return pattern.test(next) && !(at > limit && widthOf(/^\s*/.exec(next)![0]) <= outermost);
+      if (!LIST_ITEM.test(next)) return false;
+      return indentOf(next) > outermost || (at <= limit && (!isTaskList || TASK.test(next)));
     });
   }
 
@@ -255,26 +251,24 @@ class BlockParser {
     return this.take(count, { type: "blockquote", content: quoted.map((next) => next.replace(QUOTE, "")).join("\n") });
   }
 
-  private tasks(line: string): MarkdownBlock | null {
-    if (!TASK.test(line)) return null;
-    const first = this.at;
-    const count = this.listRun(TASK);
-    const items = this.lines.slice(first, first + count).map((next, index) => {
-      const [, indent, state, text] = TASK.exec(next)!;
-      return { indent: widthOf(indent!), checked: state !== " ", text: text!, line: this.baseLine + first + index };
-    });
-    return this.take(count, { type: "tasklist", items: nest(items) });
-  }
-
   private list(line: string): MarkdownBlock | null {
     if (!LIST_ITEM.test(line)) return null;
-    const count = this.listRun(LIST_ITEM);
-    const items = this.lines.slice(this.at, this.at + count).map((next) => {
-      const [, indent, marker, text] = LIST_ITEM.exec(next)!;
-      const type = /^\d/.test(marker!) ? ("ol" as const) : ("ul" as const);
-      return { indent: widthOf(indent!), type, number: Number.parseInt(marker!, 10) || 0, text: text!.trim() };
+    const isTaskList = TASK.test(line);
+    const first = this.at;
+    const count = this.listRun(isTaskList);
+    const items = this.lines.slice(first, first + count).map((next, index) => {
+      const [, , marker = "", text = ""] = LIST_ITEM.exec(next)!;
+      const [, , state, words] = TASK.exec(next) ?? [];
+      return {
+        indent: indentOf(next),
+        type: /^\d/.test(marker) ? ("ol" as const) : ("ul" as const),
+        number: Number.parseInt(marker, 10) || 0,
+        checked: state === undefined ? null : state !== " ",
+        text: (words ?? text).trim(),
+        line: this.baseLine + first + index,
+      };
     });
-    return this.take(count, { type: "list", items: nest(items) });
+    return this.take(count, { type: isTaskList ? "tasklist" : "list", items: nest(items) });
   }
 
   private paragraph(): MarkdownBlock {
@@ -304,8 +298,8 @@ function alignmentOf(cell: string): CellAlignment {
   return left && right ? "center" : right ? "right" : left ? "left" : "";
 }
 
-function widthOf(space: string): number {
-  return space.replaceAll("\t", "  ").length;
+function indentOf(line: string): number {
+  return /^\s*/.exec(line)![0].replaceAll("\t", "  ").length;
 }
 
 /** Puts each item below the nearest one before it that is indented less. */

@@ -14,11 +14,13 @@ import {
   type MarkdownBlock,
   parseMarkdownBlocks,
   type TableBlock,
-  type TaskItem,
 } from "./markdown-blocks";
 import type { MarkdownBlockHost, MountedBlock } from "./ports";
 
 export type CodeBlockRenderer = (element: HTMLElement, code: string) => void;
+
+/** Writes a task as done or open. Its line counts from 0 in the whole text. Throws when it can't. */
+export type TickTask = (line: number, isDone: boolean) => void | Promise<void>;
 
 /** What one rendering of a note is made with. */
 export interface RenderContext extends InlineContext {
@@ -35,6 +37,7 @@ export interface RenderContext extends InlineContext {
   readonly workspaceContext: unknown;
   readonly readOnly: boolean;
   readonly interactive: boolean;
+  readonly tickTask: TickTask | null;
   readonly signal?: AbortSignal;
 }
 
@@ -156,7 +159,6 @@ function createBlockElement(block: MarkdownBlock, context: RenderContext, depth:
     case "blockquote":
       return createQuote(block.content, block.lineStart, context, depth);
     case "tasklist":
-      return createTaskList(block.items, context);
     case "list":
       return createList(block.items, context);
     case "paragraph":
@@ -288,38 +290,52 @@ function createCallout(callout: CalloutContent, context: RenderContext, depth: n
   return element;
 }
 
-function createTaskList(items: readonly TaskItem[], context: RenderContext): HTMLElement {
-  const list = buildElement("ul", { class: "md-task-list" });
-  for (const item of items) {
-    const text = buildElement("span", { class: "md-task-text" });
-    renderInlineText(text, item.text, context);
-    const box = buildElement("input", {
-      type: "checkbox",
-      class: "md-task-checkbox",
-      "data-md-line": item.line,
-      checked: item.checked,
-      "aria-label": text.textContent,
-    });
-    const line = buildElement("li", { class: `md-task${item.checked ? " md-task--done" : ""}` }, box, text);
-    if (item.children.length > 0) line.append(createTaskList(item.children, context));
-    list.append(line);
-  }
-  return list;
-}
-
 function createList(items: readonly ListItem[], context: RenderContext): HTMLElement {
   const type = items[0]?.type ?? "ul";
-  const list = buildElement(type);
+  const isTaskList = items.every(({ checked }) => checked !== null);
+  const list = buildElement(type, { class: isTaskList && "md-task-list" });
   const first = items[0]?.number ?? 1;
   if (type === "ol" && first !== 1) list.setAttribute("start", String(first));
   for (const item of items) {
-    const line = withText("li", item.text, context);
+    const line = item.checked === null ? withText("li", item.text, context) : createTask(item, context);
     // Items of both kinds may stand at one level; each keeps its own sign.
     if (item.type !== type) line.classList.add(item.type === "ol" ? "md-item--numbered" : "md-item--bullet");
     if (item.children.length > 0) line.append(createList(item.children, context));
     list.append(line);
   }
   return list;
+}
+
+function createTask({ checked, text: words, line }: ListItem, context: RenderContext): HTMLElement {
+  const { tickTask } = context;
+  const text = buildElement("span", { class: "md-task-text" });
+  renderInlineText(text, words, context);
+  const show = (isDone: boolean) => {
+    box.checked = isDone;
+    task.classList.toggle("md-task--done", isDone);
+  };
+  const box = buildElement("input", {
+    type: "checkbox",
+    class: "md-task-checkbox",
+    "data-md-line": line,
+    disabled: tickTask === null,
+    "aria-label": text.textContent,
+    // Whatever opens when it is pressed stays closed.
+    onClick: (event) => event.stopPropagation(),
+    onChange: async () => {
+      const isDone = box.checked;
+      show(isDone);
+      try {
+        await tickTask?.(line, isDone);
+      } catch (error) {
+        console.warn("A task could not be ticked.", error);
+        show(!isDone);
+      }
+    },
+  });
+  const task = buildElement("li", { class: "md-task" }, box, text);
+  show(checked === true);
+  return task;
 }
 
 /** Columns side by side, each a text of its own with all that a note can hold. */

@@ -4,7 +4,7 @@ import type { LinkPolicy } from "../contracts/link-policy";
 import { type InlineContext, renderInlineText } from "./inline-text";
 import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-blocks";
 import type { LinkData, MarkdownBlockHost, MountedBlock } from "./ports";
-import { type CodeBlockRenderer, type RenderContext, renderPreviewBlock } from "./render-blocks";
+import { type CodeBlockRenderer, type RenderContext, renderPreviewBlock, type TickTask } from "./render-blocks";
 import { previewServices } from "./services";
 import { resolveRenderedWikilinks } from "./wikilinks";
 import "../markdown/callouts.css";
@@ -38,6 +38,8 @@ export interface RenderMarkdownOptions extends Omit<InlineMarkdownOptions, "rend
   readonly markdownBlockHost?: MarkdownBlockHost | null;
   readonly readOnly?: boolean;
   readonly interactive?: boolean;
+  /** Without it, the boxes of tasks can't be pressed. */
+  readonly tickTask?: TickTask | null;
   readonly signal?: AbortSignal;
   /** False leaves links as they are first drawn. */
   readonly resolveWikilinks?: boolean;
@@ -99,6 +101,7 @@ function startRendering(element: HTMLElement, options: RenderMarkdownOptions): R
     workspaceContext: options.workspaceContext ?? getWorkspaceScope().context,
     readOnly: options.readOnly !== false,
     interactive: options.interactive === true,
+    tickTask: options.tickTask ?? null,
     ...(options.signal && { signal: options.signal }),
   };
 }

@@ -5,7 +5,13 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { readHighlightColorMarker } from "../../kit/markdown/highlight-markup";
 import { createMathElement } from "../../kit/math/math-element";
 import { type InlineMarkup, scanInlineMarkup } from "../../kit/preview/inline-markup";
-import { colourPill, createLink, type InlineContext, renderTextWithUrls } from "../../kit/preview/inline-text";
+import {
+  colourPill,
+  createFootnoteMark,
+  createLink,
+  type InlineContext,
+  renderTextWithUrls,
+} from "../../kit/preview/inline-text";
 import { findHtmlRanges } from "../../kit/preview/property-fields";
 import { previewServices } from "../../kit/preview/services";
 import { renderWikilink } from "../../kit/preview/wikilinks";
@@ -88,13 +94,16 @@ function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context
     case "code":
       return buildElement("code", { text: markup.text });
     case "wikilink":
-      return createWikilink(markup.inner, context);
+      return asEditorMark(renderWikilink(markup.inner, context));
     case "link":
       return createLink(markup.label, markup.destination, context);
     case "tag":
       return createPill("cm-tag-pill", `#${markup.name}`, context);
     case "mention":
       return createPill("cm-mention-pill", `@${markup.name}`, context);
+    case "footnote":
+    case "footnoteStart":
+      return asEditorMark(createFootnoteMark(markup.type, markup.label));
     case "image":
     case "embed":
       return createCellImage(markup, context.sourceNoteId);
@@ -106,11 +115,10 @@ function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context
   }
 }
 
-/** The link of a preview, named as those of the editor's text, whose clicks the editor answers. */
-function createWikilink(inner: string, context: CellContext): HTMLElement {
-  const link = renderWikilink(inner, context);
-  link.className = link.className.replaceAll("md-wikilink", "cm-wikilink");
-  return link;
+/** What a preview draws, named as in the editor's text, whose presses the editor answers. */
+function asEditorMark(element: HTMLElement): HTMLElement {
+  element.className = element.className.replace(/\bmd-/g, "cm-");
+  return element;
 }
 
 function createPill(className: string, text: string, { tagRegistry }: CellContext): HTMLElement {

@@ -2,7 +2,7 @@ import type { Text as SharedText } from "yjs";
 import type { ColumnsController } from "../../kit/contracts/columns-controller";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteEditorView } from "../../note-editor/contracts";
-import type { MarkdownPreviewOptions } from "../preview/markdown-preview-surface";
+import type { MarkdownPreviewOptions, PreviewVault } from "../preview/markdown-preview-surface";
 import type { SavedSource } from "./save-notice";
 
 /** What a surface shows and edits: an open note, or a part of one. */
@@ -53,12 +53,14 @@ export interface Point {
   readonly clientY: number;
 }
 
-type PreviewOptions = Partial<MarkdownPreviewOptions>;
+type PreviewOptions = Omit<MarkdownPreviewOptions, "data" | "readOnly">;
 
 export interface EditableSurfaceOptions<Target> {
   readonly acquire: (target: Target, options: { readonly signal: AbortSignal }) => Promise<EditableSource>;
   readonly createEditor: (request: SurfaceEditorRequest<Target>) => SurfaceEditor;
   readonly target: Target;
+  /** The vault for what the preview shows and ticks. */
+  readonly data: PreviewVault | null;
   /** Shown until the source is there. */
   readonly content?: string;
   readonly readOnly?: boolean;

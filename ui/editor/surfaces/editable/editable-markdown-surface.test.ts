@@ -56,6 +56,7 @@ function open(source: EditableSource, more: Partial<EditableSurfaceOptions<strin
   document.body.append(container);
   const surface = createEditableMarkdownSurface<string>(container, {
     target: "day",
+    data: null,
     acquire: async () => source,
     createEditor: (request) => {
       editors.push(fakeEditor(request));

@@ -142,8 +142,9 @@ class Surface<Target> {
   }
 
   setReadOnly(readOnly: boolean): void {
+    const before = this.isReadOnly();
     this.isReadOnlyHere = readOnly;
-    this.applyReadOnly();
+    this.applyReadOnly(before);
   }
 
   setContent(text: string): void {
@@ -217,8 +218,9 @@ class Surface<Target> {
       };
       endings.push(source.subscribe(() => this.followSource(held), { emitCurrent: false }));
       const stop = source.subscribeAuthority?.(({ readOnly }) => {
+        const before = this.isReadOnly();
         held.readOnly = readOnly;
-        this.applyReadOnly();
+        this.applyReadOnly(before);
       });
       if (stop) endings.push(stop);
       if (savesItself(source)) endings.push(tellUnsaved(source));
@@ -250,8 +252,10 @@ class Surface<Target> {
     guarded(() => editor.setContent(this.text, { suppressOnChange: true, minimalChange: true }));
   }
 
-  private applyReadOnly(): void {
+  private applyReadOnly(before = this.isReadOnly()): void {
     guarded(() => this.mounted?.editor.setReadOnly(this.isReadOnly()));
+    // Its tasks can be ticked, or no longer.
+    if (before !== this.isReadOnly()) this.showPreview();
   }
 
   private isReadOnly(): boolean {
@@ -276,6 +280,8 @@ class Surface<Target> {
     const mount = options.mountPreview ?? mountMarkdownPreviewSurface;
     const preview = mount(element, {
       ...given,
+      data: options.data,
+      readOnly: this.isReadOnly(),
       content: this.text,
       // What the source refused shows all the same.
       contentSource: held?.writer.hasUnsaved ? null : (held?.source ?? null),

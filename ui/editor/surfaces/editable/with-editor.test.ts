@@ -11,6 +11,7 @@ it("edits an open note in the text that all its views share", async () => {
   document.body.append(container);
   const surface = createEditableMarkdownSurface(container, {
     target: "n",
+    data: null,
     acquire: (_, options) => world.open(options),
     createEditor: ({ container: el, ytext, content, target, propertyPort, readOnly, onChange }) =>
       createEditor({

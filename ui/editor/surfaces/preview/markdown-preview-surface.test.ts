@@ -6,10 +6,10 @@ import { sourceNoteContextFromRecord } from "./source-note-context";
 
 afterEach(() => document.body.replaceChildren());
 
-function show(content: string, options: MarkdownPreviewOptions = {}) {
+function show(content: string, options: Partial<MarkdownPreviewOptions> = {}) {
   const container = document.createElement("div");
   document.body.append(container);
-  return { container, preview: mountMarkdownPreviewSurface(container, { content, ...options }) };
+  return { container, preview: mountMarkdownPreviewSurface(container, { data: null, content, ...options }) };
 }
 
 it.each([
@@ -23,11 +23,11 @@ it.each([
 });
 
 it("finds the pictures of a text, and names those that aren't there", async () => {
-  const dataApi = {
+  const data = {
     resolveAssetPath: async (name: string) => (name === "here.png" ? "files/here.png" : null),
     getAssetUrl: async (path: string) => `/asset/${path}`,
   };
-  const { container } = show("![[here.png]]\n\n![[gone.png]]", { dataApi });
+  const { container } = show("![[here.png]]\n\n![[gone.png]]", { data });
   await vi.waitFor(() => expect(container.textContent).toBe("Image not found: gone.png"));
   expect(container.querySelector("img")?.getAttribute("src")).toBe("/asset/files/here.png");
 });

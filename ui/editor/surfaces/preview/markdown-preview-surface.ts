@@ -1,10 +1,13 @@
 import type { HoverCallback } from "../../kit/contracts/link-hover";
 import { installLinkHover } from "../../kit/interactions/link-hover";
 import { installPreviewInteractions } from "../../kit/interactions/preview-interactions";
+import type { LinkData } from "../../kit/preview/ports";
 import { renderMarkdown } from "../../kit/preview/render-markdown";
 import { guarded } from "../guarded";
+import { linkEmbeds, showsNotes } from "./preview-embeds";
 import { type PreviewAssets, type ResolveAssetPath, resolvePreviewImages } from "./preview-images";
 import { leasePropertyContext, type SourceNoteContext, sourceNoteContextFromRecord } from "./source-note-context";
+import { type TaskVault, tickTasksOf } from "./tick-tasks";
 import { createWidgetPreviewRenderers } from "./widget-previews";
 
 /** A text that may change, such as an open note or a part of one. */
@@ -14,30 +17,41 @@ export interface PreviewContentSource {
   subscribe?(listener: () => void, options?: { readonly emitCurrent?: boolean }): () => void;
 }
 
+/** The vault as a preview uses it. Every operation may be missing, as in plug-ins and in tests. */
+export type PreviewVault = LinkData & PreviewAssets & TaskVault;
+
 type FindContext = (noteId: string, record: unknown) => SourceNoteContext | null | undefined;
 
 export interface MarkdownPreviewOptions {
+  /** Where links, tags, pictures and embedded notes come from, and where ticks go. */
+  readonly data: PreviewVault | null;
   /** Shown without a source, and until it has a text. */
   readonly content?: string;
   readonly contentSource?: PreviewContentSource | null;
+  /** Whose text it is, whole or in part. Tasks can be ticked only in a text whose note is named. */
   readonly sourceNoteId?: string;
+  /** Tasks can't be ticked. */
+  readonly readOnly?: boolean;
+  /** The notes in which this text is embedded, outermost first. Null: notes in the text are links. */
+  readonly embeddedIn?: readonly string[] | null;
   readonly sourceNoteContext?: SourceNoteContext | null;
   readonly getSourceNoteContext?: FindContext;
   readonly resolveSourceNoteContext?: FindContext;
   readonly hideBlockAnchors?: boolean;
-  readonly dataApi?: PreviewAssets | null;
   readonly resolveAssetPath?: ResolveAssetPath;
   readonly onHoverWikilink?: HoverCallback | null;
-  readonly installInteractions?: boolean;
   readonly onRendered?: (result: { readonly container: HTMLElement; readonly content: string }) => void;
 }
 
-/** Shows a Markdown text read-only, and follows it. */
+/**
+ * Shows a Markdown text as it reads, and follows it. Its links, tags and tasks can be pressed: what is pressed opens in
+ * the workspace, unless the page around it has a way of its own.
+ */
 export function mountMarkdownPreviewSurface(
   container: HTMLElement,
   options: MarkdownPreviewOptions,
 ): { destroy(): void } {
-  const { contentSource = null, dataApi = null, resolveAssetPath, onRendered } = options;
+  const { contentSource = null, data, readOnly = false, resolveAssetPath, onRendered, embeddedIn = [] } = options;
   let rendering = new AbortController();
   let cleanups: (() => void)[] = [];
   let shown: string | null = null;
@@ -61,6 +75,8 @@ export function mountMarkdownPreviewSurface(
     const done = renderMarkdown(container, content, {
       sourceNoteId,
       sourceNoteContext: context,
+      dataModule: data,
+      tickTask: readOnly ? null : tickTasksOf(data, sourceNoteId, content),
       hideBlockAnchors: options.hideBlockAnchors === true,
       customCodeBlockRenderers: createWidgetPreviewRenderers({
         sourceNoteId,
@@ -70,12 +86,21 @@ export function mountMarkdownPreviewSurface(
       signal,
     });
     const isCurrent = () => !signal.aborted;
-    const images = { dataApi, sourceNoteId, isCurrent, signal, ...(resolveAssetPath && { resolveAssetPath }) };
-    void resolvePreviewImages(container, images);
+    const images = { data, sourceNoteId, isCurrent, signal, ...(resolveAssetPath && { resolveAssetPath }) };
+    const showEmbedded = () => {
+      void resolvePreviewImages(container, images);
+      linkEmbeds(container, { sourceNoteId, dataModule: data }, embeddedIn === null);
+      if (embeddedIn === null || !showsNotes(container)) return;
+      // It brings the handling of open notes along, which most texts don't need.
+      void import("../transclusion/preview-host").then(({ showEmbeddedNotes }) => {
+        if (isCurrent()) showEmbeddedNotes(container, { sourceNoteId, embeddedIn, data, readOnly, signal });
+      });
+    };
+    showEmbedded();
     guarded(() => onRendered?.({ container, content }));
     // The end of a long text comes later.
     void done.then(() => {
-      if (isCurrent()) void resolvePreviewImages(container, images);
+      if (isCurrent()) showEmbedded();
     });
   };
 
@@ -93,9 +118,7 @@ export function mountMarkdownPreviewSurface(
     findContext(options)?.subscribeProperties?.(() => {
       if (shown?.includes("{=")) renderSoon();
     }),
-    options.installInteractions === true
-      ? installPreviewInteractions(container, { sourceNoteId: options.sourceNoteId ?? "" })
-      : undefined,
+    installPreviewInteractions(container, { sourceNoteId: options.sourceNoteId ?? "" }),
     installLinkHover(container, options.onHoverWikilink),
   ];
   return {

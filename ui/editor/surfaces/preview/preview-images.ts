@@ -13,7 +13,7 @@ export type ResolveAssetPath = (
 ) => string | null | undefined | Promise<string | null | undefined>;
 
 export interface PreviewImageOptions {
-  readonly dataApi?: PreviewAssets | null;
+  readonly data?: PreviewAssets | null;
   readonly sourceNoteId: string;
   readonly resolveAssetPath?: ResolveAssetPath;
   readonly signal?: AbortSignal;
@@ -44,10 +44,10 @@ export async function resolvePreviewImages(element: HTMLElement, options: Previe
 }
 
 async function findAddress(name: string, isBesideNote: boolean, options: PreviewImageOptions): Promise<string | null> {
-  const { dataApi, sourceNoteId, resolveAssetPath, signal } = options;
+  const { data, sourceNoteId, resolveAssetPath, signal } = options;
   const within = signal ? { signal } : {};
   let path: string | null | undefined = name;
   if (resolveAssetPath) path = await resolveAssetPath(name, { sourceNoteId, ...within });
-  else if (dataApi?.resolveAssetPath) path = await dataApi.resolveAssetPath(name, isBesideNote ? { sourceNoteId } : {});
-  return path ? ((await dataApi?.getAssetUrl?.(path, within)) ?? null) : null;
+  else if (data?.resolveAssetPath) path = await data.resolveAssetPath(name, isBesideNote ? { sourceNoteId } : {});
+  return path ? ((await data?.getAssetUrl?.(path, within)) ?? null) : null;
 }

@@ -11,6 +11,9 @@ import { embeddedPartOf, transclusionMessage } from "./transclusion-message";
 export interface BareFileOptions {
   readonly file: NoteMeta;
   readonly reference: TransclusionTarget;
+  /** The notes around the embed, outermost first. */
+  readonly embeddedIn: readonly string[];
+  readonly readOnly: boolean;
   readonly signal: AbortSignal;
   /** Somebody wants to write in the text. */
   readonly onPress: (event: MouseEvent) => void;
@@ -21,7 +24,7 @@ export interface BareFileOptions {
  * must not.
  */
 export async function showBareFile(element: HTMLElement, options: BareFileOptions): Promise<void> {
-  const { file, reference, signal, onPress } = options;
+  const { file, reference, embeddedIn, readOnly, signal, onPress } = options;
   const { dataLayer: data } = getWorkspaceScope();
   const bytes = await data?.readFile(notePath(file));
   if (signal.aborted) return;
@@ -41,9 +44,11 @@ export async function showBareFile(element: HTMLElement, options: BareFileOption
   element.replaceChildren(text);
   const preview = mountMarkdownPreviewSurface(text, {
     content: part.visibleText,
+    data,
+    sourceNoteId: file.id,
+    embeddedIn,
+    readOnly,
     hideBlockAnchors: true,
-    dataApi: data,
-    installInteractions: true,
   });
   signal.addEventListener("abort", () => preview.destroy(), { once: true });
 }

@@ -6,6 +6,7 @@ import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scop
 import { setNestedEditorExtensionsFactory } from "../../kit/nested-editors";
 import { openMarkedEditor } from "../../kit/test-editor";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
+import { EditorEmbedHost } from "./editor-host";
 import { TransclusionCard } from "./transclusion-card";
 
 vi.mock("../../../shell/note-session/note-sessions", () => ({
@@ -22,7 +23,10 @@ it("shows a pressed file's editor only with the caret in it, however long the fi
   });
   vi.spyOn(data, "_upgradeFilePlacementTargets").mockReturnValue(slow);
   const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
-  const card = new TransclusionCard(openMarkedEditor("|"), { ...place, reference: { title: "Old list" } });
+  const card = new TransclusionCard(new EditorEmbedHost(openMarkedEditor("|")), {
+    ...place,
+    reference: { title: "Old list" },
+  });
   onTestFinished(() => card.destroy());
   document.body.append(card.element);
   await expect.poll(() => card.element.textContent).toContain("bread");

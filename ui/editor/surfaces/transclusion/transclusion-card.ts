@@ -1,4 +1,3 @@
-import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -9,23 +8,20 @@ import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
 import { notePath } from "../../../vault/index/path-rules";
 import type { NoteMeta } from "../../../vault/index/records";
-import type { NotePart } from "../../kit/contracts/note-part";
 import { findBoardFile } from "../../kit/interactions/follow-links";
 import { tell } from "../../kit/interactions/link-presses";
-import { nestedEditorExtensions } from "../../kit/nested-editors";
 import { lookupAssetLink, openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
 import { findNoteMeta } from "../../kit/preview/task-links";
-import { editorPropertyControls } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { mountDrawingPreview } from "../drawing/drawing-preview";
 import { mountLockedTransclusion } from "../locked-transclusion";
 import type { NoteProjection } from "../projection/contracts";
 import { openNoteProjection } from "../projection/open-projection";
 import { showBareFile } from "./bare-file";
-import type { TransclusionRequest } from "./contracts";
+import type { EmbeddedPart, EmbedHost, TransclusionRequest } from "./contracts";
 import { embeddedPageOf } from "./embedded-pages";
-import { EmbeddedText, sharedTextOf } from "./embedded-text";
 import { embeddedPartOf } from "./transclusion-message";
+import "./transclusion.css";
 
 /** Deeper embeds are links. */
 const MAX_TRANSCLUSION_DEPTH = 3;
@@ -34,12 +30,12 @@ const MAX_TRANSCLUSION_DEPTH = 3;
 const heights = new Map<string, number>();
 const MAX_HEIGHTS = 500;
 
-/** One embed: the target's title, and below it the text to read and edit. */
+/** One embed: the target's title, and below it what the text around it shows of the note. */
 export class TransclusionCard {
   readonly element: HTMLElement;
   private readonly body = buildElement("div", { class: "cm-transclusion-body" });
   private readonly heightKey: string;
-  private text: EmbeddedText | null = null;
+  private text: EmbeddedPart | null = null;
   private loading = new AbortController();
   /** What is shown: another key means another text. */
   private shown: string | null = null;
@@ -49,7 +45,7 @@ export class TransclusionCard {
   private stopWatching = () => {};
 
   constructor(
-    private readonly view: EditorView,
+    private readonly host: EmbedHost,
     private readonly request: TransclusionRequest,
   ) {
     const { reference, behavior, depth } = request;
@@ -79,7 +75,7 @@ export class TransclusionCard {
   }
 
   setHostReadOnly(readOnly: boolean): void {
-    this.text?.setHostReadOnly(readOnly);
+    this.text?.setHostReadOnly?.(readOnly);
   }
 
   destroy(): void {
@@ -103,8 +99,8 @@ export class TransclusionCard {
     const loading = new AbortController();
     this.loading = loading;
     const { signal } = loading;
-    const { reference, hostNoteId, depth, ancestors, linkPolicy } = this.request;
-    const { element, body, view } = this;
+    const { reference, hostNoteId, ancestors } = this.request;
+    const { element, body, host } = this;
     for (const name of ["cm-transclusion-unresolved", "cm-transclusion-depth-limit"]) element.classList.remove(name);
     delete element.dataset.projectionError;
     body.style.minHeight = `${heights.get(this.heightKey) ?? 0}px`;
@@ -112,10 +108,11 @@ export class TransclusionCard {
     const source = this.findSource();
     this.shown = source.key;
     const { noteId, file } = source;
+    const around = hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors;
     try {
       if (file) {
         const onPress = (event: MouseEvent) => void this.adopt(file, event);
-        await showBareFile(body, { file, reference, signal, onPress });
+        await showBareFile(body, { file, reference, embeddedIn: around, readOnly: host.isReadOnly(), signal, onPress });
         return;
       }
       if (!noteId && (await this.showDrawingFile(signal))) return;
@@ -134,40 +131,28 @@ export class TransclusionCard {
           noteId,
           title: this.title,
           onOpen: () => this.open(),
-          onResize: () => view.requestMeasure(),
+          onResize: () => host.onResize(),
         });
         this.endContent = () => page.destroy();
         return;
       }
       if (meta?.locked) {
         const partial = part.kind !== "whole";
-        const locked = mountLockedTransclusion(body, { noteId, title: this.title, partial, onOpen: () => this.open() });
+        const locked = mountLockedTransclusion(body, {
+          noteId,
+          title: this.title,
+          partial,
+          embeddedIn: around,
+          readOnly: host.isReadOnly(),
+          onOpen: () => this.open(),
+        });
         this.endContent = () => locked.destroy();
         return;
       }
       const projection = await openPart(noteId, part, signal);
       if (signal.aborted) return;
-      const propertyPort = projection.createPropertyPort();
-      this.text = new EmbeddedText({
-        card: element,
-        parent: body,
-        projection,
-        reference,
-        title: this.title,
-        extensions: nestedEditorExtensions({
-          sourceId: noteId,
-          notePart: part.kind === "whole" ? null : notePartOf(projection),
-          depth,
-          ancestors: hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors,
-          ytext: sharedTextOf(projection),
-          linkPolicy,
-          propertyPort,
-          propertyControlContext: view.state.facet(editorPropertyControls),
-        }),
-        isHostReadOnly: view.state.readOnly,
-        onLeave: (direction) => this.leave(direction),
-        onResize: () => view.requestMeasure(),
-      });
+      const { title, request } = this;
+      this.text = host.showPart({ card: element, parent: body, projection, title, request, ancestors: around });
     } catch (error) {
       if (signal.aborted) return;
       // Also lets go of a note that was opened before the failure.
@@ -176,7 +161,7 @@ export class TransclusionCard {
     } finally {
       if (!signal.aborted || this.loading === loading) {
         body.style.minHeight = "";
-        view.requestMeasure();
+        host.onResize();
       }
     }
   }
@@ -193,22 +178,9 @@ export class TransclusionCard {
       drawing: { path },
       title: fileNameOf(path),
       onOpen: () => this.open(),
-      onResize: () => this.view.requestMeasure(),
+      onResize: () => this.host.onResize(),
     });
     this.endContent = () => preview.destroy();
-    return true;
-  }
-
-  private leave(direction: "up" | "down" | "back"): boolean {
-    const { view, element } = this;
-    const { doc } = view.state;
-    if (direction !== "back") {
-      const line = doc.lineAt(view.posAtDOM(element));
-      const anchor = direction === "up" ? line.from - 1 : line.to + 1;
-      if (anchor < 0 || anchor > doc.length) return false;
-      view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
-    }
-    view.focus();
     return true;
   }
 
@@ -234,7 +206,7 @@ export class TransclusionCard {
 
   /** Makes a file a note, so that it can be written in. */
   private async adopt(file: NoteMeta, { clientX, clientY }: MouseEvent): Promise<void> {
-    if (this.view.state.readOnly) return;
+    if (this.host.isReadOnly()) return;
     this.isAdopting = true;
     try {
       await getWorkspaceScope().dataLayer?.adoptAndOpen(file);
@@ -246,7 +218,7 @@ export class TransclusionCard {
       this.isAdopting = false;
     }
     await this.load();
-    this.text?.focusAt(clientX, clientY);
+    this.text?.focusAt?.(clientX, clientY);
   }
 
   private findTarget(): string | null {
@@ -309,14 +281,8 @@ export class TransclusionCard {
     const { title } = reference;
     const noteId = behavior?.state === "target" ? behavior.target.noteId : title === "" ? hostNoteId : null;
     const detail = { target: title, raw: title, sourceNoteId: hostNoteId, ...(noteId && { noteId }) };
-    tell(this.view.dom, "wikilinkClick", hostNoteId ? detail : title);
+    tell(this.host.element, "wikilinkClick", hostNoteId ? detail : title);
   }
-}
-
-/** Null without the note's shared text, as for a file that was never opened: only the part is known then. */
-function notePartOf(projection: NoteProjection): NotePart | null {
-  const { ytext } = projection;
-  return ytext ? { text: () => ytext.toString(), from: () => projection.getCurrent().range?.from ?? 0 } : null;
 }
 
 async function openPart(

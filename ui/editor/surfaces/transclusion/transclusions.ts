@@ -18,8 +18,8 @@ import { editorAncestorNotes, editorLinkPolicy, editorNestingDepth, editorSource
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { type TextInView, visibleLines } from "../../kit/visible-lines";
 import type { TransclusionRequest } from "./contracts";
+import { EditorEmbedHost } from "./editor-host";
 import { TransclusionCard } from "./transclusion-card";
-import "./transclusion.css";
 
 const cards = new WeakMap<HTMLElement, TransclusionCard>();
 
@@ -40,7 +40,7 @@ export class TransclusionWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    const card = new TransclusionCard(view, this.request);
+    const card = new TransclusionCard(new EditorEmbedHost(view), this.request);
     cards.set(card.element, card);
     return card.element;
   }

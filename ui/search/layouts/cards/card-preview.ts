@@ -7,7 +7,7 @@ import { classifyMediaUrl } from "../../../note/links/media-url";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { ViewRow } from "../../view/contract/columns";
-import type { LayoutContext } from "../../view/contract/layouts";
+import type { CardLayoutContext } from "../../view/contract/layouts";
 import { isSharedWorkspace, type MediaData } from "../../view/media/cover-image";
 import { whenNearViewport } from "../../view/media/near-viewport";
 import { renderPropertyMedia } from "../../view/media/property-media";
@@ -19,7 +19,7 @@ const NOTE = "quimbel-search-card-preview--note";
 
 export interface CardPreviewOptions {
   readonly row: ViewRow;
-  readonly context: Pick<LayoutContext, "dataApi" | "onHoverWikilink" | "resolveCardImage">;
+  readonly context: Pick<CardLayoutContext, "dataApi" | "isRowReadOnly" | "onHoverWikilink" | "resolveCardImage">;
   /** How many blocks of the note's text are shown. */
   readonly blocks: number;
   /** Hears of each rendering, and of null when the note has no text. */
@@ -57,7 +57,9 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
       content: body,
       sourceNoteId: row.id,
       sourceNoteContext: sourceNoteContextFromRecord(row.id, record),
-      dataApi: context.dataApi,
+      data: context.dataApi,
+      readOnly: context.isRowReadOnly(row),
+      embeddedIn: null,
       hideBlockAnchors: true,
       onRendered: ({ container }) => {
         dropPictureOfCover(container, context.resolveCardImage(row)?.target);
@@ -93,7 +95,10 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
 }
 
 /** A Markdown file without an id is read as it is: to look at it must not make it a note. */
-async function readBody(row: ViewRow, dataApi: LayoutContext["dataApi"]): Promise<{ body: string; record: unknown }> {
+async function readBody(
+  row: ViewRow,
+  dataApi: CardLayoutContext["dataApi"],
+): Promise<{ body: string; record: unknown }> {
   if (row._bare) {
     const text = new TextDecoder().decode(await dataApi.readFile(row.path));
     return { body: parseFrontmatter(text).content, record: null };

@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
 import type { ViewRow } from "../contract/columns";
-import { toggleTaskLine } from "./markdown-cell";
 import { patchRowValue, withRowValue } from "./patch-row";
 import { removeInlineToken } from "./pills";
 import { mergeTags } from "./write-cell";
@@ -16,15 +15,6 @@ describe("tags that a cell gives a note", () => {
   ])("keep %s", (_, current, before, next, merged) => {
     expect(mergeTags(current, before, next)).toEqual(merged);
   });
-});
-
-it.each([
-  ["- [ ] a\n- [ ] b\n- [ ] c\r\n", 2, "- [ ] a\n- [ ] b\n- [x] c\r\n"],
-  ["1. [X] a", 0, "1. [ ] a"],
-  ["plain", 0, "plain"],
-  ["- [ ] a", 7, "- [ ] a"],
-])("ticks one task of %j", (text, line, next) => {
-  expect(toggleTaskLine(text, line)).toBe(next);
 });
 
 it.each([

@@ -3,6 +3,7 @@ import { jsonEqual } from "../../../../shared/json/values";
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { createPropertyEditorHost } from "../../../editor/properties/property-editor-host";
 import { showRecurrenceDialog } from "../../../editor/properties/repeat-dialog";
+import { setTaskDone } from "../../../note/text/task-boxes";
 import { claimFocus } from "../../../shell/kit/focus";
 import { openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { patchRowFromMeta } from "../../live/row-changes";
@@ -15,7 +16,7 @@ import { propertyNameOf } from "../group-values";
 import { type CellEditor, createCellEditor } from "./cell-editors";
 import { cellFieldOf, cellPropertyName, mayEdit } from "./cell-field";
 import { installCellKeys } from "./cell-keys";
-import { renderMarkdownCell, toggleTaskLine } from "./markdown-cell";
+import { renderMarkdownCell } from "./markdown-cell";
 import { patchRowValue, withRowValue } from "./patch-row";
 import { installPillRemoval } from "./pills";
 import { UnsavedCell, unsavedCell } from "./unsaved-cells";
@@ -211,16 +212,17 @@ class Editing implements EditingPart {
   }
 
   renderTaskText(element: HTMLElement, row: ViewRow, column: SearchColumnDef, text: string): void {
-    const onToggleLine = (line: number) => {
+    const tickTask = (line: number, isDone: boolean) => {
       // Another task may have been ticked since this was drawn.
       const latest = this.view.parts.columns.rawValue(this.view.rowOf(row.id) ?? row, column.key);
-      const next = toggleTaskLine(latest, line);
+      if (typeof latest !== "string") return;
+      const next = setTaskDone(latest, line, isDone);
       this.patchLocalRow(row.id, column.key, next);
       void this.commitCellValue(row.id, column.key, next);
     };
     renderMarkdownCell(element, text, {
       sourceNoteId: row.id,
-      ...(this.isCellEditable(row, column) && { onToggleLine }),
+      ...(this.isCellEditable(row, column) && { tickTask }),
     });
   }
 

@@ -22,7 +22,7 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
   const resolvePath = async (reference: string, { sourceNoteId }: AssetReferenceOptions = {}) => {
     const decoded = decodedReference(reference);
     const readings = decoded === null ? [reference] : [reference, decoded];
-    const note = sourceNoteId ? data.index.getNoteMeta(sourceNoteId) : null;
+    const note = sourceNoteId ? data.index.getFile(sourceNoteId) : null;
     for (const reading of note && !reference.startsWith("/") ? readings : []) {
       // Only the very file: a name that fits elsewhere is found below.
       const beside = normalizePathSegments(joinPath(note!.subdir, reading));

@@ -28,8 +28,9 @@ it.each([
 ])("finds the file that a Markdown link of a note names as %s", async (reference, expected) => {
   const names = ["img/b c.png", "Notes/b.png", "b.png"];
   const files = Object.fromEntries(names.map((name) => [name, name]));
-  const { data } = await openTestVault({ ...files, "Notes/N.md": noteText("n", "N") });
+  const { data } = await openTestVault({ ...files, "Notes/N.md": noteText("n", "N"), "Notes/Bare.md": "" });
   expect(await data.resolveAssetPath(reference, { sourceNoteId: "n" })).toBe(expected);
+  expect(await data.resolveAssetPath(reference, { sourceNoteId: "bare:Notes/Bare.md" })).toBe(expected);
 });
 
 it("stores an upload, and keeps the file that had its name", async () => {

@@ -1,5 +1,5 @@
 import type { Text } from "@codemirror/state";
-import { closesFence, type Fence, openFence } from "../../note/text/fences";
+import { closesFence, type Fence, openFence } from "../../../note/text/fences";
 
 /** A line that explains a footnote, and a mark in the text that refers to one. */
 export const FOOTNOTE_DEFINITION = /^ {0,3}\[\^([^\]\s]+)\]:/;

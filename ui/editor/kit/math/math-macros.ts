@@ -1,4 +1,4 @@
-import type { MathMacros } from "../kit/math/math-typesetter";
+import type { MathMacros } from "./math-typesetter";
 
 export interface MacroError {
   /** In the text without its comments. */

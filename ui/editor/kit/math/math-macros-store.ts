@@ -1,8 +1,8 @@
-import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { subscribeWorkspaceContext } from "../../vault/data-layer/workspace-scope";
-import type { MathMacros } from "../kit/math/math-typesetter";
-import { openLinkData } from "../kit/preview/asset-links";
+import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
+import { subscribeWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
+import { openLinkData } from "../preview/asset-links";
 import { parseMathMacros } from "./math-macros";
+import type { MathMacros } from "./math-typesetter";
 
 const MATH_MACROS_PATH = `${VAULT_CONFIG_FOLDER}/math-macros.tex`;
 
@@ -159,5 +159,5 @@ function sameMacros(a: MathMacros, b: MathMacros): boolean {
   return names.length === Object.keys(b).length && names.every((name) => a[name] === b[name]);
 }
 
-/** The macros of the open vault, which every editor uses. */
+/** The macros of the open vault, for every formula of editors and previews. */
 export const mathMacros = createMathMacrosStore();

@@ -1,0 +1,67 @@
+import type { EditorView } from "@codemirror/view";
+import type { NotePart } from "../../kit/contracts/note-part";
+import { nestedEditorExtensions } from "../../kit/nested-editors";
+import { editorPropertyControls } from "../../kit/state-values";
+import type { NoteProjection } from "../projection/contracts";
+import type { EmbeddedPart, EmbeddedPartOptions, EmbedHost } from "./contracts";
+import { EmbeddedText, sharedTextOf } from "./embedded-text";
+
+/** An editor whose text holds an embed. The embedded text has an editor of its own. */
+export class EditorEmbedHost implements EmbedHost {
+  constructor(private readonly view: EditorView) {}
+
+  get element(): HTMLElement {
+    return this.view.dom;
+  }
+
+  isReadOnly(): boolean {
+    return this.view.state.readOnly;
+  }
+
+  onResize(): void {
+    this.view.requestMeasure();
+  }
+
+  showPart({ card, parent, projection, title, request, ancestors }: EmbeddedPartOptions): EmbeddedPart {
+    const { reference, depth, linkPolicy } = request;
+    return new EmbeddedText({
+      card,
+      parent,
+      projection,
+      reference,
+      title,
+      extensions: nestedEditorExtensions({
+        sourceId: projection.noteId,
+        notePart: projection.descriptor.kind === "whole" ? null : notePartOf(projection),
+        depth,
+        ancestors,
+        ytext: sharedTextOf(projection),
+        linkPolicy,
+        propertyPort: projection.createPropertyPort(),
+        propertyControlContext: this.view.state.facet(editorPropertyControls),
+      }),
+      isHostReadOnly: this.isReadOnly(),
+      onLeave: (direction) => this.leaveEmbed(card, direction),
+      onResize: () => this.onResize(),
+    });
+  }
+
+  private leaveEmbed(card: HTMLElement, direction: "up" | "down" | "back"): boolean {
+    const { view } = this;
+    const { doc } = view.state;
+    if (direction !== "back") {
+      const line = doc.lineAt(view.posAtDOM(card));
+      const anchor = direction === "up" ? line.from - 1 : line.to + 1;
+      if (anchor < 0 || anchor > doc.length) return false;
+      view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
+    }
+    view.focus();
+    return true;
+  }
+}
+
+/** Null without the note's shared text, as for a file that was never opened: only the part is known then. */
+function notePartOf(projection: NoteProjection): NotePart | null {
+  const { ytext } = projection;
+  return ytext ? { text: () => ytext.toString(), from: () => projection.getCurrent().range?.from ?? 0 } : null;
+}
