@@ -24,9 +24,15 @@ export class DeviceDatabase {
       let found: T;
       transaction.oncomplete = () => resolve(found);
       transaction.onabort = () => reject(transaction.error ?? new Error("This device's storage refused the change."));
-      work(transaction.objectStore(this.store), (value) => {
-        found = value;
-      });
+      try {
+        work(transaction.objectStore(this.store), (value) => {
+          found = value;
+        });
+      } catch (error) {
+        // Else whatever was asked before would still be written.
+        transaction.abort();
+        reject(error);
+      }
     });
   }
 

@@ -8,13 +8,12 @@ export interface IncomingRevision {
   readonly path: string;
   readonly revId: string;
   readonly parentRevId: string | null;
-  readonly serverClock: number;
   readonly file: string;
   /** Null for a deletion. */
   readonly bytes: Uint8Array | null;
   readonly contentHash: string | null;
-  readonly movedFrom?: string;
-  readonly movedTo?: string;
+  /** Of a deletion: the file lives on at another path, or in a shared folder. */
+  readonly goesOn?: "elsewhere" | "share";
   readonly settles?: readonly string[];
   /** It answers a put of this device: then it counts even if it is older than what was accepted. */
   readonly isAnswer?: boolean;

@@ -21,10 +21,9 @@ export const EXPECTED_WRITE_GRACE_MS = 2 * SECOND;
 export const EXPECTED_WRITES_PER_PATH = 16;
 export const MAX_EXPECTED_WRITES_PER_PATH = 64;
 
-/** An entry's base, the three versions of its conflict, what waits in the outbox, and what is being written. */
-export const MAX_BASES_PER_FILE = 8;
-
-export const MAX_IN_FLIGHT = 16;
+export const MAX_IN_FLIGHT = 64;
+/** Has room for the longest message beside many short ones. */
+export const MAX_IN_FLIGHT_BYTES = 24 * MiB;
 export const SEND_TIMEOUT_MS = 2 * MINUTE;
 export const ANSWER_TIMEOUT_MS = MINUTE;
 export const RETRY_DELAY = Object.freeze({ firstMs: SECOND, longestMs: 5 * MINUTE });
@@ -35,8 +34,11 @@ export const FULL_ACCOUNT_RETRY_MS = 60 * MINUTE;
 export const MAX_EVIDENCE_BYTES = 64 * MiB;
 export const MAX_EVIDENCE_BYTES_TOGETHER = 128 * MiB;
 
-/** As many records as one reading of the state store takes. */
-export const STATE_PAGE_SIZE = 1000;
+/** About what one reading of the state store takes at most. Each further one costs as much as a thousand records. */
+export const STATE_PAGE_BYTES = 16 * MiB;
+
+/** As many sections of a conflict report as the metadata of one revision has room for. */
+export const MAX_SETTLED_SECTIONS = 40;
 
 /** Names longer than any that the server gives are not worth remembering. */
 export const MAX_REVISION_ID_LENGTH = 4 * KiB;
@@ -50,11 +52,11 @@ export const STATE_KEYS = Object.freeze({
   file: "file:",
   head: "head:",
   outbox: "outbox:",
+  sealed: "sealed:",
   nextSequence: "next-sequence",
-  refs: "refs:",
+  baseRefs: "base-refs:",
   baseBytes: "base-bytes:",
-  baseOwner: "base-owner:",
-  baseDescriptor: "base-descriptor:",
+  baseInfo: "base-info:",
   suppressed: "suppressed:",
   pendingIndex: "pending-index:",
   failure: "last-failure",

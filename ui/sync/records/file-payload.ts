@@ -1,4 +1,4 @@
-/** What the sealed metadata of a revision says. All of it is checked against where and how the revision arrives. */
+/** The sealed metadata of a revision. It opens only in the place for which it was sealed: see `FilePayloadPlace`. */
 export interface FilePayloadMeta {
   /** SHA-256 of the plain bytes in lower-case hexadecimal; that of no bytes for a deletion. */
   readonly contentHash: string;
@@ -7,12 +7,9 @@ export interface FilePayloadMeta {
   readonly createdAt: number;
   /** The file's number. */
   readonly file: string;
-  readonly path: string;
-  readonly parentRevId: string | null;
-  readonly deleted: boolean;
-  /** Where the file came from, whose head there is the parent. */
+  /** The digest of the path that the file came from, whose head there is the parent. Paths may be too long for a frame. */
   readonly movedFrom?: string;
-  /** In the deletion that a move leaves behind. */
+  /** In the deletion that a move leaves behind: the digest of the new path. */
   readonly movedTo?: string;
   /** In a deletion: the file went into a shared folder, so that no other device deletes it. */
   readonly moved?: "share";
@@ -20,7 +17,7 @@ export interface FilePayloadMeta {
   readonly settles?: readonly string[];
 }
 
-/** Where a payload belongs: whoever opens it says where it was found. */
+/** Where a payload belongs. Whoever opens it says where it was found, so that nobody can put it elsewhere. */
 export interface FilePayloadPlace {
   readonly vaultId: string;
   readonly path: string;

@@ -4,9 +4,8 @@ import type { FileOutboxEntry } from "./outbox";
 /** What the server has at a path. A deleted path keeps its head: the next file there names the deletion as its parent. */
 export interface ServerHead {
   readonly path: string;
+  /** Tells by itself how new it is: `clockOfRevision`. */
   readonly revId: string;
-  /** The revision's place in the one order of the vault. */
-  readonly serverClock: number;
   /** The number of the file there, null once it was deleted or went elsewhere. */
   readonly file: string | null;
 }
@@ -30,7 +29,7 @@ export interface ManifestEntry {
 
   /** The revision that was accepted last: its content is the base of the next merge. */
   readonly serverRevId: string | null;
-  readonly serverClock: number;
+  /** Null also for files that no merge can look into: their hash is enough. */
   readonly baseBytesRef: string | null;
   /** SHA-256 in lower-case hexadecimal; null for a deletion and before anything was accepted. */
   readonly baseHash: string | null;
@@ -61,26 +60,45 @@ export interface ManifestEntry {
 
 /** Records that change together, or not at all. Null removes. */
 export interface SyncRecordsChange {
-  /** By number. */
+  /** By the file's number. */
   readonly files?: ReadonlyMap<string, ManifestEntry | null>;
-  /** By path. */
-  readonly heads?: ReadonlyMap<string, ServerHead | null>;
-  /** By the entry's id. */
+  /** By path. What a file accepted last is the head of its path by itself, unless a newer one is named here. */
+  readonly heads?: ReadonlyMap<string, ServerHead>;
+  /** By the file's number. The sealed content goes with its entry. */
   readonly outbox?: ReadonlyMap<string, FileOutboxEntry | null>;
-  /** Whatever else must not get ahead of them or fall behind, such as the cursor: state keys with their values. */
+  /** The sealed content of new entries, by the file's number. It may be large, so it isn't held in memory. */
+  readonly sealed?: ReadonlyMap<string, string>;
+  /** Whatever else must neither get ahead nor fall behind, such as the cursor: state keys with their values. */
   readonly others?: ReadonlyMap<string, unknown>;
+}
+
+/** How much of a vault waits, without a look at each file. */
+export interface ManifestSummary {
+  /** Files with something to send. */
+  readonly dirtyCount: number;
+  /** By path. */
+  readonly conflicts: readonly ManifestEntry[];
 }
 
 /** Everything a device knows of one vault on the server, read once and then held in memory. */
 export interface ManifestStore {
-  hydrate(onProgress?: (completed: number) => void): Promise<void>;
+  /** Records that can't be read are dropped, and counted: a scan and the server bring them back. */
+  hydrate(onProgress?: (completed: number) => void): Promise<{ readonly dropped: number }>;
   get(file: string): ManifestEntry | undefined;
   /** The file that lies at a path here. */
   at(path: string): ManifestEntry | undefined;
   head(path: string): ServerHead | undefined;
+  outgoing(file: string): FileOutboxEntry | undefined;
+  sealedContent(file: string): Promise<string | null>;
   entries(): Iterable<ManifestEntry>;
   heads(): Iterable<ServerHead>;
+  /** In the order in which they were sealed. */
   outbox(): Iterable<FileOutboxEntry>;
+  readonly outboxSize: number;
+  nextClientSeq(): number;
+  summary(): ManifestSummary;
   /** In memory once it is on the disk. Changes take effect in the order of the calls. */
   write(change: SyncRecordsChange): Promise<void>;
+  /** Called after each write. */
+  onChange(listener: (change: SyncRecordsChange) => void): () => void;
 }

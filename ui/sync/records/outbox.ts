@@ -3,8 +3,7 @@ export const OUTBOX_BLOCKED_REASONS = ["file-too-large", "wire-limit", "storage-
 export type OutboxBlockedReason = (typeof OUTBOX_BLOCKED_REASONS)[number];
 
 interface OutboxEntry {
-  readonly id: string;
-  /** The number of the file. */
+  /** The number of the file. It has one entry at a time: until the server answers, nothing else of it moves. */
   readonly file: string;
   /** Each version of an entry has a new one. */
   readonly clientSeq: number;
@@ -13,8 +12,6 @@ interface OutboxEntry {
   readonly attempts: number;
   readonly nextAttemptAt: number;
   readonly createdAt: number;
-  /** It has left at least once, so the server may have it. Until it answers, nothing else of the file moves. */
-  readonly isTried: boolean;
   readonly blockedReason?: OutboxBlockedReason;
 }
 
@@ -25,8 +22,7 @@ export interface OutgoingPut extends OutboxEntry {
   /** The head that it replaces, null at a path where the server never had anything. */
   readonly baseRevId: string | null;
   readonly deleted: boolean;
-  /** Null for a deletion, and once the content lies there as a blob. */
-  readonly encryptedContent: string | null;
+  /** Set once the sealed content lies on the server as a blob. The manifest store has it, too, until all is done. */
   readonly blobRef?: string;
   readonly blobSize?: number;
   /** Of the plain bytes; null for a deletion. */

@@ -1,11 +1,15 @@
 import type { SyncConflictKind } from "./conflict";
 import type { MergeBackup } from "./merge-outcome";
 
+/** What devices agreed on last, if anybody knows. Null bytes stand for no file. */
+export type MergeAncestor =
+  { readonly kind: "known"; readonly bytes: Uint8Array | null } | { readonly kind: "unavailable" };
+
 /** One incoming revision and the file as it is here. Null stands for no file. */
 export interface RemoteChangeRequest {
   readonly path: string;
-  /** What both agreed on; null when the server never had the file. Unavailable: only what either side has counts. */
-  readonly ancestor: { readonly kind: "known"; readonly bytes: Uint8Array | null } | { readonly kind: "unavailable" };
+  /** Null bytes also when the server never had the file. Unavailable: whatever either side has stays. */
+  readonly ancestor: MergeAncestor;
   readonly local: Uint8Array | null;
   readonly incoming: Uint8Array | null;
   /** There is an open conflict already. */

@@ -1,0 +1,59 @@
+import { DeviceDatabase } from "../../../ui/platform/device-database";
+import { SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../../../ui/sync/records/constants";
+import type { ManifestEntry, ServerHead } from "../../../ui/sync/records/manifest";
+import { newManifestEntry } from "../../../ui/sync/safety/manifest-entry";
+import { StoredManifest } from "../../../ui/sync/safety/manifest-store";
+import { ObjectStoreSyncStateStore } from "../../../ui/sync/safety/state-store";
+
+const HASH = "0123456789abcdef".repeat(4);
+
+async function fillManifest(count: number): Promise<void> {
+  const files = new Map<string, ManifestEntry>();
+  const heads = new Map<string, ServerHead>();
+  for (let index = 0; index < count; index++) {
+    const file = crypto.randomUUID();
+    const path = `Folder ${index % 100}/Note ${index}.md`;
+    const revId = `${index}-0123456789abcdef`;
+    const hashes = { baseHash: HASH, contentHash: HASH, baseBytesRef: HASH };
+    files.set(file, { ...newManifestEntry(file), ...hashes, path, serverPath: path, serverRevId: revId, noteId: file });
+    heads.set(path, { path, revId, file });
+  }
+  await new StoredManifest(new ObjectStoreSyncStateStore(), "v").write({ files, heads });
+}
+
+async function readManifest(): Promise<Passage> {
+  return timed(() => new StoredManifest(new ObjectStoreSyncStateStore(), "v").hydrate());
+}
+
+async function passCursor(): Promise<Passage> {
+  const database = new DeviceDatabase(SYNC_STATE_DATABASE, SYNC_STATE_STORE);
+  return timed(() =>
+    database.run<void>("readonly", (store, resolve) => {
+      const request = store.openCursor();
+      request.onsuccess = () => (request.result ? request.result.continue() : resolve());
+    }),
+  );
+}
+
+interface Passage {
+  readonly ms: number;
+  /** The longest time in which the page could do nothing else. */
+  readonly blocked: number;
+}
+
+async function timed(work: () => Promise<unknown>): Promise<Passage> {
+  const start = performance.now();
+  let [last, blocked] = [start, 0];
+  const look = () => {
+    const now = performance.now();
+    blocked = Math.max(blocked, now - last);
+    last = now;
+  };
+  const timer = setInterval(look, 5);
+  await work();
+  clearInterval(timer);
+  look();
+  return { ms: last - start, blocked };
+}
+
+Object.assign(globalThis, { fillManifest, readManifest, passCursor });

@@ -1,0 +1,208 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
+import type { FileRevisionAck, FileRevisionPut } from "../../../shared/account/vault-frames";
+import { ANSWER_TIMEOUT_MS, FULL_ACCOUNT_RETRY_MS, MAX_IN_FLIGHT, SEND_TIMEOUT_MS } from "../records/constants";
+import type { FileOutboxEntry, OutgoingPut } from "../records/outbox";
+import { EndpointDeliveryWindow } from "./delivery-window";
+import { FileOutbox } from "./file-outbox";
+import { StoredManifest } from "./manifest-store";
+import { MemorySyncStateStore } from "./memory-state-store";
+import { QuietPaths } from "./quiet-paths";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+/** An outbox whose line is played. */
+function openOutbox(state = new MemorySyncStateStore()) {
+  const manifest = new StoredManifest(state, "v");
+  const sent: FileRevisionPut[] = [];
+  const line = { send: async () => {}, uploads: [] as string[], upload: async () => {} };
+  const outbox = new FileOutbox({
+    vaultId: "v",
+    manifest,
+    send: (message) => {
+      sent.push(JSON.parse(new TextDecoder().decode(message)));
+      return line.send();
+    },
+    uploadBlob: (path) => {
+      line.uploads.push(path);
+      return line.upload();
+    },
+    now: () => Date.now(),
+  });
+  const seal = async (path: string, content: string | null = "AAAA", changes: Partial<OutgoingPut> = {}) => {
+    const entry: FileOutboxEntry = {
+      kind: "put",
+      file: path,
+      path,
+      clientSeq: manifest.nextClientSeq(),
+      encryptedMeta: "m",
+      attempts: 0,
+      nextAttemptAt: Date.now(),
+      createdAt: Date.now(),
+      baseRevId: null,
+      deleted: content === null,
+      contentHash: null,
+      size: 1,
+      baseBytesRef: null,
+      ...changes,
+    };
+    await manifest.write({
+      outbox: new Map([[path, entry]]),
+      ...(content !== null && { sealed: new Map([[path, content]]) }),
+    });
+    void outbox.drain();
+    await wait();
+  };
+  const ack = (path: string, clientSeq: number): FileRevisionAck => ({
+    type: "file-revision-ack",
+    vaultId: "v",
+    path,
+    clientSeq,
+    revId: "1",
+  });
+  const paths = () => sent.splice(0).map(({ path, clientSeq }) => `${path}${clientSeq}`);
+  return { manifest, outbox, seal, ack, sent, paths, line };
+}
+
+it("sends what is ready, once, until the server has answered, and again on a new line", async () => {
+  const { manifest, outbox, seal, ack, paths, line } = openOutbox();
+  await seal("a");
+  expect([paths(), outbox.mayHaveArrived("a")]).toEqual([[], false]);
+  line.send = () => new Promise(() => {});
+  outbox.setConnected(true);
+  await wait();
+  expect([paths(), outbox.mayHaveArrived("a")]).toEqual([["a1"], true]);
+  line.send = async () => {};
+  outbox.setConnected(false);
+  outbox.setConnected(true);
+  await wait();
+  expect(paths()).toEqual(["a1"]);
+  await wait(SEND_TIMEOUT_MS - ANSWER_TIMEOUT_MS - 1);
+  expect(manifest.outgoing("a")?.attempts).toBe(0);
+  const decide = vi.fn(async () => "remove" as const);
+  expect(await outbox.answered(ack("a", 7), decide)).toBe(false);
+  const [first, second] = await Promise.all([
+    outbox.answered(ack("a", 1), decide),
+    outbox.answered(ack("a", 1), decide),
+  ]);
+  expect([first, second, decide.mock.calls.length, manifest.outboxSize]).toEqual([true, false, 1, 0]);
+});
+
+it("tries again later when the line is mute or the answer can't be stored, and forgets older versions", async () => {
+  const { manifest, outbox, seal, ack, paths, line } = openOutbox();
+  outbox.setConnected(true);
+  await seal("a");
+  expect(paths()).toEqual(["a1"]);
+  await wait(ANSWER_TIMEOUT_MS - 1);
+  expect(paths()).toEqual([]);
+  await wait(2_000);
+  expect(paths()).toEqual(["a1"]);
+  await expect(outbox.answered(ack("a", 1), () => Promise.reject(new Error("disk full")))).rejects.toThrow("disk full");
+  await wait(10_000);
+  expect(paths()).toEqual(["a1"]);
+  await seal("a");
+  expect(paths()).toEqual(["a2"]);
+  expect(await outbox.answered(ack("a", 1), async () => "remove")).toBe(false);
+  line.send = () => new Promise(() => {});
+  await seal("b");
+  expect(await outbox.answered(ack("a", 2), async () => "remove")).toBe(true);
+  await wait(SEND_TIMEOUT_MS);
+  expect(manifest.outgoing("b")?.attempts).toBe(1);
+});
+
+it("never has two changes of one place under way, nor more than the line may hold", async () => {
+  const { outbox, seal, ack, paths } = openOutbox();
+  outbox.setConnected(true);
+  await seal("a");
+  await seal("other", "AAAA", { path: "a" });
+  expect(paths()).toEqual(["a1"]);
+  await outbox.answered(ack("a", 1), async () => "remove");
+  await wait(50);
+  expect(paths()).toEqual(["a2"]);
+  await outbox.answered(ack("a", 2), async () => "remove");
+  for (let index = 0; index <= MAX_IN_FLIGHT; index += 1) await seal(`f${index}`);
+  expect(paths()).toHaveLength(MAX_IN_FLIGHT);
+  await outbox.answered(ack("f0", 3), async () => "remove");
+  await wait(50);
+  expect(paths()).toHaveLength(1);
+});
+
+it("says what the server will never take, and asks a full account again after a while", async () => {
+  const { manifest, outbox, seal, paths } = openOutbox();
+  outbox.setConnected(true);
+  await seal("a", "A".repeat(ACCOUNT_LIMITS.maxInlineContentLength + 4), { path: "a.md" });
+  await seal("b");
+  expect(paths()).toEqual(["b2"]);
+  expect([manifest.outgoing("a")?.blockedReason, outbox.state().blocked]).toEqual(["file-too-large", 1]);
+  const full = { type: "error", vaultId: "v", code: "storageFull", message: "", path: "b", clientSeq: 2 } as const;
+  await outbox.answered(full, async () => "remove");
+  expect(outbox.state()).toEqual({ total: 2, inFlight: 0, retrying: 0, blocked: 2 });
+  await wait(FULL_ACCOUNT_RETRY_MS - 1);
+  expect(paths()).toEqual([]);
+  await wait(1);
+  expect(paths()).toEqual(["b2"]);
+  await outbox.unblock("file-too-large");
+  expect(manifest.outgoing("a")?.blockedReason).toBe("file-too-large");
+});
+
+it("uploads a video beside the notes, and once more when the server lost it", async () => {
+  const { manifest, outbox, seal, sent, paths, line } = openOutbox();
+  outbox.setConnected(true);
+  let finish = () => {};
+  line.upload = () => new Promise((resolve) => (finish = resolve));
+  await seal("a.mp4", "A".repeat(ACCOUNT_LIMITS.maxInlineContentLength + 4));
+  await vi.waitFor(() => expect(line.uploads).toEqual(["a.mp4"]));
+  await seal("b");
+  expect(paths()).toEqual(["b2"]);
+  finish();
+  await vi.waitFor(() => expect(manifest.outgoing("a.mp4")).toHaveProperty("blobRef"));
+  await wait(50);
+  expect(sent.splice(0)).toMatchObject([
+    { path: "a.mp4", encryptedContent: null, blobRef: expect.stringMatching(/^vaults\/v\//) },
+  ]);
+  line.upload = async () => {};
+  const lost = { type: "error", vaultId: "v", code: "blobMissing", message: "", path: "a.mp4", clientSeq: 1 } as const;
+  await outbox.answered(lost, async () => "remove");
+  await wait(5_000);
+  await vi.waitFor(() => expect(line.uploads).toHaveLength(2));
+});
+
+it("refuses a window without room, and frees what is finished", () => {
+  expect(() => new EndpointDeliveryWindow(0, 1)).toThrow("invalid capacity");
+  const window = new EndpointDeliveryWindow(2, 10);
+  expect([window.start("a", 1, ["x", "y"], 10), window.start("b", 1, ["z"], 1), window.start("a", 1, [], 0)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  window.finish("a");
+  expect([window.start("b", 1, ["y"], 5), window.start("c", 1, ["y"], 5), window.start("c", 1, ["z"], 5)]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
+it("tells of a file once it rests, and at the latest after a while", async () => {
+  const told: string[][] = [];
+  const start = Date.now();
+  const quiet = new QuietPaths({
+    now: () => Date.now(),
+    onQuiet: (paths) => told.push([...paths, `${Date.now() - start}`]),
+  });
+  quiet.look(["a", "b"]);
+  for (let time = 0; time < 3500; time += 500) {
+    quiet.look(["a"]);
+    await wait(500);
+  }
+  expect(told).toEqual([
+    ["b", "1000"],
+    ["a", "3000"],
+  ]);
+  expect(quiet.takeAll()).toEqual(["a"]);
+  await wait(5000);
+  expect(told).toHaveLength(2);
+});

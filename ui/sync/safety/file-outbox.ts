@@ -1,0 +1,243 @@
+import { encodeClientFrame, type WireLimitReason } from "../../../shared/account/encode-frame";
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
+import type {
+  FileRevisionAck,
+  FileRevisionConflict,
+  FileRevisionPut,
+  FileRevisionRename,
+  FileRevisionRenameAck,
+  PutError,
+} from "../../../shared/account/vault-frames";
+import { metrics } from "../../vault/fs/metrics";
+import {
+  ANSWER_TIMEOUT_MS,
+  FULL_ACCOUNT_RETRY_MS,
+  MAX_IN_FLIGHT,
+  MAX_IN_FLIGHT_BYTES,
+  RETRY_DELAY,
+  SEND_TIMEOUT_MS,
+} from "../records/constants";
+import type { ManifestStore } from "../records/manifest";
+import type { FileOutboxEntry, OutboxBlockedReason, OutgoingPut } from "../records/outbox";
+import { blobOfContent, type SealedBlob, travelsAsBlob } from "./blobs";
+import { EndpointDelivery, type SettleOutcome, WireCapacityError } from "./delivery";
+
+/** What the server says of something that was sent. */
+export type OutboxAnswer = FileRevisionAck | FileRevisionConflict | FileRevisionRenameAck | PutError;
+
+export interface FileOutboxState {
+  readonly total: number;
+  readonly inFlight: number;
+  readonly retrying: number;
+  readonly blocked: number;
+}
+
+export interface FileOutboxOptions {
+  readonly vaultId: string;
+  readonly manifest: ManifestStore;
+  /** Resolves once the line has taken the message. */
+  send(message: Uint8Array): Promise<void>;
+  /** Resolves once the server has the bytes. */
+  uploadBlob(path: string, blob: SealedBlob): Promise<void>;
+  /** Whether the entry may leave now. One that may not stays, and is asked about again with each pass. */
+  canPublish?(entry: FileOutboxEntry): boolean;
+  now(): number;
+  onStateChange?(): void;
+  readonly setTimer?: (work: () => void, ms: number) => unknown;
+  readonly clearTimer?: (timer: unknown) => void;
+}
+
+/** Brings what the manifest store holds ready to the server. Whoever seals an entry writes it there, and calls `drain`. */
+export class FileOutbox {
+  private readonly delivery: EndpointDelivery<FileOutboxEntry>;
+  /** The versions that certainly never left, by file. Of all others the server may know. */
+  private readonly unsent = new Map<string, number>();
+  private readonly uploads = new Set<string>();
+
+  constructor(private readonly options: FileOutboxOptions) {
+    const { manifest, now, setTimer, clearTimer } = options;
+    this.delivery = new EndpointDelivery<FileOutboxEntry>({
+      maxInFlight: MAX_IN_FLIGHT,
+      maxInFlightBytes: MAX_IN_FLIGHT_BYTES,
+      sendTimeoutMs: SEND_TIMEOUT_MS,
+      ackTimeoutMs: ANSWER_TIMEOUT_MS,
+      retryDelay,
+      now,
+      entries: () => manifest.outbox(),
+      get: (file) => manifest.outgoing(file),
+      id: ({ file }) => file,
+      put: (entry) => this.store(entry),
+      remove: ({ file }) => manifest.write({ outbox: new Map([[file, null]]) }),
+      // An account that was full is asked again after a while.
+      blocked: ({ blockedReason }) => blockedReason !== undefined && blockedReason !== "storage-full",
+      block: (entry, error) => blockedBy(entry, error),
+      addresses: (entry) => (entry.kind === "put" ? [entry.path] : [entry.fromPath, entry.toPath]),
+      eligible: (entry) => !this.uploads.has(entry.file) && (options.canPublish?.(entry) ?? true),
+      prepare: (entry) => this.prepare(entry),
+      send: (bytes, { file }) => {
+        this.unsent.delete(file);
+        return options.send(bytes);
+      },
+      changed: () => options.onStateChange?.(),
+      ...(setTimer && { setTimer }),
+      ...(clearTimer && { clearTimer }),
+    });
+    manifest.onChange(({ outbox }) => {
+      for (const [file, entry] of outbox ?? []) {
+        // A version that was given up or replaced must not be waited for.
+        if (!entry || entry.attempts === 0) this.delivery.release(file);
+        if (!entry) this.unsent.delete(file);
+        else if (entry.attempts === 0) this.unsent.set(file, entry.clientSeq);
+      }
+      if (outbox) options.onStateChange?.();
+    });
+  }
+
+  setConnected(connected: boolean): void {
+    this.delivery.setConnected(connected);
+  }
+
+  drain(): Promise<void> {
+    return this.delivery.drain();
+  }
+
+  /** Whether the server may have a file's entry. Until it answers, nothing else of the file moves. */
+  mayHaveArrived(file: string): boolean {
+    const entry = this.options.manifest.outgoing(file);
+    return entry !== undefined && this.unsent.get(file) !== entry.clientSeq;
+  }
+
+  state(): FileOutboxState {
+    let [retrying, blocked] = [0, 0];
+    for (const entry of this.options.manifest.outbox()) {
+      if (entry.blockedReason) blocked += 1;
+      else if (entry.attempts > 0 && !this.delivery.has(entry.file)) retrying += 1;
+    }
+    return { total: this.options.manifest.outboxSize, inFlight: this.delivery.inFlight, retrying, blocked };
+  }
+
+  /**
+   * Takes in what the server answered. `decide` stores what follows from it, best in one write with the entry's end.
+   * False for an answer to something that was replaced since, or that is being looked at.
+   */
+  async answered(answer: OutboxAnswer, decide: (entry: FileOutboxEntry) => Promise<SettleOutcome>): Promise<boolean> {
+    const entry = this.entryOf(answer);
+    if (!entry) return false;
+    const isAsked = ({ clientSeq }: FileOutboxEntry) => clientSeq === answer.clientSeq;
+    if (answer.type !== "error") return this.delivery.settle(entry.file, isAsked, decide);
+    return this.delivery.settle(entry.file, isAsked, async (current) => {
+      if (answer.code === "blobMissing") {
+        await this.store(withoutBlob(current));
+        return "retry";
+      }
+      const nextAttemptAt = this.options.now() + FULL_ACCOUNT_RETRY_MS;
+      await this.store({ ...current, blockedReason: "storage-full", nextAttemptAt });
+      return "keep";
+    });
+  }
+
+  /** Tries again what was blocked: somebody asks for it, or there may be room again. */
+  async unblock(reason?: OutboxBlockedReason): Promise<void> {
+    const blocked = [...this.options.manifest.outbox()].filter(
+      ({ blockedReason }) => blockedReason !== undefined && (reason === undefined || blockedReason === reason),
+    );
+    const free = blocked.map(({ blockedReason: _, ...entry }) => [entry.file, { ...entry, nextAttemptAt: 0 }] as const);
+    if (free.length > 0) await this.options.manifest.write({ outbox: new Map(free) });
+    await this.drain();
+  }
+
+  private entryOf(answer: OutboxAnswer): FileOutboxEntry | undefined {
+    for (const entry of this.options.manifest.outbox()) if (entry.clientSeq === answer.clientSeq) return entry;
+    return undefined;
+  }
+
+  private store(entry: FileOutboxEntry): Promise<void> {
+    return this.options.manifest.write({ outbox: new Map([[entry.file, entry]]) });
+  }
+
+  private async prepare(entry: FileOutboxEntry) {
+    if (entry.kind === "move") return { bytes: encode(this.moveFrame(entry)), entry };
+    const content = entry.deleted || entry.blobRef ? null : await this.options.manifest.sealedContent(entry.file);
+    if (travelsAsBlob(entry.path, content)) {
+      void this.upload(entry, content);
+      return null;
+    }
+    return { bytes: encode(this.putFrame(entry, content)), entry };
+  }
+
+  private putFrame(entry: OutgoingPut, encryptedContent: string | null): FileRevisionPut {
+    const { path, baseRevId, clientSeq, encryptedMeta, deleted, blobRef, blobSize } = entry;
+    return {
+      type: "file-revision-put",
+      vaultId: this.options.vaultId,
+      path,
+      baseRevId,
+      clientSeq,
+      encryptedContent,
+      ...(blobRef !== undefined && { blobRef }),
+      ...(blobSize !== undefined && { blobSize }),
+      encryptedMeta,
+      deleted,
+    };
+  }
+
+  private moveFrame(entry: Extract<FileOutboxEntry, { kind: "move" }>): FileRevisionRename {
+    const { fromPath, toPath, fromBaseRevId, toBaseRevId, clientSeq, encryptedMeta, encryptedMetaDelete } = entry;
+    return {
+      type: "file-revision-rename",
+      vaultId: this.options.vaultId,
+      fromPath,
+      toPath,
+      fromBaseRevId,
+      toBaseRevId,
+      clientSeq,
+      encryptedMeta,
+      encryptedMetaDelete,
+    };
+  }
+
+  /** Beside the line, so that a video holds up no note. */
+  private async upload(entry: OutgoingPut, content: string): Promise<void> {
+    const { manifest, uploadBlob, now } = this.options;
+    this.uploads.add(entry.file);
+    const isCurrent = () => manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
+    try {
+      const blob = await blobOfContent(this.options.vaultId, content);
+      if (blob.bytes.length > ACCOUNT_LIMITS.maxBlobBytes) throw new WireCapacityError("field-too-large");
+      await uploadBlob(entry.path, blob);
+      if (isCurrent()) await this.store({ ...entry, blobRef: blob.blobRef, blobSize: blob.bytes.length });
+    } catch (error) {
+      const attempts = entry.attempts + 1;
+      const next = blockedBy(entry, error) ?? { ...entry, attempts, nextAttemptAt: now() + retryDelay(attempts) };
+      if (isCurrent()) await this.store(next).catch(() => {});
+    } finally {
+      this.uploads.delete(entry.file);
+      this.delivery.schedule();
+    }
+  }
+}
+
+function retryDelay(attempts: number): number {
+  return Math.min(RETRY_DELAY.longestMs, RETRY_DELAY.firstMs * 2 ** (attempts - 1));
+}
+
+function withoutBlob(entry: FileOutboxEntry): FileOutboxEntry {
+  if (entry.kind === "move") return entry;
+  const { blobRef: _, blobSize: __, ...rest } = entry;
+  return rest;
+}
+
+function encode(frame: FileRevisionPut | FileRevisionRename): Uint8Array {
+  const encoded = encodeClientFrame(frame);
+  if (!encoded.ok) throw new WireCapacityError(encoded.reason);
+  return encoded.bytes;
+}
+
+/** What the line will never take has to be told, and not tried for ever. */
+function blockedBy(entry: FileOutboxEntry, error: unknown): FileOutboxEntry | null {
+  if (!(error instanceof WireCapacityError)) return null;
+  const isTooLarge = error.code === ("field-too-large" satisfies WireLimitReason);
+  const blockedReason = isTooLarge ? "file-too-large" : "wire-limit";
+  metrics.counter("sync.file_sync_outbox_blocked_size", { reason: blockedReason }).inc();
+  return { ...entry, blockedReason };
+}

@@ -1,0 +1,124 @@
+import {
+  exactly,
+  holding,
+  isFlag,
+  isPositive,
+  isSha256,
+  isText,
+  isWhole,
+  listOf,
+  oneOf,
+  optional,
+  orNull,
+} from "../../../shared/account/checks";
+import { clockOfRevision } from "../../../shared/account/revision-names";
+import type { ManifestEntry, ServerHead } from "../records/manifest";
+import { type FileOutboxEntry, OUTBOX_BLOCKED_REASONS, type OutgoingMove, type OutgoingPut } from "../records/outbox";
+import { isSyncConflictRecord } from "./conflict-state";
+
+/** A file of which nothing is known but its number. */
+export function newManifestEntry(file: string): ManifestEntry {
+  return {
+    file,
+    path: null,
+    serverPath: null,
+    serverRevId: null,
+    baseBytesRef: null,
+    baseHash: null,
+    contentHash: null,
+    size: 0,
+    mtime: 0,
+    noteId: null,
+    lastSeenAt: 0,
+    lastUploadedAt: null,
+    lastAppliedRemoteAt: null,
+    conflict: null,
+  };
+}
+
+/** Whether the server has the file where it lies here, or lies where it was left on purpose. */
+export function isInPlace({ path, serverPath, staysAt }: ManifestEntry): boolean {
+  return path === (staysAt === undefined ? serverPath : staysAt);
+}
+
+/** Whether the file has something to send. In a conflict it waits for a choice, and without a base for the server. */
+export function isDirty(entry: ManifestEntry): boolean {
+  if (entry.conflict || entry.revisionRecovery) return false;
+  // Another file took its place on the server: where it lives now is still to come.
+  if (entry.serverRevId !== null && entry.serverPath === null) return false;
+  const isGone = entry.path === null && entry.staysAt === null;
+  return entry.mustSend === true || !isInPlace(entry) || (!isGone && entry.contentHash !== entry.baseHash);
+}
+
+/** Whether a revision came after the one that was accepted last. One that isn't the server's never did. */
+export function isNewer(revId: string, than: string | null): boolean {
+  const clock = clockOfRevision(revId);
+  return clock !== null && (than === null || clock > (clockOfRevision(than) ?? -1));
+}
+
+const isTime = (value: unknown) => typeof value === "number" && Number.isFinite(value);
+const isPath = (value: unknown) => isText(value) && value !== "";
+const isTrue = oneOf(true);
+
+export const isManifestEntry = holding<ManifestEntry>({
+  file: isPath,
+  path: orNull(isPath),
+  serverPath: orNull(isPath),
+  staysAt: optional(orNull(isPath)),
+  serverRevId: orNull(isPath),
+  baseBytesRef: orNull(isSha256),
+  baseHash: orNull(isSha256),
+  contentHash: orNull(isSha256),
+  size: isWhole,
+  mtime: isTime,
+  noteId: orNull(isText),
+  lastSeenAt: isTime,
+  lastUploadedAt: orNull(isTime),
+  lastAppliedRemoteAt: orNull(isTime),
+  conflict: orNull(isSyncConflictRecord),
+  applying: optional(
+    exactly<{ revId: string; contentHash: string | null }>({ revId: isPath, contentHash: orNull(isSha256) }),
+  ),
+  settles: optional(listOf(isText)),
+  mustSend: optional(isTrue),
+  revisionRecovery: optional(isTrue),
+  changedWhileShared: optional(isTrue),
+});
+
+export const isServerHead = holding<ServerHead>({ path: isPath, revId: isPath, file: orNull(isPath) });
+
+const OUTBOX_MEMBERS = {
+  file: isPath,
+  clientSeq: isPositive,
+  encryptedMeta: isPath,
+  attempts: isWhole,
+  nextAttemptAt: isTime,
+  createdAt: isTime,
+  blockedReason: optional(oneOf(...OUTBOX_BLOCKED_REASONS)),
+} as const;
+
+const isOutgoingPut = holding<OutgoingPut>({
+  ...OUTBOX_MEMBERS,
+  kind: oneOf("put"),
+  path: isPath,
+  baseRevId: orNull(isPath),
+  deleted: isFlag,
+  blobRef: optional(isPath),
+  blobSize: optional(isPositive),
+  contentHash: orNull(isSha256),
+  size: isWhole,
+  baseBytesRef: orNull(isSha256),
+});
+const isOutgoingMove = holding<OutgoingMove>({
+  ...OUTBOX_MEMBERS,
+  kind: oneOf("move"),
+  fromPath: isPath,
+  toPath: isPath,
+  fromBaseRevId: isPath,
+  toBaseRevId: orNull(isPath),
+  encryptedMetaDelete: isPath,
+});
+
+export function isOutboxEntry(value: unknown): value is FileOutboxEntry {
+  return isOutgoingPut(value) || isOutgoingMove(value);
+}

@@ -1,0 +1,225 @@
+import { compareText } from "../../../shared/json/values";
+import { Slices } from "../../../shared/slices";
+import { STATE_KEYS } from "../records/constants";
+import type { ManifestEntry, ManifestStore, ManifestSummary, ServerHead, SyncRecordsChange } from "../records/manifest";
+import type { FileOutboxEntry } from "../records/outbox";
+import type { SyncStateStore } from "../records/state-store";
+import { isDirty, isManifestEntry, isNewer, isOutboxEntry, isServerHead } from "./manifest-entry";
+
+/** Keeps manifest and outbox of one vault in the state of this device. */
+export class StoredManifest implements ManifestStore {
+  private readonly files = new Map<string, ManifestEntry>();
+  private readonly byPath = new Map<string, string>();
+  private readonly byServerPath = new Map<string, string>();
+  /** Only those that no file's entry names: half as many records are read at each start. */
+  private readonly otherHeads = new Map<string, ServerHead>();
+  private readonly outgoingFiles = new Map<string, FileOutboxEntry>();
+  private readonly conflicted = new Set<string>();
+  private readonly listeners = new Set<(change: SyncRecordsChange) => void>();
+  private dirtyCount = 0;
+  private lastSeq = 0;
+  private writing: Promise<void> = Promise.resolve();
+
+  constructor(
+    private readonly state: SyncStateStore,
+    private readonly scope: string,
+  ) {}
+
+  async hydrate(onProgress?: (completed: number) => void): Promise<{ readonly dropped: number }> {
+    await this.writing;
+    const { files, byPath, byServerPath, otherHeads, outgoingFiles } = this;
+    for (const records of [files, byPath, byServerPath, otherHeads, outgoingFiles]) records.clear();
+    this.conflicted.clear();
+    this.dirtyCount = 0;
+    const broken = new Map<string, undefined>();
+    let completed = 0;
+    const slices = new Slices();
+    const read = async <T>(
+      prefix: string,
+      isRecord: (value: unknown) => value is T,
+      keyOf: (record: T) => string,
+      take: (record: T) => void,
+    ) => {
+      for await (const [key, value] of this.state.entries(this.scope, prefix)) {
+        if (isRecord(value) && keyOf(value) === key.slice(prefix.length)) take(value);
+        else broken.set(key, undefined);
+        completed += 1;
+        if (!slices.due()) continue;
+        onProgress?.(completed);
+        await slices.rest();
+      }
+    };
+    await read(
+      STATE_KEYS.file,
+      isManifestEntry,
+      ({ file }) => file,
+      (entry) => this.setFile(entry.file, entry),
+    );
+    await read(
+      STATE_KEYS.head,
+      isServerHead,
+      ({ path }) => path,
+      (head) => otherHeads.set(head.path, head),
+    );
+    const outgoing: FileOutboxEntry[] = [];
+    await read(
+      STATE_KEYS.outbox,
+      isOutboxEntry,
+      ({ file }) => file,
+      (entry) => outgoing.push(entry),
+    );
+    for (const entry of outgoing.sort((a, b) => a.clientSeq - b.clientSeq)) this.outgoingFiles.set(entry.file, entry);
+    const stored = await this.state.get(this.scope, STATE_KEYS.nextSequence);
+    this.lastSeq = Number.isSafeInteger(stored) ? (stored as number) : 0;
+    for (const { clientSeq } of this.outgoingFiles.values()) this.lastSeq = Math.max(this.lastSeq, clientSeq);
+    // One broken record must not fail every start. What it said is found out anew.
+    await this.state.write(this.scope, broken);
+    return { dropped: broken.size };
+  }
+
+  get(file: string): ManifestEntry | undefined {
+    return this.files.get(file);
+  }
+
+  at(path: string): ManifestEntry | undefined {
+    const file = this.byPath.get(path);
+    return file === undefined ? undefined : this.files.get(file);
+  }
+
+  head(path: string): ServerHead | undefined {
+    const entry = this.files.get(this.byServerPath.get(path) ?? "");
+    const other = this.otherHeads.get(path);
+    if (!entry?.serverRevId || (other && isNewer(other.revId, entry.serverRevId))) return other;
+    return { path, revId: entry.serverRevId, file: entry.file };
+  }
+
+  outgoing(file: string): FileOutboxEntry | undefined {
+    return this.outgoingFiles.get(file);
+  }
+
+  async sealedContent(file: string): Promise<string | null> {
+    const content = await this.state.get(this.scope, STATE_KEYS.sealed + file);
+    return typeof content === "string" ? content : null;
+  }
+
+  entries(): Iterable<ManifestEntry> {
+    return this.files.values();
+  }
+
+  *heads(): Iterable<ServerHead> {
+    for (const path of new Set([...this.byServerPath.keys(), ...this.otherHeads.keys()])) {
+      const head = this.head(path);
+      if (head) yield head;
+    }
+  }
+
+  outbox(): Iterable<FileOutboxEntry> {
+    return this.outgoingFiles.values();
+  }
+
+  get outboxSize(): number {
+    return this.outgoingFiles.size;
+  }
+
+  nextClientSeq(): number {
+    this.lastSeq += 1;
+    return this.lastSeq;
+  }
+
+  summary(): ManifestSummary {
+    const conflicts = [...this.conflicted].map((file) => this.files.get(file)!);
+    return {
+      dirtyCount: this.dirtyCount,
+      conflicts: conflicts.sort((a, b) => compareText(a.path ?? a.serverPath ?? "", b.path ?? b.serverPath ?? "")),
+    };
+  }
+
+  write(change: SyncRecordsChange): Promise<void> {
+    const written = this.writing.then(async () => {
+      const heads = this.otherHeadsAfter(change);
+      await this.state.write(this.scope, this.recordsOf(change, heads));
+      this.take(change, heads);
+      for (const listener of [...this.listeners]) listener(change);
+    });
+    this.writing = written.catch(() => {});
+    return written;
+  }
+
+  onChange(listener: (change: SyncRecordsChange) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** The changed heads, undefined for those that the entry of their file names from now on. */
+  private otherHeadsAfter({ files, heads = new Map() }: SyncRecordsChange): Map<string, ServerHead | undefined> {
+    const accepted = new Map<string, string>();
+    for (const { serverPath, serverRevId } of present(files)) {
+      if (serverPath !== null && serverRevId !== null) accepted.set(serverPath, serverRevId);
+    }
+    const changed = new Map<string, ServerHead | undefined>();
+    for (const path of [...heads.keys(), ...accepted.keys()]) {
+      const head = heads.get(path) ?? this.otherHeads.get(path);
+      const file = this.byServerPath.get(path);
+      const revId =
+        accepted.get(path) ?? (file !== undefined && !files?.has(file) && this.files.get(file)?.serverRevId);
+      if (head) changed.set(path, revId && !isNewer(head.revId, revId) ? undefined : head);
+    }
+    return changed;
+  }
+
+  private recordsOf(
+    { files, outbox, sealed, others }: SyncRecordsChange,
+    heads: ReadonlyMap<string, ServerHead | undefined>,
+  ): Map<string, unknown> {
+    const records = new Map<string, unknown>(others);
+    for (const [file, entry] of files ?? []) records.set(STATE_KEYS.file + file, entry ?? undefined);
+    for (const [path, head] of heads) records.set(STATE_KEYS.head + path, head);
+    for (const [file, entry] of outbox ?? []) {
+      records.set(STATE_KEYS.outbox + file, entry ?? undefined);
+      if (entry?.kind !== "put" || entry.deleted) records.set(STATE_KEYS.sealed + file, undefined);
+      // Numbers must not come twice, also when their entries are gone by the next start.
+      if (entry) records.set(STATE_KEYS.nextSequence, this.lastSeq);
+    }
+    for (const [file, content] of sealed ?? []) records.set(STATE_KEYS.sealed + file, content);
+    return records;
+  }
+
+  private take({ files, outbox }: SyncRecordsChange, heads: ReadonlyMap<string, ServerHead | undefined>): void {
+    for (const [file, entry] of files ?? []) this.setFile(file, entry);
+    for (const [path, head] of heads) {
+      if (head) this.otherHeads.set(path, head);
+      else this.otherHeads.delete(path);
+    }
+    for (const [file, entry] of outbox ?? []) {
+      // A new version goes to the end, and one that was only tried keeps its place.
+      if (this.outgoingFiles.get(file)?.clientSeq !== entry?.clientSeq) this.outgoingFiles.delete(file);
+      if (entry) this.outgoingFiles.set(file, entry);
+    }
+  }
+
+  private setFile(file: string, entry: ManifestEntry | null): void {
+    const old = this.files.get(file);
+    this.dirtyCount += Number(entry !== null && isDirty(entry)) - Number(old !== undefined && isDirty(old));
+    if (entry?.conflict) this.conflicted.add(file);
+    else this.conflicted.delete(file);
+    if (entry) this.files.set(file, entry);
+    else this.files.delete(file);
+    movePlace(this.byPath, file, old?.path, entry?.path);
+    movePlace(this.byServerPath, file, old?.serverPath, entry?.serverPath);
+  }
+}
+
+function movePlace(
+  places: Map<string, string>,
+  file: string,
+  from: string | null | undefined,
+  to: string | null | undefined,
+): void {
+  // Another file may have taken the old place in the same change.
+  if (from != null && places.get(from) === file) places.delete(from);
+  if (to != null) places.set(to, file);
+}
+
+function present<T>(records: ReadonlyMap<string, T | null> | undefined): T[] {
+  return [...(records?.values() ?? [])].filter((record) => record !== null);
+}

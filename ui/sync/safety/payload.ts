@@ -1,0 +1,266 @@
+import { isText, listOf } from "../../../shared/account/checks";
+import type { FileAncestor } from "../../../shared/account/vault-frames";
+import { fromBase64, toBase64 } from "../../../shared/base64";
+import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import { isPlainObject } from "../../../shared/json/values";
+import { openEnvelope, type SealOptions, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { MAX_SETTLED_SECTIONS } from "../records/constants";
+import type { FilePayloadMeta, FilePayloadPlace } from "../records/file-payload";
+import { gunzipWithLimit, gzipBytes, gzipStreamsAvailable } from "./gzip";
+
+/** Where the reading of a revision failed. */
+export type PayloadStage =
+  "metadata-validate" | "content-decrypt" | "content-decompress" | "content-validate" | "revision-validate";
+
+export class FilePayloadError extends Error {
+  override readonly name = "FilePayloadError";
+  constructor(
+    readonly stage: PayloadStage,
+    message: string,
+    cause?: unknown,
+  ) {
+    super(message, cause === undefined ? undefined : { cause });
+  }
+}
+
+export interface FilePayloadInput {
+  readonly place: FilePayloadPlace;
+  readonly file: string;
+  /** Null for a deletion. */
+  readonly bytes: Uint8Array | null;
+  readonly now: number;
+  readonly moved?: "share";
+  readonly settles?: readonly string[];
+}
+
+export interface EncodedFilePayload {
+  readonly encryptedContent: string | null;
+  readonly encryptedMeta: string;
+  readonly contentHash: string;
+  readonly size: number;
+}
+
+export interface DecodedFilePayload {
+  readonly bytes: Uint8Array | null;
+  readonly meta: FilePayloadMeta;
+}
+
+const EMPTY_HASH = sha256Hex("");
+
+/**
+ * Seals one revision of a file. The metadata opens only for this vault, path, parent and kind, the content only for
+ * this file, and the metadata tells what the content must be: the server can neither exchange contents nor play back
+ * a deletion.
+ */
+export async function encodeFilePayload(
+  vaultKey: Uint8Array,
+  { place, file, bytes, now, moved, settles }: FilePayloadInput,
+  options?: SealOptions,
+): Promise<EncodedFilePayload> {
+  if (moved && bytes) throw new TypeError("only a tombstone can mark a file as moved");
+  if (place.deleted !== (bytes === null)) throw new TypeError("deleted file revisions must pass bytes=null");
+  const isPacked = bytes !== null && gzipStreamsAvailable();
+  const contentHash = bytes ? await hashOf(bytes) : EMPTY_HASH;
+  const size = bytes?.length ?? 0;
+  const meta: FilePayloadMeta = {
+    contentHash,
+    size,
+    compression: isPacked ? "gzip" : "identity",
+    createdAt: now,
+    file,
+    ...(moved && { moved }),
+    // The rest of so many is asked about once more.
+    ...(settles?.length && { settles: settles.slice(0, MAX_SETTLED_SECTIONS) }),
+  };
+  const content = bytes && (isPacked ? await gzipBytes(bytes) : bytes);
+  const sealed = content && (await sealEnvelope(vaultKey, content, contentBinding(place.vaultId, file), options));
+  const encryptedMeta = await sealMeta(vaultKey, place, meta, options);
+  return { encryptedContent: sealed && toBase64(sealed), encryptedMeta, contentHash, size };
+}
+
+export interface MovePayloadInput {
+  readonly vaultId: string;
+  readonly file: string;
+  readonly fromPath: string;
+  readonly toPath: string;
+  /** The last revision at the old path: both new ones name it as their parent. */
+  readonly fromBaseRevId: string;
+  /** Of that revision, whose content goes along as it is. */
+  readonly content: Pick<FilePayloadMeta, "contentHash" | "size" | "compression">;
+  readonly now: number;
+}
+
+/** Seals what is said of a move: of the file at its new path, and of the deletion at the old one. */
+export async function encodeMovePayload(
+  vaultKey: Uint8Array,
+  { vaultId, file, fromPath, toPath, fromBaseRevId, content, now }: MovePayloadInput,
+  options?: SealOptions,
+): Promise<{ readonly encryptedMeta: string; readonly encryptedMetaDelete: string }> {
+  const { contentHash, size, compression } = content;
+  const arrival = { contentHash, size, compression, createdAt: now, file, movedFrom: pathDigest(fromPath) };
+  const departure = { ...DELETION, createdAt: now, file, movedTo: pathDigest(toPath) };
+  const parent = { vaultId, parentRevId: fromBaseRevId };
+  const [encryptedMeta, encryptedMetaDelete] = await Promise.all([
+    sealMeta(vaultKey, { ...parent, path: toPath, deleted: false }, arrival, options),
+    sealMeta(vaultKey, { ...parent, path: fromPath, deleted: true }, departure, options),
+  ]);
+  return { encryptedMeta, encryptedMetaDelete };
+}
+
+const DELETION = { contentHash: EMPTY_HASH, size: 0, compression: "identity" } as const;
+
+/** Opens a revision, and proves that it belongs where it was found and holds what its author sealed. */
+export async function decodeFilePayload(
+  vaultKey: Uint8Array,
+  place: FilePayloadPlace,
+  encryptedContent: string | null,
+  encryptedMeta: string,
+): Promise<DecodedFilePayload> {
+  const meta = await openFileMeta(vaultKey, place, encryptedMeta);
+  if (place.deleted) {
+    if (encryptedContent !== null) throw new FilePayloadError("metadata-validate", "a deletion has no content");
+    return { bytes: null, meta };
+  }
+  const sealed = await at("content-decrypt", "file payload content cannot be opened", () => {
+    if (encryptedContent === null) throw new TypeError("The content is missing.");
+    return openEnvelope(vaultKey, fromBase64(encryptedContent), contentBinding(place.vaultId, meta.file));
+  });
+  const bytes = await at("content-decompress", "file payload content cannot be unpacked", () =>
+    meta.compression === "gzip" ? gunzipWithLimit(sealed, meta.size) : Promise.resolve(sealed),
+  );
+  if ((await hashOf(bytes)) !== meta.contentHash) {
+    throw new FilePayloadError("content-validate", "file payload hash mismatch");
+  }
+  if (bytes.length !== meta.size) throw new FilePayloadError("content-validate", "file payload size mismatch");
+  return { bytes, meta };
+}
+
+export function openFileMeta(
+  vaultKey: Uint8Array,
+  place: FilePayloadPlace,
+  encryptedMeta: string,
+): Promise<FilePayloadMeta> {
+  return openMeta(vaultKey, { ...place, path: pathDigest(place.path) }, encryptedMeta);
+}
+
+/** Where a revision was found, with the digest of its path. */
+type DigestedPlace = FilePayloadPlace;
+
+async function openMeta(vaultKey: Uint8Array, place: DigestedPlace, encryptedMeta: string): Promise<FilePayloadMeta> {
+  const opened = await at("metadata-validate", "file payload meta does not belong here", () =>
+    openEnvelope(vaultKey, fromBase64(encryptedMeta), metaBinding(place)),
+  );
+  const meta = await at("metadata-validate", "file payload meta cannot be read", async () =>
+    parseFilePayloadMeta(new TextDecoder("utf-8", { fatal: true }).decode(opened)),
+  );
+  if (place.deleted && (meta.size !== 0 || meta.contentHash !== EMPTY_HASH)) {
+    throw new FilePayloadError("metadata-validate", "tombstone metadata hash/size must describe empty plaintext");
+  }
+  return meta;
+}
+
+export interface LineageStep extends Pick<FileAncestor, "revId" | "parentRevId" | "deleted"> {
+  readonly meta: FilePayloadMeta;
+}
+
+/**
+ * The revisions before one, newest first, each opened where the next one says that it was: at the same path, or where a
+ * move came from. Fails for a lineage that no author sealed.
+ */
+export async function openLineage(
+  vaultKey: Uint8Array,
+  from: Pick<FilePayloadPlace, "vaultId" | "path" | "parentRevId"> & Pick<FilePayloadMeta, "movedFrom">,
+  ancestors: readonly FileAncestor[],
+): Promise<LineageStep[]> {
+  const steps: LineageStep[] = [];
+  let path = from.movedFrom ?? pathDigest(from.path);
+  let expected = from.parentRevId;
+  for (const { revId, parentRevId, encryptedMeta, deleted } of ancestors) {
+    if (revId !== expected) throw new FilePayloadError("revision-validate", "the lineage has a gap");
+    const meta = await openMeta(vaultKey, { vaultId: from.vaultId, path, parentRevId, deleted }, encryptedMeta);
+    steps.push({ revId, parentRevId, deleted, meta });
+    path = meta.movedFrom ?? path;
+    expected = parentRevId;
+  }
+  return steps;
+}
+
+/** How sealed metadata names a path, whose length has no bound that a frame keeps. */
+export function pathDigest(path: string): string {
+  return sha256Hex(path);
+}
+
+/** Throws for a text that no author writes. Members of later versions are left out. */
+export function parseFilePayloadMeta(text: string): FilePayloadMeta {
+  const value = parseJson(text);
+  const problem = (what: string): never => {
+    throw new FilePayloadError("metadata-validate", `file payload meta${what}`);
+  };
+  if (!isPlainObject(value)) return problem(" must be an object");
+  const { contentHash, size, compression, createdAt, file, movedFrom, movedTo, moved, settles } = value;
+  if (typeof contentHash !== "string") return problem(".contentHash must be a string");
+  if (typeof size !== "number" || !Number.isSafeInteger(size) || size < 0) {
+    return problem(".size must be a non-negative number");
+  }
+  if (compression !== "gzip" && compression !== "identity") {
+    return problem('.compression must be "gzip" or "identity"');
+  }
+  if (typeof createdAt !== "number" || !Number.isFinite(createdAt))
+    return problem(".createdAt must be a finite number");
+  if (typeof file !== "string" || file === "") return problem(".file must be a string");
+  if (moved !== undefined && moved !== "share") return problem('.moved must be "share"');
+  if (![movedFrom, movedTo].every((path) => path === undefined || typeof path === "string")) {
+    return problem(".movedFrom and .movedTo must be strings");
+  }
+  if (settles !== undefined && !listOf(isText)(settles)) return problem(".settles must be strings");
+  return {
+    contentHash,
+    size,
+    compression,
+    createdAt,
+    file,
+    ...(typeof movedFrom === "string" && { movedFrom }),
+    ...(typeof movedTo === "string" && { movedTo }),
+    ...(moved && { moved }),
+    ...(settles !== undefined && { settles: settles as readonly string[] }),
+  };
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new FilePayloadError("metadata-validate", "file payload meta is not valid JSON", error);
+  }
+}
+
+async function sealMeta(
+  vaultKey: Uint8Array,
+  place: FilePayloadPlace,
+  meta: FilePayloadMeta,
+  options?: SealOptions,
+): Promise<string> {
+  const binding = metaBinding({ ...place, path: pathDigest(place.path) });
+  return toBase64(await sealEnvelope(vaultKey, new TextEncoder().encode(JSON.stringify(meta)), binding, options));
+}
+
+// Sealed revisions lie on servers for years: neither of these texts may ever change.
+
+function metaBinding({ vaultId, path, parentRevId, deleted }: DigestedPlace): Uint8Array {
+  return new TextEncoder().encode(JSON.stringify(["quimbel file meta 1", vaultId, path, parentRevId, deleted]));
+}
+
+/** Not bound to a path: it goes along when its file moves. */
+function contentBinding(vaultId: string, file: string): Uint8Array {
+  return new TextEncoder().encode(JSON.stringify(["quimbel file content 1", vaultId, file]));
+}
+
+/** Says at which stage it failed, whatever it was that failed. */
+async function at<T>(stage: PayloadStage, message: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof FilePayloadError) throw error;
+    throw new FilePayloadError(stage, message, error);
+  }
+}

@@ -1,0 +1,95 @@
+import { holding, isSha256, isText, isWhole, listOf, orNull } from "../../../shared/account/checks";
+import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import { WriteQueues } from "../../../shared/write-queues";
+import { STATE_KEYS } from "../records/constants";
+import type { MergeAncestor } from "../records/remote-change";
+import type { RevisionStore } from "../records/revision-store";
+import type { SyncStateStore } from "../records/state-store";
+
+/** A version that should be kept, but isn't: what was built on it has to be looked at anew. */
+export class UntrackedRefError extends Error {
+  override readonly name = "UntrackedRefError";
+  readonly code = "untracked-ref";
+
+  constructor() {
+    super("A kept version of a file is no longer there.");
+  }
+}
+
+interface BaseInfo {
+  readonly file: string;
+  readonly revId: string;
+  /** Null: there was no file. */
+  readonly byteLength: number | null;
+}
+
+const isBaseInfo = holding<BaseInfo>({ file: isText, revId: isText, byteLength: orNull(isWhole) });
+const areRefs = listOf(isSha256);
+
+/** Keeps versions in the state of this device. Bytes lie apart from what is said of them, which is read without them. */
+export class StoredRevisions implements RevisionStore {
+  private readonly queues = new WriteQueues();
+
+  constructor(
+    private readonly state: SyncStateStore,
+    private readonly scope: string,
+  ) {}
+
+  async putBaseBytes(file: string, revId: string, bytes: Uint8Array | null): Promise<string> {
+    const ref = await this.refOf(file, revId, bytes);
+    await this.queues.run(file, async () => {
+      const refs = await this.refsOf(file);
+      const info: BaseInfo = { file, revId, byteLength: bytes?.length ?? null };
+      const changes = new Map<string, unknown>([[STATE_KEYS.baseInfo + ref, info]]);
+      if (bytes) changes.set(STATE_KEYS.baseBytes + ref, bytes);
+      if (!refs.includes(ref)) changes.set(STATE_KEYS.baseRefs + file, [...refs, ref]);
+      await this.state.write(this.scope, changes);
+    });
+    return ref;
+  }
+
+  async getBaseBytes(ref: string): Promise<MergeAncestor> {
+    const byteLength = await this.describeBaseBytes(ref);
+    if (byteLength === undefined) return { kind: "unavailable" };
+    if (byteLength === null) return { kind: "known", bytes: null };
+    const bytes = await this.state.get(this.scope, STATE_KEYS.baseBytes + ref);
+    const isWholeFile = bytes instanceof Uint8Array && bytes.length === byteLength;
+    return isWholeFile ? { kind: "known", bytes } : { kind: "unavailable" };
+  }
+
+  async describeBaseBytes(ref: string): Promise<number | null | undefined> {
+    const info = await this.state.get(this.scope, STATE_KEYS.baseInfo + ref);
+    return isBaseInfo(info) ? info.byteLength : undefined;
+  }
+
+  async getMergeBaseBytes(file: string, revId: string, ref: string): Promise<MergeAncestor> {
+    const base = await this.getBaseBytes(ref);
+    const isRight = base.kind === "known" && (await this.refOf(file, revId, base.bytes)) === ref;
+    return isRight ? base : { kind: "unavailable" };
+  }
+
+  retainBaseBytes(file: string, keepRefs: readonly string[]): Promise<void> {
+    return this.queues.run(file, async () => {
+      const [refs, kept] = [await this.refsOf(file), new Set(keepRefs)];
+      if ([...kept].some((ref) => !refs.includes(ref))) throw new UntrackedRefError();
+      if (kept.size === refs.length) return;
+      const list = kept.size > 0 ? [...kept] : undefined;
+      const changes = new Map<string, unknown>([[STATE_KEYS.baseRefs + file, list]]);
+      for (const ref of refs) {
+        if (kept.has(ref)) continue;
+        changes.set(STATE_KEYS.baseBytes + ref, undefined);
+        changes.set(STATE_KEYS.baseInfo + ref, undefined);
+      }
+      await this.state.write(this.scope, changes);
+    });
+  }
+
+  private async refsOf(file: string): Promise<readonly string[]> {
+    const refs = await this.state.get(this.scope, STATE_KEYS.baseRefs + file);
+    return areRefs(refs) ? refs : [];
+  }
+
+  private async refOf(file: string, revId: string, bytes: Uint8Array | null): Promise<string> {
+    return sha256Hex(JSON.stringify([this.scope, file, revId, bytes && (await hashOf(bytes))]));
+  }
+}

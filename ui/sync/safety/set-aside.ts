@@ -1,0 +1,136 @@
+import { holding, isText, oneOf, optional } from "../../../shared/account/checks";
+import { compareNames } from "../../../shared/name-order";
+import { STATE_KEYS } from "../records/constants";
+import type { SyncStateStore } from "../records/state-store";
+
+export const SUPPRESSION_REASONS = [
+  /** Left out on this device. */
+  "custom-ignore",
+  /** It could not be applied, and waits for an edit, another revision or the person. */
+  "invalid-revision",
+  /** No file of this name can be stored here. */
+  "unrepresentable-path",
+  /** The file lives on in a shared folder. */
+  "moved-to-share",
+  "legacy-noncanonical-tombstone",
+  "absent-case-alias-tombstone",
+] as const;
+export type SuppressionReason = (typeof SUPPRESSION_REASONS)[number];
+
+/** A revision of the server that this device doesn't apply. */
+export interface SuppressedPathRecord {
+  readonly path: string;
+  readonly revId: string;
+  readonly reason: SuppressionReason;
+  /** What was wrong with an invalid revision, in a word or a few. */
+  readonly problem?: string;
+  /** The person has seen it. */
+  readonly dismissed?: true;
+}
+
+/** A file that sync changed, of which the index hasn't heard yet. */
+export interface PendingIndexUpdate {
+  readonly kind: "upsert" | "delete";
+  readonly path: string;
+}
+
+const PROBLEM = /^[a-z][a-z0-9-]{0,63}$/;
+
+const isSuppressed = holding<SuppressedPathRecord>({
+  path: isText,
+  revId: isText,
+  // What a later version wrote counts as left out, until its rule no longer says so.
+  reason: isText,
+  problem: optional(() => true),
+  dismissed: optional(() => true),
+});
+const isPendingUpdate = holding<PendingIndexUpdate>({ kind: oneOf("upsert", "delete"), path: isText });
+
+/** One record for each path. Those that can't be read are passed over. */
+class PathRecords<T extends { readonly path: string }> {
+  constructor(
+    private readonly state: SyncStateStore,
+    private readonly scope: string,
+    private readonly prefix: string,
+    private readonly isRecord: (value: unknown) => value is T,
+  ) {}
+
+  async get(path: string): Promise<T | null> {
+    const value = await this.state.get(this.scope, this.prefix + path);
+    return this.isRecord(value) && value.path === path ? value : null;
+  }
+
+  write(records: ReadonlyMap<string, T | null>): Promise<void> {
+    const changes = [...records].map(([path, record]) => [this.prefix + path, record ?? undefined] as const);
+    return this.state.write(this.scope, new Map(changes));
+  }
+
+  /** As people sort names. */
+  async entries(): Promise<T[]> {
+    const records: T[] = [];
+    for await (const [key, value] of this.state.entries(this.scope, this.prefix)) {
+      if (this.isRecord(value) && this.prefix + value.path === key) records.push(value);
+    }
+    return records.sort((a, b) => compareNames(a.path, b.path));
+  }
+}
+
+/** The revisions that this device has set aside. The server is told, so that it doesn't send them again and again. */
+export class SuppressedPathStore {
+  private readonly records: PathRecords<SuppressedPathRecord>;
+
+  constructor(state: SyncStateStore, scope: string) {
+    this.records = new PathRecords(state, scope, STATE_KEYS.suppressed, isSuppressed);
+  }
+
+  /** A new revision is one that nobody has seen yet. */
+  put(path: string, revId: string, reason: SuppressionReason = "custom-ignore", problem?: string): Promise<void> {
+    return this.records.write(
+      new Map([[path, normalized({ path, revId, reason, ...(problem !== undefined && { problem }) })]]),
+    );
+  }
+
+  async dismiss(path: string): Promise<void> {
+    const record = await this.records.get(path);
+    if (record?.reason === "invalid-revision") {
+      await this.records.write(new Map([[path, { ...normalized(record), dismissed: true }]]));
+    }
+  }
+
+  delete(path: string): Promise<void> {
+    return this.records.write(new Map([[path, null]]));
+  }
+
+  async entries(): Promise<SuppressedPathRecord[]> {
+    return (await this.records.entries()).map(normalized);
+  }
+}
+
+function normalized({ path, revId, reason, problem, dismissed }: SuppressedPathRecord): SuppressedPathRecord {
+  if (reason !== "invalid-revision") {
+    return { path, revId, reason: SUPPRESSION_REASONS.includes(reason) ? reason : "custom-ignore" };
+  }
+  const isWord = typeof problem === "string" && PROBLEM.test(problem);
+  return { path, revId, reason, ...(isWord && { problem }), ...(dismissed === true && { dismissed }) };
+}
+
+/** What the index has to take in before sync may go on, also after a crash. */
+export class PendingIndexUpdateStore {
+  private readonly records: PathRecords<PendingIndexUpdate>;
+
+  constructor(state: SyncStateStore, scope: string) {
+    this.records = new PathRecords(state, scope, STATE_KEYS.pendingIndex, isPendingUpdate);
+  }
+
+  put(updates: readonly PendingIndexUpdate[]): Promise<void> {
+    return this.records.write(new Map(updates.map(({ kind, path }) => [path, { kind, path }])));
+  }
+
+  delete(paths: readonly string[]): Promise<void> {
+    return this.records.write(new Map(paths.map((path) => [path, null])));
+  }
+
+  entries(): Promise<PendingIndexUpdate[]> {
+    return this.records.entries();
+  }
+}

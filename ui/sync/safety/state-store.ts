@@ -1,0 +1,93 @@
+import { DeviceDatabase } from "../../platform/device-database";
+import { metrics } from "../../vault/fs/metrics";
+import { STATE_PAGE_BYTES, SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../records/constants";
+import type { SyncStateStore } from "../records/state-store";
+
+/** The state of all syncs in one database of this device. All windows share it. */
+export class ObjectStoreSyncStateStore implements SyncStateStore {
+  private readonly database: DeviceDatabase;
+
+  constructor(factory?: IDBFactory) {
+    this.database = new DeviceDatabase(SYNC_STATE_DATABASE, SYNC_STATE_STORE, factory);
+  }
+
+  get(scope: string, key: string): Promise<unknown> {
+    return measured("read", () =>
+      this.database.run<unknown>("readonly", (store, resolve) => {
+        const request = store.get([scope, key]);
+        request.onsuccess = () => resolve(request.result);
+      }),
+    );
+  }
+
+  async *entries(scope: string, prefix: string): AsyncGenerator<readonly [string, unknown]> {
+    for (let after: string | null = null; ; ) {
+      const range = IDBKeyRange.bound([scope, after ?? prefix], [scope, `${prefix}\uffff`], after !== null);
+      const { page, isLast } = await this.readPage(range);
+      yield* page;
+      if (isLast) return;
+      after = page.at(-1)![0];
+    }
+  }
+
+  write(scope: string, changes: ReadonlyMap<string, unknown>): Promise<void> {
+    if (changes.size === 0) return Promise.resolve();
+    metrics.counter("state.idb_write_operations").inc(changes.size);
+    return measured("write", () =>
+      this.database.run<void>("readwrite", (store) => {
+        for (const [key, value] of changes) {
+          if (value === undefined) store.delete([scope, key]);
+          else store.put(value, [scope, key]);
+        }
+      }),
+    );
+  }
+
+  close(): Promise<void> {
+    return this.database.close();
+  }
+
+  /** A cursor fetches ahead, and takes half the time of asking for all values at once. */
+  private readPage(range: IDBKeyRange): Promise<{ page: (readonly [string, unknown])[]; isLast: boolean }> {
+    return measured("read", () =>
+      this.database.run("readonly", (store, resolve) => {
+        const page: (readonly [string, unknown])[] = [];
+        let size = 0;
+        const request = store.openCursor(range);
+        request.onsuccess = () => {
+          const cursor = request.result;
+          if (!cursor) return resolve({ page, isLast: true });
+          page.push([(cursor.key as string[])[1]!, cursor.value]);
+          size += sizeOf(cursor.value);
+          if (size >= STATE_PAGE_BYTES) resolve({ page, isLast: false });
+          else cursor.continue();
+        };
+      }),
+    );
+  }
+}
+
+/** About how many bytes a record holds: its own texts and bytes, which is where large ones are large. */
+function sizeOf(value: unknown): number {
+  if (typeof value === "string") return value.length;
+  if (value instanceof Uint8Array) return value.length;
+  if (typeof value !== "object" || value === null) return 8;
+  let size = 0;
+  for (const member of Object.values(value)) {
+    size += typeof member === "string" || member instanceof Uint8Array ? member.length : 8;
+  }
+  return size;
+}
+
+async function measured<T>(kind: "read" | "write", work: () => Promise<T>): Promise<T> {
+  const start = performance.now();
+  try {
+    return await work();
+  } catch (error) {
+    metrics.counter("state.idb_transaction_aborts").inc();
+    throw error;
+  } finally {
+    metrics.counter(`state.idb_${kind}_transactions`).inc();
+    metrics.counter(`state.idb_${kind}_transaction_ms_total`).inc(Math.round(performance.now() - start));
+  }
+}
