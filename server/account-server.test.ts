@@ -19,16 +19,15 @@ afterAll(async () => {
 const call = (...[name, options]: Parameters<typeof callServer> extends [string, ...infer Rest] ? Rest : never) =>
   callServer(server.address, name, options);
 
-/** The link in an e-mail that somebody got. */
+/** The link to a page in the e-mails that somebody got. */
 async function linkTo(page: string, name: string): Promise<string> {
   const folder = path.join(server.folder, "mail");
   return vi.waitFor(async () => {
     const mails = await Promise.all((await readdir(folder)).map((file) => readFile(path.join(folder, file), "utf8")));
-    const link = mails
-      .filter((mail) => mail.includes(`To: ${name}@`))
-      .join("")
-      .match(/^http\S+$/gm);
-    return link!.find((address) => address.startsWith(`${server.address}/${page}`))!;
+    const text = mails.filter((mail) => mail.includes(`To: ${name}@`)).join("\n");
+    const link = text.split("\n").find((line) => line.startsWith(`${server.address}/${page}`));
+    if (link === undefined) throw new Error("There is no such e-mail yet.");
+    return link;
   });
 }
 

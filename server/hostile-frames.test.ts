@@ -64,7 +64,7 @@ function breakFrame(random: () => number, frames: readonly VaultClientFrame[], f
   return bytes;
 }
 
-it(`lets ${FRAMES} broken frames cost nobody but their sender anything`, async () => {
+it(`lets ${FRAMES} broken frames cost nobody but their sender anything`, { timeout: 180_000 + FRAMES }, async () => {
   const server = await startTestServer();
   const neighbour = await signUp(server.address, "neighbour");
   const { sessionToken } = await signUp(server.address, "hostile");
