@@ -13,7 +13,10 @@ export type EmbedDocument =
   | { readonly ok: true; readonly srcdoc: string }
   | { readonly ok: false; readonly reason: "too-large"; readonly maxBytes: number };
 
-/** Makes of an HTML file the document of an embed frame: with the policy that keeps it to itself. */
+/**
+ * Makes of an HTML file the document of an embed frame: with the policy that keeps it to itself. Only the frame parses
+ * it, since a page can be written so that this takes hours.
+ */
 export function buildEmbedDocument(
   html: string,
   { trusted = false }: { readonly trusted?: boolean } = {},
@@ -21,29 +24,8 @@ export function buildEmbedDocument(
   if (typeof html !== "string") throw new TypeError("Embed HTML must be a string.");
   const maxBytes = trusted ? MAX_TRUSTED_EMBED_HTML_BYTES : MAX_EMBED_HTML_BYTES;
   if (isLongerThan(html, maxBytes)) return { ok: false, reason: "too-large", maxBytes };
-  const page = new DOMParser().parseFromString(html, "text/html");
-  // A frame that leaves for another address, or names hosts before it is asked, tells them something.
-  for (const element of page.querySelectorAll("base, meta[http-equiv], link[rel]")) {
-    if (LEAVES.test(element.getAttribute("http-equiv") ?? element.getAttribute("rel") ?? "base")) element.remove();
-  }
-  const policy = page.createElement("meta");
-  policy.httpEquiv = "Content-Security-Policy";
-  policy.content = embedDocumentPolicy(trusted);
-  page.head.prepend(policy);
-  return { ok: true, srcdoc: serializeDocument(page) };
-}
-
-const LEAVES = /^(?:base|refresh)$|\b(?:dns-prefetch|preconnect|prefetch|prerender|preload|modulepreload)\b/i;
-
-/** The whole document as text, its type included. */
-export function serializeDocument(page: Document): string {
-  return [...page.childNodes]
-    .map((node) => {
-      if (node instanceof Element || node.nodeType === 1) return (node as Element).outerHTML;
-      if (node.nodeType === 10) return "<!DOCTYPE html>";
-      return node.nodeType === 8 ? `<!--${node.nodeValue}-->` : "";
-    })
-    .join("");
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${embedDocumentPolicy(trusted)}">`;
+  return { ok: true, srcdoc: `<!DOCTYPE html>${policy}${html}` };
 }
 
 function isLongerThan(text: string, bytes: number): boolean {
@@ -80,7 +62,7 @@ export function createEmbedFrame({
   frame.title = title;
   frame.setAttribute("sandbox", sandbox);
   if (frameUrl) {
-    documents.set(frame, /^<!doctype/i.test(srcdoc) ? srcdoc : `<!DOCTYPE html>${srcdoc}`);
+    documents.set(frame, srcdoc);
     if (!listening.has(window)) {
       listening.add(window);
       window.addEventListener("message", relayEmbedDocument);

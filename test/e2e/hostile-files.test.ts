@@ -8,10 +8,18 @@ import { Application } from "./application";
 
 const note = (title: string, text = "") => `---\nid: ${title.toLowerCase()}\ntitle: ${title}\n---\n${text}\n`;
 
+async function startInVault(
+  files: Readonly<Record<string, string>>,
+  env: Readonly<Record<string, string>> = {},
+): Promise<Application> {
+  const application = await Application.start({ files, env });
+  await pickVault(application.page);
+  return application;
+}
+
 it("offers the tabs of a window that hung, and opens them only when asked", async () => {
   const files = { "Plan.md": note("Plan"), "Garden.md": note("Garden"), "River.md": note("River") };
-  const application = await Application.start({ files });
-  await pickVault(application.page);
+  const application = await startInVault(files);
   const open = (name: string) => application.page.getByRole("treeitem", { name }).click();
   const tabs = () => application.page.getByRole("tab").allTextContents();
   await open("Plan");
@@ -63,11 +71,8 @@ it("shows every other picture beside those that no browser could ever draw, wher
   const origin = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
   const written = `data:image/svg+xml;base64,${Buffer.from(bomb).toString("base64")}`;
   const text = `![web](${origin}/bomb.svg)\n\n![[bomb.svg]]\n\n![written](${written})\n\n![[page.svg]]`;
-  const application = await Application.start({
-    files: { "Plan.md": note("Plan", text), "bomb.svg": bomb, "page.svg": page },
-    env: { QUIMBEL_STAND_IN: origin },
-  });
-  await pickVault(application.page);
+  const files = { "Plan.md": note("Plan", text), "bomb.svg": bomb, "page.svg": page };
+  const application = await startInVault(files, { QUIMBEL_STAND_IN: origin });
   await application.page.getByRole("treeitem", { name: "Plan" }).click();
   const pictures = application.page.locator(".cm-image-embed-img");
   const widths = () =>
@@ -76,4 +81,19 @@ it("shows every other picture beside those that no browser could ever draw, wher
   await expect.poll(widths).toEqual([360, 360, 360, 50]);
   await application.page.getByRole("treeitem", { name: "bomb.svg" }).click();
   await application.page.getByText("360×60").waitFor();
+});
+
+it("goes on beside embedded pages that never end, which keep each other from nothing either", async () => {
+  const files = {
+    "Plan.md": note("Plan", "![[endless.html|80]]\n\n![[open.html|80]]\n\n![[fine.html|80]]"),
+    "endless.html": "<script>for (;;);</script>",
+    "open.html": "<i id=a><b><u>".repeat(100_000),
+    "fine.html": "<p>All is well</p>",
+  };
+  const { page } = await startInVault(files);
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.frameLocator('iframe[title="Interactive embed: fine.html"]').getByText("All is well").waitFor();
+  await page.getByRole("textbox", { name: "Note text" }).press("Control+Home");
+  await page.keyboard.type("Words ");
+  await page.getByText("Words").waitFor();
 });

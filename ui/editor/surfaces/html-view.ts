@@ -3,6 +3,7 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { connectEmbedFrame } from "../../../shared/html-embed/embed-bridge";
 import { buildEmbedDocument, createEmbedFrame } from "../../../shared/html-embed/embed-document";
 import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
+import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import { MAX_EMBED_HTML_BYTES, MAX_TRUSTED_EMBED_HTML_BYTES } from "../../../shared/html-embed/policies";
 import { buildElement } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
@@ -18,6 +19,8 @@ const NOTES = {
     "Trusted folder · runs sandboxed · this folder's scripts, styles and images are included · Google Fonts and https images are allowed",
   changed:
     "This folder changed since you trusted it, so the page is running as a single sandboxed file. Review it to trust it again.",
+  complex:
+    "This page is too complex to be joined with its folder's files, so it is running as a single sandboxed file.",
   checking: "Checking this folder…",
 } as const;
 
@@ -91,8 +94,10 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
   }
   const relativePath = trustRoot === "" ? path : path.slice(trustRoot.length + 1);
   const page = state === "trusted" ? snapshot?.files.get(relativePath) : undefined;
-  if (snapshot && page) {
-    const html = new TextDecoder().decode(page);
+  const html = page && new TextDecoder().decode(page);
+  const isTooComplex = html !== undefined && !isParsedSoon(html);
+  if (isTooComplex) note.textContent = NOTES.complex;
+  else if (snapshot && html !== undefined) {
     const inlined = inlineFolderAssets({ html, files: snapshot.files, htmlPath: relativePath });
     const built = buildEmbedDocument(inlined.html, { trusted: true });
     if (!built.ok) return refuse(MAX_TRUSTED_EMBED_HTML_BYTES);
@@ -107,7 +112,7 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
     return mount(built.srcdoc, true);
   }
 
-  if (access) {
+  if (access && !isTooComplex) {
     const changed = state === "changed";
     if (changed) note.textContent = NOTES.changed;
     setAction(trust, changed ? FolderSync : ShieldCheck, changed ? "Review and trust…" : "Trust this folder…");

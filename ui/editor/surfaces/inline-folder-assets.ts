@@ -1,6 +1,5 @@
 import { toBase64 } from "../../../shared/base64";
 import { folderOf } from "../../../shared/fs/paths";
-import { serializeDocument } from "../../../shared/html-embed/embed-document";
 
 type FolderFiles = ReadonlyMap<string, Uint8Array>;
 
@@ -119,5 +118,5 @@ export function inlineFolderAssets({
   }
   for (const style of page.querySelectorAll("style"))
     style.textContent = inlineCss(style.textContent ?? "", pageFolder);
-  return { html: serializeDocument(page), unresolved: [...unresolved] };
+  return { html: page.documentElement.outerHTML, unresolved: [...unresolved] };
 }

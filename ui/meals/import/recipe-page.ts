@@ -1,3 +1,4 @@
+import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { validateRecipePayload } from "../../viewers/capture/recipe-payload";
 import type { RecipeDraft, RecipeImportOperations, RecipeSource } from "../contracts/recipe-draft";
@@ -86,6 +87,7 @@ export async function importRecipeFromUrl(
   const { html, url } = await fetchPage(address).catch((error: unknown) => {
     throw downloadError(error);
   });
+  if (!isParsedSoon(html)) throw new RecipeUrlImportError("no-recipe", "This page is too complex to be read.");
   const { recipe: found, source, text } = readRecipePage(html, url || address);
   const recipe = checkedRecipe(found);
   if (!recipe) throw new RecipeUrlImportError("no-recipe", "This page has no structured recipe data.", text, source);

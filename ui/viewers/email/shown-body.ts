@@ -1,3 +1,4 @@
+import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import type { EmailMessage } from "./message";
 
 /** Markup is checked on the window's own thread, and longer texts than any mail has would hold it up. */
@@ -11,9 +12,9 @@ export interface ShownBody {
   readonly isReduced: boolean;
 }
 
-/** What is shown of a message: its HTML, or its text where there is none or far too much. */
+/** What is shown of a message: its HTML, or its text where there is none or it is far too much to parse. */
 export function shownBody({ html, text }: Pick<EmailMessage, "html" | "text">): ShownBody {
-  if (html !== null && html.length <= MAX_HTML) return { html, text: null, isReduced: false };
+  if (html !== null && html.length <= MAX_HTML && isParsedSoon(html)) return { html, text: null, isReduced: false };
   const plain = text ?? (html ?? "").replace(/<(style|script)\b.*?<\/\1>|<[^>]*>/gis, " ");
   return { html: null, text: plain.slice(0, MAX_TEXT), isReduced: html !== null || plain.length > MAX_TEXT };
 }

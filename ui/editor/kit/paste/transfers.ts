@@ -1,3 +1,4 @@
+import { isParsedSoon } from "../../../../shared/html-embed/parsing-work";
 import { normalizeLinkAddress } from "../../../note/links/link-addresses";
 import { readVaultDragItems } from "../../../shell/navigation-drawer/records/vault-drag";
 import { isImageTarget } from "../preview/asset-links";
@@ -48,7 +49,9 @@ export function imageUrlFromTransfer(
   const plain = normalizeLinkAddress(readText(transfer, "text/plain"));
   const html = readText(transfer, "text/html");
   const source =
-    html && new DOMParser().parseFromString(html, "text/html").querySelector("img[src]")?.getAttribute("src");
+    html &&
+    isParsedSoon(html) &&
+    new DOMParser().parseFromString(html, "text/html").querySelector("img[src]")?.getAttribute("src");
   const base = listed ?? plain ?? undefined;
   if (source && URL.canParse(source, base)) {
     const address = normalizeLinkAddress(new URL(source, base).href);
