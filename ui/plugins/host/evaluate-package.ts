@@ -14,8 +14,8 @@ import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import { type PackagedManifest, validatePluginManifestV2 } from "../plugin-api/records/manifest";
 import {
   canonicalManifestText,
-  computePluginPackageDigest,
   computeSha256Digest,
+  digestPluginPackage,
   listDeclaredPackagePaths,
   type PluginDigestFile,
 } from "../plugin-api/records/package-digest";
@@ -117,7 +117,7 @@ class Evaluation {
     }
     const state = this.ports.stateOf(manifest.id);
     if (!state.enabled && !selected) return this.candidate("off", { manifest });
-    return this.readFiles(manifest, state);
+    return this.readFiles(manifest);
   }
 
   /** What even a refused manifest says of itself. */
@@ -136,7 +136,7 @@ class Evaluation {
     };
   }
 
-  private async readFiles(manifest: PackagedManifest, state: PluginStateRecord): Promise<EvaluatedPackage> {
+  private async readFiles(manifest: PackagedManifest): Promise<EvaluatedPackage> {
     const { source, cache } = this.ports;
     const { packageFiles: maxEntries, packageBytes: maxBytes } = PLUGIN_LIMITS;
     const listing = await source.listPackageEntries(this.directoryName, { maxEntries, maxBytes });
@@ -167,7 +167,7 @@ class Evaluation {
         checked.issues.map((issue) => payloadFinding(issue, payload)),
       );
 
-    const digest = await computeSha256Digest(computePluginPackageDigest(manifest, files));
+    const digest = await digestPluginPackage(manifest, files);
     // What the cache holds was searched before it came there.
     if (manifest.runtime === "native" && !cache.has(source.vaultIdentity, digest)) {
       const problem = await this.findEntryProblem(manifest.entry, files);
@@ -185,15 +185,8 @@ class Evaluation {
       const message = "This device has no room to keep the package, from which it would run.";
       return this.candidate("failed", { ...read, diagnostics: [{ code: stored.code, message }] });
     }
-    const { failure } = state;
-    const whole = { ...read, snapshotHandle: stored.handle };
-    if (!state.enabled) return this.candidate("off", whole);
-    if (failure) {
-      const { code, message } = failure;
-      return this.candidate("failed", { ...whole, diagnostics: [{ code, message }] });
-    }
-    const isApproved = state.approval !== undefined && isSameIdentity(state.approval, identityOf(manifest, digest));
-    return this.candidate(isApproved ? "admitted" : "approval-required", { ...whole, executable: isApproved });
+    const whole = this.candidate("off", read);
+    return judgePackage({ ...whole, ...read, snapshotHandle: stored.handle }, this.ports.stateOf(manifest.id));
   }
 
   /** Somebody approves the files of a package, so that its entry may load no others. */
@@ -235,6 +228,24 @@ class Evaluation {
       ...(activeSnapshot && { activeSnapshot }),
     };
   }
+}
+
+/** A package whose every file was read. */
+export type ReadPackage = EvaluatedPackage & Required<Pick<EvaluatedPackage, "manifest" | "digest" | "snapshotHandle">>;
+
+export function isReadPackage(found: EvaluatedPackage): found is ReadPackage {
+  return found.manifest !== undefined && found.digest !== undefined && found.snapshotHandle !== undefined;
+}
+
+/** Whether a package may run, by what this device decided about it. */
+export function judgePackage(read: ReadPackage, state: PluginStateRecord): ReadPackage {
+  const { activeSnapshot: _activeSnapshot, ...known } = read;
+  const { enabled, failure, approval, activeSnapshot } = state;
+  const judged = { ...known, enabled, executable: false, diagnostics: [], ...(activeSnapshot && { activeSnapshot }) };
+  if (!enabled) return { ...judged, status: "off" };
+  if (failure) return { ...judged, status: "failed", diagnostics: [{ code: failure.code, message: failure.message }] };
+  const isApproved = approval !== undefined && isSameIdentity(approval, identityOf(read.manifest, read.digest));
+  return { ...judged, status: isApproved ? "admitted" : "approval-required", executable: isApproved };
 }
 
 /** What an approval of these bytes says. */

@@ -5,6 +5,7 @@ import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { PluginSnapshotLease } from "../contracts/inventory";
 import { NativePluginSnapshotLoader } from "./native-loader";
 import type { PluginResourceAdapter } from "./resource-adapter";
+import { verifyPluginSnapshot } from "./snapshot-check";
 import { openPackages, packageFiles } from "./test-packages";
 
 afterEach(() => installActiveDataLayer(null));
@@ -34,7 +35,8 @@ async function openLoader(files: Readonly<Record<string, string>> = {}, changes:
   const reportDiagnostic = vi.fn();
   // Nothing is fetched for a head that stands in no document.
   const page = { createElement: document.createElement.bind(document), head: document.createElement("head") };
-  const loader = new NativePluginSnapshotLoader({ adapter, importModule, reportDiagnostic, document: page });
+  const native = new NativePluginSnapshotLoader({ adapter, importModule, reportDiagnostic, document: page });
+  const loader = { load: async (given: PluginSnapshotLease) => native.load(await verifyPluginSnapshot(given)) };
   const links = () => [...page.head.querySelectorAll("link")].map(({ dataset, rel }) => [rel, { ...dataset }]);
   const lease = (await manager.acquireValidatedSnapshot("hello"))!;
   return { loader, lease, served, adapter, importModule, reportDiagnostic, links };

@@ -1,10 +1,9 @@
-import type { PluginSnapshotLease } from "../contracts/inventory";
 import type { NativePluginModule } from "../plugin-api/records/native-api";
 import type { LoadedNativePlugin } from "./native-plugin";
 import type { StyleDiagnostic } from "./plugin-styles";
 import { createHostResourceAdapter, type PluginResourceAdapter, serveResource } from "./resource-adapter";
 import { createRuntimeResources, type RuntimeResourcePorts } from "./runtime-resources";
-import { type VerifiedPluginSnapshot, verifyPluginSnapshot } from "./snapshot-check";
+import type { VerifiedPluginSnapshot } from "./snapshot-check";
 
 export interface NativeLoaderOptions {
   readonly adapter?: PluginResourceAdapter;
@@ -30,8 +29,7 @@ export class NativePluginSnapshotLoader {
     this.reportDiagnostic = options.reportDiagnostic ?? (() => undefined);
   }
 
-  async load(lease: PluginSnapshotLease): Promise<LoadedNativePlugin> {
-    const snapshot = await verifyPluginSnapshot(lease);
+  async load(snapshot: VerifiedPluginSnapshot): Promise<LoadedNativePlugin> {
     const module = await this.moduleOf(snapshot);
     const { adapter, document, reportDiagnostic } = this;
     const resources = await createRuntimeResources(snapshot, { adapter, document, reportDiagnostic });

@@ -5,7 +5,6 @@ import type { PluginActivationApiV1 } from "../plugin-api/records/native-api";
 import { PluginActivationController } from "./activation-controller";
 import { NativePluginRuntime } from "./native-runtime";
 import { createPersonalPluginPackageSource } from "./package-source";
-import { verifyPluginSnapshot } from "./snapshot-check";
 import { StartNotes } from "./start-notes";
 import { deviceStorage, openPackages, packageFiles } from "./test-packages";
 
@@ -54,8 +53,7 @@ async function openRuntime(
       if (!(error instanceof PluginHostError) && (error as Error).message !== "broken") throw error;
     },
     loader: {
-      async load(lease) {
-        const { digest, manifest, files: read } = await verifyPluginSnapshot(lease);
+      async load({ digest, manifest, files: read }) {
         const behaviour = new TextDecoder().decode(read.get("main.js"));
         runs.push(`${manifest.id} ${behaviour}`);
         const styles = { commit: () => undefined, dispose: () => undefined };
@@ -158,6 +156,20 @@ describe("native plug-ins", () => {
     expect([states(), statuses()]).toEqual([["a active"], ["a admitted"]]);
   });
 
+  it("are read from their folder again when their copy is damaged", async () => {
+    const { approve, cache, settled, runtime, statuses } = await openRuntime({ a: "first" });
+    const lease = cache.acquire.bind(cache);
+    const acquire = vi.spyOn(cache, "acquire").mockImplementation((...given) => {
+      const found = lease(...given);
+      return found && { ...found, getFile: (path) => (path === "main.js" ? new Uint8Array(5) : found.getFile(path)) };
+    });
+    await approve("a");
+    await settled();
+    expect([statuses(), cache.size]).toEqual([["a failed plugin.snapshot-corrupt"], 0]);
+    acquire.mockRestore();
+    expect((await runtime.retry("a")).state).toBe("active");
+  });
+
   it("that hang hold up no other, and can be turned off at once", async () => {
     const { approve, settled, states, runtime, statuses } = await openRuntime({ a: "hanging", b: "first" });
     await approve("a");
@@ -197,6 +209,7 @@ describe("native plug-ins", () => {
     await approve("b");
     await settled();
     await approve("a");
+    await vi.waitFor(() => expect(states()).toEqual(["a activating", "b active"]));
     manager.clearWorkspace("shared-workspace");
     await settled();
     expect([states(), runtime.host.acceptingWork]).toEqual([["a disabled", "b disabled"], false]);

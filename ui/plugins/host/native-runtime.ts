@@ -5,8 +5,11 @@ import type { CommandRecord } from "../contracts/registry";
 import type { PluginActivationController, PluginActivationState } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
 import type { NativePluginSnapshotLoader } from "./native-loader";
+import type { LoadNativePlugin } from "./native-plugin";
 import type { PluginManager } from "./plugin-manager";
+import { type VerifiedPluginSnapshot, verifyPluginSnapshot } from "./snapshot-check";
 import type { StartNotes } from "./start-notes";
+import { activationCancelled } from "./time-limit";
 
 export interface NativeRuntimeOptions {
   readonly manager: PluginManager;
@@ -69,27 +72,26 @@ export class NativePluginRuntime {
       if (running !== null) await this.host.disable(pluginId);
       return;
     }
-    if (!wanted || wanted.digest === running || wanted.digest === this.failed.get(pluginId)) return;
+    if (!wanted?.digest || wanted.digest === running || wanted.digest === this.failed.get(pluginId)) return;
+    if (this.starts.takeSuspect(pluginId)) {
+      await this.noteFailure(pluginId, wanted.digest, HUNG);
+      return;
+    }
     const lease = candidate.executable
       ? await this.manager.acquireValidatedSnapshot(pluginId)
       : this.manager.acquireActiveSnapshot(pluginId);
-    if (!lease) return;
-    try {
-      await this.run(pluginId, lease);
-    } finally {
-      lease.release();
-    }
+    if (lease) await this.run(pluginId, lease);
   }
 
   private async run(pluginId: string, lease: PluginSnapshotLease): Promise<void> {
     const { vault } = this;
-    if (!this.host.acceptingWork) return;
-    const failure = this.starts.takeSuspect(pluginId) ? HUNG : await this.start(pluginId, lease);
+    const { digest } = lease;
+    const failure = await this.start(pluginId, lease);
     // What happened in another vault says nothing about the plug-ins of this one.
     if (vault !== this.vault || failure?.code === "plugin.activation-cancelled") return;
-    if (!failure) await this.manager.promoteActiveSnapshot(pluginId, lease.digest);
-    else if (this.host.activeDigest(pluginId) === null) await this.noteFailure(pluginId, lease.digest, failure);
-    else this.failed.set(pluginId, lease.digest);
+    if (!failure) await this.manager.promoteActiveSnapshot(pluginId, digest);
+    else if (this.host.activeDigest(pluginId) === null) await this.noteFailure(pluginId, digest, failure);
+    else this.failed.set(pluginId, digest);
   }
 
   private async noteFailure(pluginId: string, digest: string, failure: Failure): Promise<void> {
@@ -97,27 +99,49 @@ export class NativePluginRuntime {
     await this.manager.recordFailure(pluginId, failure);
   }
 
-  /** Runs a package, as an update when another version runs. Gives what went wrong. */
+  /** Gives what went wrong. */
   private async start(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
-    const load = () => this.loader.load(lease);
-    this.starts.begin(pluginId);
+    const { vault } = this;
     try {
-      if (this.host.activeDigest(pluginId) !== null) {
-        const staged = await this.host.stageUpdate(pluginId, load);
-        if (!staged.ok) return staged.diagnostic;
-        await staged.commit();
-        return null;
+      const snapshot = await this.verify(lease);
+      // A large package takes a while, in which somebody may turn it off or open another vault.
+      if (vault !== this.vault || !this.manager.mayRun(pluginId) || !this.host.acceptingWork) {
+        return activationCancelled();
       }
-      const hasFailed = this.host.state(pluginId).state === "failed";
-      const { state, diagnostics } = await (hasFailed
-        ? this.host.retry(pluginId, load)
-        : this.host.activatePlugin(pluginId, load));
-      return state === "active" ? null : (diagnostics.at(-1) ?? describeFailure(pluginId, null, "activation"));
+      this.starts.begin(pluginId);
+      return await this.activate(pluginId, () => this.loader.load(snapshot));
     } catch (error) {
-      return this.host.reportContributionDiagnostic(pluginId, error, "preview");
+      return this.host.reportContributionDiagnostic(pluginId, error, "activation");
     } finally {
       this.starts.end(pluginId);
     }
+  }
+
+  private async verify(lease: PluginSnapshotLease): Promise<VerifiedPluginSnapshot> {
+    try {
+      return await verifyPluginSnapshot(lease);
+    } catch (error) {
+      // Whoever tries again gets the package as it lies in its folder.
+      await this.manager.discardSnapshot(lease.digest);
+      throw error;
+    } finally {
+      lease.release();
+    }
+  }
+
+  /** Runs a package, as an update when another version runs. */
+  private async activate(pluginId: string, load: LoadNativePlugin): Promise<Failure | null> {
+    if (this.host.activeDigest(pluginId) !== null) {
+      const staged = await this.host.stageUpdate(pluginId, load);
+      if (!staged.ok) return staged.diagnostic;
+      await staged.commit();
+      return null;
+    }
+    const hasFailed = this.host.state(pluginId).state === "failed";
+    const { state, diagnostics } = await (hasFailed
+      ? this.host.retry(pluginId, load)
+      : this.host.activatePlugin(pluginId, load));
+    return state === "active" ? null : (diagnostics.at(-1) ?? describeFailure(pluginId, null, "activation"));
   }
 
   /** Turns a plug-in off on this device. It ends at once, even while it starts, and whether or not that can be noted. */

@@ -20,7 +20,9 @@ import {
   type EvaluationPorts,
   evaluatePackage,
   identityOf,
+  isReadPackage,
   isSameIdentity,
+  judgePackage,
 } from "./evaluate-package";
 import { findEntryImports } from "./find-entry-imports";
 import type { PersonalPluginPackageSource } from "./package-source";
@@ -279,24 +281,32 @@ export class PluginManager {
     return this.getValidatedManifest(pluginId)?.contributes.settings ?? null;
   }
 
-  /** Notes a decision about a plug-in that is there, and looks at it again. */
+  /** Notes a decision about a plug-in that is there. Its files are read only if nobody did so before. */
   private async decide(
     pluginId: string,
-    selected: boolean,
     decide: (vaultIdentity: string) => void | Promise<void>,
+    { selected = true } = {},
   ): Promise<PluginInventory> {
     const { attached } = this;
-    const candidate = this.find(pluginId);
-    if (!attached || !candidate) return this.current;
-    await decide(attached.source.vaultIdentity);
-    return attached === this.attached ? this.refreshCandidates([candidate.directoryName], { selected }) : this.current;
+    if (!attached || !this.find(pluginId)) return this.current;
+    const { vaultIdentity } = attached.source;
+    await decide(vaultIdentity);
+    const found = this.find(pluginId);
+    if (attached !== this.attached || !found) return this.current;
+    if (!isReadPackage(found)) return this.refreshCandidates([found.directoryName], { selected });
+    attached.packages.candidates.set(
+      found.directoryName,
+      judgePackage(found, this.trustStore.get(vaultIdentity, pluginId)),
+    );
+    return this.publishPackages(this.current.diagnostics);
   }
 
   setEnabled(pluginId: string, enabled: boolean): Promise<PluginInventory> {
-    return this.decide(pluginId, enabled, async (vaultIdentity) => {
+    const decide = async (vaultIdentity: string) => {
       this.trustStore.setEnabled(vaultIdentity, pluginId, enabled);
       if (!enabled) await this.forgetSnapshot(vaultIdentity, pluginId);
-    });
+    };
+    return this.decide(pluginId, decide, { selected: enabled });
   }
 
   /** Approves a package exactly as it was shown. If it changed meanwhile, the answer is no. */
@@ -314,20 +324,20 @@ export class PluginManager {
       const message = "The plugin package changed after the trust review. Review the new package before enabling it.";
       throw new PluginHostError("approval-review-stale", message);
     }
-    return this.decide(pluginId, true, (vaultIdentity) => void this.trustStore.approve(vaultIdentity, identity));
+    return this.decide(pluginId, (vaultIdentity) => void this.trustStore.approve(vaultIdentity, identity));
   }
 
   recordFailure(
     pluginId: string,
     failure: { readonly code?: string; readonly message?: string },
   ): Promise<PluginInventory> {
-    return this.decide(pluginId, true, (vaultIdentity) => {
+    return this.decide(pluginId, (vaultIdentity) => {
       this.trustStore.recordFailure(vaultIdentity, pluginId, failure);
     });
   }
 
   retry(pluginId: string): Promise<PluginInventory> {
-    return this.decide(pluginId, true, (vaultIdentity) => void this.trustStore.retry(vaultIdentity, pluginId));
+    return this.decide(pluginId, (vaultIdentity) => void this.trustStore.retry(vaultIdentity, pluginId));
   }
 
   /** The bytes of an admitted package, for a runtime. Whoever gets them releases them. */
@@ -347,8 +357,8 @@ export class PluginManager {
     return this.attached && this.trustStore.get(this.attached.source.vaultIdentity, pluginId);
   }
 
-  /** The inventory says so too, but a little later. */
-  private mayRun(pluginId: string): boolean {
+  /** Whether it is on and didn't fail. The inventory says so too, but a little later. */
+  mayRun(pluginId: string): boolean {
     const state = this.stateOf(pluginId);
     return Boolean(state?.enabled && !state.failure);
   }
@@ -369,6 +379,11 @@ export class PluginManager {
     if (lease || !candidate) return lease;
     await this.validate(candidate.directoryName);
     return acquire();
+  }
+
+  /** Gives up a copy whose bytes are no longer those of the package. */
+  async discardSnapshot(digest: string): Promise<void> {
+    if (this.attached) await this.cache.discard(this.attached.source.vaultIdentity, digest);
   }
 
   /** Notes the package that a plug-in runs from, so that it goes on from there when its folder changes. */

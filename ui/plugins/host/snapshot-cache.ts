@@ -116,6 +116,11 @@ export class PluginSnapshotCache {
     });
   }
 
+  /** Gives up a package, whoever pins it. */
+  discard(vaultIdentity: string, digest: string): Promise<void> {
+    return this.entries.change(async () => this.entries.remove(vaultIdentity, digest));
+  }
+
   has(vaultIdentity: string, digest: string): boolean {
     return this.entries.get(vaultIdentity, digest) !== null;
   }

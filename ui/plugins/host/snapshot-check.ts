@@ -5,8 +5,8 @@ import { verifyEditorExtensionBuildProof } from "../plugin-api/records/build-pro
 import { type PackagedManifest, validatePluginManifestV2 } from "../plugin-api/records/manifest";
 import {
   canonicalManifestText,
-  computePluginPackageDigest,
   computeSha256Digest,
+  digestPluginPackage,
   listDeclaredPackagePaths,
 } from "../plugin-api/records/package-digest";
 import type { PackagedRuntime } from "../plugin-api/records/package-files";
@@ -46,21 +46,27 @@ export async function verifyPluginSnapshot(
   for (const path of declared) {
     const bytes = lease.getFile(path);
     if (!bytes) throw refusal("snapshot-corrupt", `The cached plugin file "${path}" is missing.`);
-    if ((await computeSha256Digest(bytes)) !== manifest.integrity[path]) {
-      throw refusal("snapshot-corrupt", `The cached plugin file "${path}" failed integrity verification.`);
-    }
     files.set(path, bytes);
   }
-  if (manifest.contributes.editorExtensions) checkBuildProof(manifest, files);
-  const input = computePluginPackageDigest(
+  // One pass says whether anything changed since the package was read, and only then which file it was.
+  const digest = await digestPluginPackage(
     manifest,
     [...files].map(([path, bytes]) => ({ path, bytes })),
   );
-  const digest = await computeSha256Digest(input);
-  if (digest !== lease.digest) {
-    throw refusal("snapshot-corrupt", "The cached plugin package digest failed verification.");
-  }
+  if (digest !== lease.digest) throw await findDamage(manifest, files);
+  if (manifest.contributes.editorExtensions) checkBuildProof(manifest, files);
   return Object.freeze({ pluginId: manifest.id, digest, manifest, files });
+}
+
+async function findDamage(
+  { integrity }: PackagedManifest,
+  files: ReadonlyMap<string, Uint8Array>,
+): Promise<PluginHostError> {
+  for (const [path, bytes] of files) {
+    if ((await computeSha256Digest(bytes)) === integrity[path]) continue;
+    return refusal("snapshot-corrupt", `The cached plugin file "${path}" failed integrity verification.`);
+  }
+  return refusal("snapshot-corrupt", "The cached plugin package digest failed verification.");
 }
 
 function checkBuildProof(manifest: PackagedManifest, files: ReadonlyMap<string, Uint8Array>): void {

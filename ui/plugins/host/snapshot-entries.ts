@@ -127,7 +127,7 @@ export class SnapshotEntries {
       const entry: SnapshotEntry = { ...rest, owners };
       const isWhole = sizeOf(entry.files) === entry.sizeBytes && storageBytesOf(entry) === storageBytes;
       if (!isWhole || this.usedBytes + storageBytesOf(entry) > this.maxBytes) {
-        this.forget(entry);
+        this.remove(entry.vaultIdentity, entry.digest);
         continue;
       }
       this.held.set(keyOf(entry.vaultIdentity, entry.digest), { entry, lastUsed: lastUseOf(record), refs: 0 });
@@ -215,13 +215,13 @@ export class SnapshotEntries {
       .sort((a, b) => a.lastUsed - b.lastUsed);
     for (const { entry } of free) {
       if (this.usedBytes + needed <= this.maxBytes) break;
-      this.held.delete(keyOf(entry.vaultIdentity, entry.digest));
-      this.forget(entry);
+      this.remove(entry.vaultIdentity, entry.digest);
     }
     return this.usedBytes + needed <= this.maxBytes;
   }
 
-  private forget({ vaultIdentity, digest }: SnapshotEntry): void {
+  remove(vaultIdentity: string, digest: string): void {
+    this.held.delete(keyOf(vaultIdentity, digest));
     void this.persistence?.delete(vaultIdentity, digest).catch(() => undefined);
   }
 

@@ -84,14 +84,16 @@ describe("cached packages", () => {
     const factory = new IDBFactory();
     const before = createCache({ persistence: new PluginSnapshotDatabase(factory) });
     for (const name of ["a", "b", "c"]) await before.put(snapshotOf(name));
+    await before.attachPackageArchive(VAULT, "hello", "a", { archiveBytes: new Uint8Array([7]), packageRecord: {} });
     await before.pin(VAULT, "hello", "a");
-    const after = createCache({ maxBytes: 20, persistence: new PluginSnapshotDatabase(factory) });
+    const after = createCache({ maxBytes: 21, persistence: new PluginSnapshotDatabase(factory) });
     expect(after.has(VAULT, "a")).toBe(false);
     await after.initialize();
     expect(["a", "b", "c"].filter((name) => after.has(VAULT, name))).toEqual(["a", "c"]);
     expect(after.acquire(VAULT, "a")!.getFile("main.js")).toEqual(new Uint8Array(10).fill(97));
+    expect(after.acquirePackageArchive(VAULT, "hello", "a")?.archiveBytes).toEqual(new Uint8Array([7]));
     await after.unpin(VAULT, "hello");
-    expect(after.metadata(VAULT, "a")).toMatchObject({ pinned: false, references: 1 });
+    expect(after.metadata(VAULT, "a")).toMatchObject({ pinned: false, references: 2 });
   });
 
   it("aren't there when the disk refused them", async () => {

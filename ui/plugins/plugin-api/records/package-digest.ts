@@ -1,4 +1,5 @@
 import { encodeText } from "../../../../shared/encode-text";
+import { nextTurn } from "../../../../shared/fs/next-turn";
 import { canonicalJson } from "../../../../shared/json/canonical-json";
 import { hashOf } from "../../../../shared/json/digest";
 import { isPlainObject } from "../../../../shared/json/values";
@@ -67,6 +68,14 @@ export function computePluginPackageDigest(
     throw new RangeError("Package digest input exceeds package byte limit.");
   }
   return joinFields([manifestBytes, ...paths.flatMap((path) => [encodeText(path), bytesOf.get(path)!])]);
+}
+
+/** The digest that names a package. */
+export async function digestPluginPackage(manifest: unknown, files: readonly PluginDigestFile[]): Promise<string> {
+  const input = computePluginPackageDigest(manifest, files);
+  // A package may be large: joining its files and handing them over each take a while.
+  await nextTurn();
+  return computeSha256Digest(input);
 }
 
 /** Each field after its length: eight bytes, the highest first. */
