@@ -14,7 +14,7 @@ import { mailToFiles, mailToProgram } from "./mail/senders";
 import { createRealWorld } from "./ports";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { type CoreOptions, createServerCore } from "./server-core";
-import type { Settings } from "./settings";
+import { type Settings, SettingsError } from "./settings";
 import { SyncSockets } from "./sync/sockets";
 
 const HOUR = 60 * 60_000;
@@ -53,7 +53,8 @@ export async function startAccountServer(
     });
   } catch (error) {
     database.close();
-    throw error;
+    if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+    throw new SettingsError(`Another program listens on port ${settings.port} already.`);
   }
   let knownVersion = recordsVersion(database);
   const { port } = server.address() as AddressInfo;
