@@ -11,6 +11,7 @@ import { isDerivedPropertyDefinition } from "../note/properties/derived";
 import { type PropertyFieldSpec, READ_ONLY_FIELD_TYPES } from "../note/properties/field-spec";
 import { copyPlain, deepFreeze, ownValue } from "../note/properties/plain-data";
 import type { ResolvedNoteType } from "../note/types/note-type";
+import { readYesNo } from "../note/yes-no";
 import { getSettings } from "../vault/settings/settings";
 import {
   incompatibleTemplateMessage,
@@ -302,7 +303,7 @@ function ofFieldKind(field: PropertyFieldSpec, value: unknown): unknown {
     const number = parseNumberText(value);
     return Number.isNaN(number) ? value : number;
   }
-  if (field.type === "checkbox" && (value === "true" || value === "false")) return value === "true";
+  if (field.type === "checkbox") return readYesNo(value) ?? value;
   if ((field.type === "tags" || field.type === "list") && typeof value === "string") return value === "" ? [] : [value];
   return value;
 }

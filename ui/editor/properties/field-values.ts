@@ -1,4 +1,5 @@
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { isChecked, readYesNo } from "../../note/yes-no";
 import { habitScheduleSummary } from "../../routines/records/habit-schedule-text";
 import { formatViewDate } from "../../search/records/date-display";
 import { dateOfDayKey } from "../../search/records/day-keys";
@@ -30,7 +31,7 @@ export function formatPropertyDisplayValue(
     case "list-select":
       return optionLabel(text, field.optionLabels);
     case "checkbox":
-      return String(Boolean(value));
+      return String(isChecked(value));
     case "list":
       return Array.isArray(value) ? value.map(textOf).join("\n") : text;
     case "formatted-date":
@@ -79,7 +80,7 @@ export function validateFieldValue(field: PropertyFieldSpec, value: unknown): st
     case "datetime":
       return isEventTime(value) ? null : "Enter a date and time.";
     case "checkbox":
-      return typeof value === "boolean" ? null : "Choose true or false.";
+      return readYesNo(value) === null ? "Choose true or false." : null;
     case "tags":
     case "list":
       return Array.isArray(value) && value.every((item) => typeof item !== "object") ? null : "Enter a list.";

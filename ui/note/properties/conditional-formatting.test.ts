@@ -20,7 +20,7 @@ it.each<[ConditionalType, string, string, string, unknown[], unknown[]]>([
   ["date", "date-past-days", "-1", "", [], [TODAY]],
   ["date", "date-past-days", "1e9", "", ["2000-01-01"], ["2024-03-02"]],
   ["date", "date-between", "2024-01-01", "2024-01-31", ["2024-01-01", "2024-01-31"], ["2024-02-01", "soon"]],
-  ["checkbox", "checked", "", "", [true, "true"], [1, "yes", false]],
+  ["checkbox", "checked", "", "", [true, "true", 1, "Yes"], ["no", "maybe", false]],
   ["checkbox", "unchecked", "", "", [false, "false", "", null], [true]],
 ])("%s %s %s %s", (family, operator, value, value2, holds, fails) => {
   const rule = { operator, value, value2, style: {} };

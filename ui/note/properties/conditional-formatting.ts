@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
+import { isChecked, readYesNo } from "../yes-no";
 import { conditionalTypeOf } from "./capabilities";
 import type { ConditionalRule, ConditionalStyle, ConditionalType, PropertyDefinition } from "./definition";
 
@@ -24,9 +25,7 @@ export function evaluateConditionRule(
   if (rule.operator === "is-not-empty") return !isEmpty;
   switch (family) {
     case "checkbox":
-      return rule.operator === "checked"
-        ? value === true || value === "true"
-        : value === false || value === "false" || isEmpty;
+      return rule.operator === "checked" ? isChecked(value) : readYesNo(value) === false || isEmpty;
     case "number":
       return numberRuleHolds(numberOf(value), rule);
     case "date":

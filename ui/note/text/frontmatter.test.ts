@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { parseFrontmatter } from "./frontmatter-reader";
 import { serializeFrontmatter } from "./frontmatter-writer";
+import { patchNoteFile } from "./note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 
 const read = (...lines: string[]) => ({ ...parseFrontmatter(["---", ...lines, "---", ""].join("\n")).data });
@@ -111,6 +112,31 @@ describe("reading values", () => {
     ["nested keys that repeat the note's own", ["id: me", "a:", "  id: other", "a: 2"], { id: "me", a: 2 }],
   ])("%s", (_, lines, data) => {
     expect(read(...lines)).toEqual(data);
+  });
+
+  it.each([
+    "private: yes",
+    'private: "true"',
+    "Private: true",
+    "PRIVATE: On # for now",
+    "'private': Y",
+    "a:\n  b: 1\n  Private: yes",
+    "private: true\nprivate: false",
+  ])("takes a note for private in any spelling: %j", (lines) => {
+    const text = `---\ntitle: a\n${lines}\n---\n`;
+    const { data } = parseFrontmatter(text);
+    expect(data["private"]).toBe(true);
+    // The file keeps its spelling until somebody switches it off.
+    expect(patchNoteFile(text, { ...data, title: "b" }, "")).toBe(text.replace("title: a", "title: b"));
+    expect(parseFrontmatter(patchNoteFile(text, { ...data, private: false }, "")).data["private"]).not.toBe(true);
+  });
+
+  it("leaves a text that could be an answer", () => {
+    expect(read("country: no", "template: No", "private: maybe")).toEqual({
+      country: "no",
+      template: false,
+      private: "maybe",
+    });
   });
 
   it("takes any key as its own", () => {

@@ -32,7 +32,7 @@ const rows = [
     priority: "low",
     tags: ["work", "home"],
     due: "2024-05-09",
-    custom: { Size: "M" },
+    custom: { Size: "M", Done: "no" },
   },
   {
     id: "b",
@@ -65,6 +65,7 @@ it.each([
   [rule("custom:Estimate", "at least", "abc"), "abc"],
   [rule("custom:Size", "is", ["S", "M"]), "ac"],
   [rule("custom:Done", "is", ["true"]), "b"],
+  [rule("custom:Done", "is", ["false"]), "a"],
   [rule("custom:Deadline", "after", "today"), "c"],
   // Properties that nobody has defined, one of them known from recipes.
   [rule("custom:rating", "at least", "6"), "c"],
@@ -179,7 +180,7 @@ describe("groups", () => {
     ["status", ["Done: a", "No value: bc"]],
     ["tags", ["home: a", "work: a", "No value: bc"]],
     ["custom:Size", ["S: c", "M: a", "XL: b"]],
-    ["custom:Done", ["Yes: b", "No value: ac"]],
+    ["custom:Done", ["No: a", "Yes: b", "No value: c"]],
   ])("of %s", (groupBy, groups) => {
     expect(sketch(groupRows(rows, groupBy, context, { defs }))).toEqual(groups);
   });

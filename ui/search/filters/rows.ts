@@ -1,6 +1,7 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { listedDefinition } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
+import { asDefined } from "../../note/yes-no";
 import type { CustomProperties } from "../../vault/index/records";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";
 
@@ -25,11 +26,11 @@ export function customKey(property: string): string | null {
 }
 
 /** The value of a row under a field key. */
-export function rowValue(row: FilterRow, property: string, { derived }: Pick<RowFields, "derived">): unknown {
+export function rowValue(row: FilterRow, property: string, { defs, derived }: RowFields): unknown {
   const columnId = derivedColumnId(property);
   if (columnId !== null) return derived?.value(row, columnId) ?? null;
   const key = customKey(property);
-  if (key !== null) return ownValue(row.custom, key) ?? null;
+  if (key !== null) return asDefined(ownValue(defs, key), ownValue(row.custom, key)) ?? null;
   const own = ownField(row, property);
   // A type of the vault's own stands among the properties.
   if (property === "type") return ownValue(row.custom, "type") ?? own;

@@ -3,9 +3,9 @@ import type { PropertyDefinitions } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
+import { isChecked } from "../../note/yes-no";
 import { momentOf } from "../dates/match";
 import { displayText, isEmptyValue, toNumber } from "../formulas/values";
-import { isChecked } from "../relations/aggregate";
 import { compareDerivedValues, compareInLocale, derivedColumnId, type SortKey } from "../relations/columns";
 import { customKey, type FilterRow, fieldDefinition, type RowDerivedAccess, type RowFields, rowValue } from "./rows";
 

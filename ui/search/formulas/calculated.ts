@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { ownValue } from "../../note/properties/plain-data";
+import { asDefined } from "../../note/yes-no";
 import { compileFormula, failedFormula, formulaDependencies } from "./compile";
 import type { CompiledFormula, FormulaOptions, FormulaResult, FormulaRow } from "./formula";
 
@@ -26,7 +27,7 @@ export function evaluateCalculatedProperty(
   const row: FormulaRow = {
     getProp: (name) => {
       const other = ownValue(defs, name);
-      if (other?.type !== "calculated") return getValue(name) ?? "";
+      if (other?.type !== "calculated") return asDefined(other, getValue(name)) ?? "";
       const result = evaluate(name, other);
       if (!result.ok) throw new Error(result.error);
       return result.value;

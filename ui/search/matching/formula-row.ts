@@ -1,3 +1,7 @@
+import type { PropertyDefinition } from "../../note/properties/definition";
+import { ownValue } from "../../note/properties/plain-data";
+import { currentPropertyDefinitions } from "../../note/properties/services";
+import { asDefined } from "../../note/yes-no";
 import type { FormulaRow } from "../formulas/formula";
 import type { SearchRecord } from "../result";
 import { customValue } from "./fields";
@@ -53,6 +57,7 @@ class FormulaRowView implements FormulaRow {
   private name = "";
   private field: FieldReader | null = null;
   private isAlsoProperty = false;
+  private definition: PropertyDefinition | undefined;
 
   constructor(public row: SearchRecord) {}
 
@@ -62,6 +67,7 @@ class FormulaRowView implements FormulaRow {
       this.name = name;
       this.field = fieldNamed(name);
       this.isAlsoProperty = ALSO_PROPERTIES.has(name.toLowerCase());
+      this.definition = ownValue(currentPropertyDefinitions(), name);
     }
     const { row, field } = this;
     if (field) {
@@ -69,7 +75,7 @@ class FormulaRowView implements FormulaRow {
       if (value !== undefined && value !== null) return value;
       if (!this.isAlsoProperty) return "";
     }
-    return customValue(row.custom, name) ?? "";
+    return asDefined(this.definition, customValue(row.custom, name)) ?? "";
   }
 }
 

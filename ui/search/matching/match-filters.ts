@@ -1,5 +1,6 @@
 import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
+import { readYesNo } from "../../note/yes-no";
 import { matchesDateOperand, matchesNumberOperand } from "../dates/match";
 import { foldText } from "../fold-text";
 import type { LegacyFilter, LegacyQuery, QueryOperator } from "../language/query";
@@ -138,6 +139,9 @@ function matchesProperty(value: unknown, filter: LegacyFilter): boolean {
     return matchesNumberOperand(value, { op, operand: numberOperand, operand2: numberOperand2 ?? null });
   }
   const text = fieldText(value).toLowerCase();
+  // Another program may have written `published: yes` where this one writes true.
+  const sought = op === "=" ? readYesNo(filter.value) : null;
+  if (sought !== null && readYesNo(value) === sought) return true;
   return text !== "" && compareText(op, text, filter.value.toLowerCase());
 }
 

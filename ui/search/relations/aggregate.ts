@@ -1,3 +1,4 @@
+import { isChecked } from "../../note/yes-no";
 import { momentOf, numberOf } from "../dates/match";
 import { displayText, isEmptyValue } from "../formulas/values";
 import { AGGREGATE_CALCULATIONS, type AggregateCalculation } from "./spec";
@@ -31,10 +32,6 @@ export function reduceAggregate(calc: string, given: unknown): Aggregate {
     default:
       return reduceNumbers(calc, values);
   }
-}
-
-export function isChecked(value: unknown): boolean {
-  return value === true || value === "true";
 }
 
 function reduceNumbers(calc: "sum" | "avg" | "min" | "max", values: readonly unknown[]): Aggregate {

@@ -1,8 +1,8 @@
 import { compareNames } from "../../../shared/name-order";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
+import { isChecked } from "../../note/yes-no";
 import { displayText, isEmptyValue, toNumber } from "../formulas/values";
-import { isChecked } from "./aggregate";
 import { type FieldValueType, fieldValueType } from "./note-fields";
 import type { Completeness, DerivedValue, ResolvedSpec } from "./spec";
 

@@ -2,6 +2,7 @@ import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { canonicalNoteType, noteTypeOf } from "../../note/types/type-names";
+import { isChecked } from "../../note/yes-no";
 import { extensionOf } from "../fs/classification";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { isEventTime } from "./event-time";
@@ -43,7 +44,7 @@ export function buildNoteMeta(
     habitQuantity: typeof habitQuantity === "number" ? habitQuantity : undefined,
     habitUnit: textOf(value("habitUnit")),
     habitMode: textOf(value("habitMode")),
-    private: value("private") === true ? true : undefined,
+    private: isChecked(value("private")) ? true : undefined,
     created: textOf(value("created")),
     updated: textOf(value("updated")),
     drawingFile: textOf(value("drawingFile")),

@@ -1,4 +1,5 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
+import { readYesNo } from "../../../../ui/note/yes-no";
 
 export const VAULT_ACTION_OPS = [
   "frontmatter_set",
@@ -135,9 +136,7 @@ function valueFor(field: string, value: unknown, current: unknown): unknown {
       .map((part) => part.trim())
       .filter(Boolean);
   }
-  if ((field === "private" || typeof current === "boolean") && /^(?:true|false)$/i.test(value.trim())) {
-    return value.trim().toLowerCase() === "true";
-  }
+  if (field === "private" || typeof current === "boolean") return readYesNo(value) ?? value;
   if (typeof current === "number" && value.trim() !== "" && Number.isFinite(Number(value))) return Number(value);
   return value;
 }

@@ -1,4 +1,5 @@
 import { ownValue } from "../../../note/properties/plain-data";
+import { isChecked } from "../../../note/yes-no";
 import { buildElement } from "../../../shell/kit/build-element";
 import { ListPropertyPicker } from "../list-property-picker";
 import { optionLabel } from "../option-label";
@@ -109,7 +110,7 @@ export const createCheckboxControl: CreateControl = ({ container, value, onChang
     "aria-label": name,
     onChange: () => onChange(input.checked),
   });
-  input.checked = Boolean(value);
+  input.checked = isChecked(value);
   const toggle = buildElement(
     "label",
     { class: "prop-toggle" },
@@ -119,7 +120,7 @@ export const createCheckboxControl: CreateControl = ({ container, value, onChang
   container.append(toggle);
   return {
     update(next) {
-      input.checked = Boolean(next);
+      input.checked = isChecked(next);
     },
     focus: () => input.focus(),
     destroy: () => toggle.remove(),

@@ -16,9 +16,9 @@ import { type BuiltinPropertyDefinition, propertyFieldContext } from "../../../n
 import { hasTasks } from "../../../note/text/task-boxes";
 import { BUILTIN_PROPERTY_FIELDS } from "../../../note/types/builtins";
 import { itemTypePresentation } from "../../../note/types/presentation";
+import { isChecked } from "../../../note/yes-no";
 import { buildElement } from "../../../shell/kit/build-element";
 import { displayText } from "../../formulas/values";
-import { isChecked } from "../../relations/aggregate";
 import { terminalValueType } from "../../relations/columns";
 import type { CardField, CardFieldOptions, SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchViewData } from "../contract/options";

@@ -3,8 +3,8 @@ import type { TabularCell, TabularListOption, TabularValueType } from "../../../
 import type { PropertyDefinition, PropertyDefinitions } from "../../../note/properties/definition";
 import { hasSeparateColors, listOptionsOf, resolveOptionColors } from "../../../note/properties/list-options";
 import { ownValue } from "../../../note/properties/plain-data";
+import { isChecked } from "../../../note/yes-no";
 import { displayText, isEmptyValue } from "../../formulas/values";
-import { isChecked } from "../../relations/aggregate";
 import { computeCalculatedValue } from "../columns/calculated";
 import { columnValueType } from "../columns/presentation";
 import { plainText } from "../columns/resolve-column";

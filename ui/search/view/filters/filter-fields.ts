@@ -90,5 +90,5 @@ export function derivedFilterFields(view: SearchView): FilterField[] {
 export function fieldHasValues({ key }: Pick<FilterField, "key">, rows: readonly ViewRow[]): boolean {
   if (key === "occurs") return rows.some(({ start, end }) => Boolean(start || end));
   if (key.startsWith("derived:")) return true;
-  return rows.some((row) => !isEmptyValue(rowValue(row, key, { derived: null })));
+  return rows.some((row) => !isEmptyValue(rowValue(row, key, { defs: {}, derived: null })));
 }

@@ -9,6 +9,7 @@ import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { BUILTIN_TYPE_DECLARATIONS } from "../../../note/types/builtins";
 import { canonicalNoteType } from "../../../note/types/type-names";
+import { isChecked } from "../../../note/yes-no";
 import { buildNoteMeta } from "../../index/build-records";
 import {
   createIndexChangeBatch,
@@ -84,7 +85,7 @@ export async function createNote(
   } catch (error) {
     console.warn("create disambiguation failed; create itself succeeded", error);
   }
-  if (fields["private"] !== true) data.deps.onNoteChanged?.(id, newTitle, body);
+  if (!isChecked(fields["private"])) data.deps.onNoteChanged?.(id, newTitle, body);
   return id;
 }
 
