@@ -4,10 +4,11 @@ import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import type { QuickNoteResult } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { CreateNoteOptions } from "../vault/data-layer/operations/notes";
 import type { NoteTemplates } from "./templates";
 
 export type NoteCreationData = NoteBlocksData &
-  Pick<VaultDataLayer, "create" | "createDrawing" | "createInk" | "putCanvas">;
+  Pick<VaultDataLayer, "get" | "create" | "createDrawing" | "createInk" | "putCanvas">;
 
 export interface CreatedNote {
   readonly id: string;
@@ -59,11 +60,28 @@ export async function createRequestedNote(
     return { id: await createInk(data, title, subdir, fields, options.firstLine), cursorOffset: null };
   const start = options.firstLine ? `${options.firstLine}\n\n` : "";
   const named = options.id === undefined ? fields : { ...fields, id: options.id };
-  const id = await data.create(type, named, start + (options.body ?? content.body), subdir, options.origin);
+  const headerOptions = await headerOfTemplate(data, content.applied ? templateId : null);
+  const id = await data.create(
+    type,
+    named,
+    start + (options.body ?? content.body),
+    subdir,
+    options.origin,
+    headerOptions,
+  );
   if (type === "canvas") await data.putCanvas(id, EMPTY_CANVAS);
   if (options.body === undefined) await copyTemplateBlocks(data, templateId, id, content.body);
   const { cursorOffset } = content;
   return { id, cursorOffset: options.body === undefined && cursorOffset !== null ? start.length + cursorOffset : null };
+}
+
+/** Has a new note begin with its template's header: comments and maps in it are meant for the notes made from it. */
+export async function headerOfTemplate(
+  data: Pick<VaultDataLayer, "get">,
+  templateId: string | null | undefined,
+): Promise<CreateNoteOptions> {
+  const template = templateId ? await data.get(templateId).catch(() => null) : null;
+  return template ? { madeFrom: template.rawText } : {};
 }
 
 async function createInk(

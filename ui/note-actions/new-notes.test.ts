@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import type { NoteTypeDefinitions } from "../note/types/note-type";
+import { openTestVault } from "../vault/data-layer/test-vault";
 import { createRequestedNote, type NoteCreationData } from "./create-note";
 import { type NewNoteInput, planNewNote, resolveNewNoteFolder } from "./new-note-plan";
 import { createTemplates, expandTemplatePlaceholders, type NoteTemplates, type TemplateData } from "./templates";
@@ -157,5 +158,19 @@ it.each([
   } as unknown as Pick<NoteTemplates, "resolveAndApply">;
   const request = { title: "Call", type: "task", subdir: "", templateId: "t", insertLink: false, ...chosen };
   await createRequestedNote(data, templates, request);
-  expect(create).toHaveBeenCalledWith("task", { status: "todo", priority: expected, title: "Call" }, "", "", undefined);
+  const fields = { status: "todo", priority: expected, title: "Call" };
+  expect(create).toHaveBeenCalledWith("task", fields, "", "", undefined, {});
+});
+
+it("begins a note with the header of its template, as it is written there", async () => {
+  const header = "mood:  # good, bad\nmenu:\n  main: {weight: 10}\ntags: [ 'a' ]";
+  const { data, text } = await openTestVault({
+    "Meeting.md": `---\nid: t\ntitle: Meeting\ncreated: 2020-01-01\ntemplate: yes\n${header}\n---\nText`,
+  });
+  const request = { title: "Monday", type: "note", subdir: "", templateId: "t", insertLink: false };
+  await createRequestedNote(data, createTemplates(data), request);
+  const written = (await text("Monday.md"))!;
+  expect(written).toMatch(/^---\nid: \S+\ntitle: Monday\ncreated: 20(?!20-)\S+\nupdated: \S+\n/);
+  expect(written.endsWith(`\n${header}\n---\nText`)).toBe(true);
+  await data.shutdown();
 });

@@ -4,7 +4,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { adoptedNoteId } from "../../vault/data-layer/notes/adopted-id";
 import { listNotesAndFiles } from "../../vault/index/file-records";
 import type { NoteMeta } from "../../vault/index/records";
-import { sanitizeCreationFields } from "../create-note";
+import { headerOfTemplate, sanitizeCreationFields } from "../create-note";
 import { createTemplates } from "../templates";
 
 /** The note of one day. */
@@ -86,7 +86,8 @@ async function createEntry(data: VaultDataLayer, date: string): Promise<JournalE
     protect: ["title", "date"],
   });
   const fields = sanitizeCreationFields({ ...content.fields, title, date });
-  const id = await data.create("journal", fields, content.body);
+  const options = await headerOfTemplate(data, content.applied ? templateId : null);
+  const id = await data.create("journal", fields, content.body, undefined, undefined, options);
   await copyTemplateBlocks(data, templateId, id, content.body);
   return { id, date, title };
 }

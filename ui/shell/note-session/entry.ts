@@ -206,7 +206,6 @@ export class NoteSessionEntry {
       {
         identity,
         body,
-        noteWith: (content) => ({ content, frontmatter: this.properties.values }),
         publishProperties: (values) => this.publishProperties(values),
         onRest: () => this.onRest(this),
       },

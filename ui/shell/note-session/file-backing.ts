@@ -12,8 +12,6 @@ import type { SessionBody } from "./session-body";
 export interface FileBackingOwner {
   readonly identity: NoteSessionIdentity;
   readonly body: SessionBody;
-  /** The note with its current properties and this body, as History keeps it. */
-  noteWith(body: string): FileBackedNote;
   publishProperties(values: FileBackedNote["frontmatter"]): void;
   /** Everything that was due has been tried. */
   onRest(): void;
@@ -268,9 +266,7 @@ export class FileBacking {
     const { identity } = this.owner;
     this.unsavedRun ??= {};
     // A full disk takes it nowhere. The person has been told.
-    await this.ports
-      .keepUnsavedText(identity.noteId, this.owner.noteWith(text), identity, this.unsavedRun)
-      .catch(() => {});
+    await this.ports.keepUnsavedText(identity.noteId, text, identity, this.unsavedRun).catch(() => {});
   }
 
   private confirmFile(): void {
@@ -391,7 +387,7 @@ export class FileBacking {
   private async keepAll(): Promise<void> {
     const { identity } = this.owner;
     for (let text = this.lost[0]; text !== undefined; text = this.lost[0]) {
-      await this.ports.keepNoteVersion(identity.noteId, this.owner.noteWith(text), identity);
+      await this.ports.keepNoteVersion(identity.noteId, text, identity);
       this.lost.shift();
     }
   }

@@ -31,12 +31,12 @@ export interface NoteSessionPorts {
     identity: NoteSessionIdentity,
   ): () => void;
   /** Puts a text that another program has overwritten into the note's version history. */
-  keepNoteVersion(noteId: string, note: FileBackedNote, identity: NoteSessionIdentity): Promise<void>;
+  keepNoteVersion(noteId: string, body: string, identity: NoteSessionIdentity): Promise<void>;
   /**
    * Puts the newest text of a note that its file can't take where a crash doesn't reach it. It takes the place of the one
    * that was kept in the same `run` before.
    */
-  keepUnsavedText(noteId: string, note: FileBackedNote, identity: NoteSessionIdentity, run: object): Promise<void>;
+  keepUnsavedText(noteId: string, body: string, identity: NoteSessionIdentity, run: object): Promise<void>;
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
   reportUnsavedNote(note: UnsavedNote): () => void;
   /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */

@@ -168,15 +168,15 @@ export class TestWorld {
         this.watchers.add(callback);
         return () => this.watchers.delete(callback);
       },
-      keepNoteVersion: async (_, { content }) => {
+      keepNoteVersion: async (_, body) => {
         await this.gate();
         if (this.failing) throw new Error("The disk is full");
-        this.history.push(content);
+        this.history.push(body);
       },
-      keepUnsavedText: async (_, { content }) => {
+      keepUnsavedText: async (_, body) => {
         await this.gate();
         if (this.failing) throw new Error("The disk is full");
-        this.keptUnsaved = content;
+        this.keptUnsaved = body;
       },
       reportUnsavedNote: (note) => {
         this.unsaved.push(note);

@@ -8,13 +8,16 @@ import { createNoteSessionRegistry, type NoteSessionRegistry } from "./registry"
 import { createVaultPorts } from "./vault-ports";
 import { createSessionIdentity, evaluateAuthority, workspaceIdentityKey } from "./workspace-authority";
 
+/** As another program writes it. */
+const HEADER = "attendees: Ann # and Ben\r\ntags: {a: 1}\r\n";
+
 describe("a session over a vault without an account", () => {
   let vault: TestVault;
   let registry: NoteSessionRegistry;
   let lease: NoteSessionLease;
 
   beforeEach(async () => {
-    vault = await openTestVault({ "Plan.md": noteText("n1", "Plan", "\r\nfirst\r\nlast\r\n", "# a comment\r\n") });
+    vault = await openTestVault({ "Plan.md": noteText("n1", "Plan", "\r\nfirst\r\nlast\r\n", HEADER) });
     installActiveDataLayer(vault.data);
     registry = createNoteSessionRegistry(
       { ...createVaultPorts(() => null), reportKeptInHistory() {} },
@@ -87,7 +90,7 @@ describe("a session over a vault without an account", () => {
     await lease.flushPersistence();
     const text = (await vault.text("Plan.md"))!;
     expect(text).toContain("first typed\r\nlast\r\n");
-    expect(text).toContain("# a comment");
+    expect(text).toContain(HEADER);
   });
 
   it("joins its text with what another program wrote and nobody has noticed yet", async () => {
@@ -128,21 +131,29 @@ describe("a session over a vault without an account", () => {
     await vi.waitFor(async () => expect((await vault.versions("n1")).length).toBeGreaterThan(0));
     lease.replaceBody("typed on\n", { force: true });
     await lease.flushPersistence();
-    expect(await data.readLockedNote("n1")).toMatchObject({ content: "typed on\n", frontmatter: { mood: "typedly" } });
+    expect(await data.readLockedNote("n1")).toMatchObject({
+      content: "typed on\r\n",
+      frontmatter: { mood: "typedly" },
+    });
     const texts = await Promise.all((await vault.paths()).map((path) => vault.text(path)));
     expect(texts.filter((text) => text?.includes("typed"))).toEqual([]);
     const kept = await Promise.all(
       (await data.getVersions("n1")).map(({ filename }) => data.readVersionText("n1", filename)),
     );
-    expect(kept.join()).toContain("typed\n");
+    expect(kept.join()).toContain("typed\r\n");
   });
 
-  it("writes a note again that another program deleted, if asked to", async () => {
+  it("keeps a note with its header that another program deleted, and writes it again, if asked to", async () => {
+    const before = await vault.text("Plan.md");
+    lease.replaceBody("typed\nfirst\nlast\n");
     await outside("Plan.md", null);
+    await vi.waitFor(async () => expect((await vault.versions("n1")).length).toBe(1));
+    const [kept] = await vault.versions("n1");
+    expect(kept).toBe(before!.replace("first", "typed\r\nfirst"));
     await vi.waitFor(() => expect(lease.getPersistence().error).toMatchObject({ kind: "missing-note" }));
     lease.replaceBody(lease.getCurrent().body, { force: true });
     await lease.flushPersistence();
-    expect(await vault.text("Plan.md")).toMatch(/id: n1[\s\S]*first\nlast/);
+    expect(await vault.text("Plan.md")).toBe(kept);
   });
 
   it("leaves the last words of a note in History that is deleted while they are typed", async () => {

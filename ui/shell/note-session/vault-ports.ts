@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { recordFrom } from "../../note/properties/plain-data";
-import { noteFileText } from "../../note/text/note-file";
+import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRecord } from "../../vault/data-layer/operations/notes";
@@ -32,7 +32,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
   /** Marks this window's own saves in the feed of changes. */
   const origin = `note-session:${crypto.randomUUID()}`;
   /** What is known of a note, to create it again should another program delete it. */
-  const lastSeen = new WeakMap<NoteSessionIdentity, { readonly meta: NoteMeta; readonly values: NoteFrontmatter }>();
+  const lastSeen = new WeakMap<NoteSessionIdentity, SeenNote>();
 
   const historyIds = new WeakMap<NoteSessionIdentity, string>();
 
@@ -52,14 +52,16 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       throw new Error(meta ? "The note's file can't be read." : `Note not found: ${noteId}`);
     }
     const frontmatter = propertyValuesOf(record);
-    if (meta) lastSeen.set(identity, { meta, values: frontmatter });
+    if (meta) lastSeen.set(identity, { meta, frontmatter: record.frontmatter, rawText: record.rawText });
     return { content: record.content, frontmatter };
   }
 
-  /** The text of a locked note is on no disk unsealed, also once the note is gone. */
-  async function textToKeep(data: VaultDataLayer, identity: NoteSessionIdentity, text: string): Promise<string> {
+  /** A text with the note's header. That of a locked note is on no disk unsealed, also once the note is gone. */
+  async function textToKeep(data: VaultDataLayer, identity: NoteSessionIdentity, body: string): Promise<string> {
     const { noteId } = identity;
-    const isLocked = data.getDerivedReadableMetaById(noteId)?.locked || lastSeen.get(identity)?.meta.locked;
+    const seen = lastSeen.get(identity);
+    const text = seen ? fileTextOf(seen, body) : body;
+    const isLocked = data.getDerivedReadableMetaById(noteId)?.locked || seen?.meta.locked;
     return isLocked ? data.sealNoteText(noteId, text) : text;
   }
 
@@ -114,10 +116,13 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       if (!meta && recreate && seen) {
         const { type, subdir, locked } = seen.meta;
         if (locked) {
-          await data.recreateLockedNote(noteId, notePath(seen.meta), noteFileText(seen.values, body));
+          await data.recreateLockedNote(noteId, notePath(seen.meta), fileTextOf(seen, body));
           return;
         }
-        await data.create(type, { ...seen.values, id: noteId }, body, subdir, origin);
+        const { frontmatter, rawText } = seen;
+        // A file that tells no times was not made today.
+        const fields = { created: null, updated: null, ...frontmatter, id: noteId, title: seen.meta.title };
+        await data.create(type, fields, body, subdir, origin, { madeFrom: rawText });
         return;
       }
       const precondition = (fileBody: string) => {
@@ -141,7 +146,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       const stopLocked = data.watchLockedForEditor(noteId, (note, about) => {
         const meta = data.getDerivedReadableMetaById(noteId);
         if (!note) return;
-        if (meta) lastSeen.set(identity, { meta, values: note.frontmatter });
+        if (meta) lastSeen.set(identity, { meta, ...note });
         callback(note, about);
       });
       let lastRequest = 0;
@@ -170,14 +175,13 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
         stopLocked();
       };
     },
-    async keepNoteVersion(noteId, { content, frontmatter }, identity) {
+    async keepNoteVersion(noteId, body, identity) {
       const data = ownDataLayerOf(identity);
-      const text = await textToKeep(data, identity, noteFileText(frontmatter, content));
-      await data.keepNoteVersion(noteId, text, "external-change");
+      await data.keepNoteVersion(noteId, await textToKeep(data, identity, body), "external-change");
     },
-    async keepUnsavedText(noteId, { content, frontmatter }, identity, run) {
+    async keepUnsavedText(noteId, body, identity, run) {
       const data = ownDataLayerOf(identity);
-      await data.keepUnsavedText(noteId, await textToKeep(data, identity, noteFileText(frontmatter, content)), run);
+      await data.keepUnsavedText(noteId, await textToKeep(data, identity, body), run);
     },
     reportUnsavedNote({ noteId, error, getText, retry }) {
       return showToast({
@@ -204,6 +208,16 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     setTimer: (callback, delayMs) => setTimeout(callback, delayMs),
     clearTimer: (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
   };
+}
+
+/** A note as it was read last. */
+interface SeenNote extends Pick<NoteRecord, "frontmatter" | "rawText"> {
+  readonly meta: NoteMeta;
+}
+
+/** The file of a note with another text. Nothing else in it changes. */
+function fileTextOf({ frontmatter, rawText }: SeenNote, body: string): string {
+  return patchNoteFile(rawText, frontmatter, body);
 }
 
 function runnerNotReady(message: string): Error {

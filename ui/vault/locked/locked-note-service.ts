@@ -25,6 +25,7 @@ import {
   type LockedNoteWriteRequest,
   type LockedNoteWriteResult,
   type LockRefusal,
+  type WrittenNoteText,
 } from "./ports";
 import { type LockedNotePayload, type LockerKey, openLockedNote, sealLockedNote } from "./records/locked-note";
 import { LockedNoteError } from "./records/locked-note-error";
@@ -331,9 +332,9 @@ function requireLocked(text: string, path?: string): ParsedLockedNote {
 }
 
 /** The sealed text as everybody sees it: a rename has changed the title outside it alone. */
-function asShown(noteId: string, title: string, markdown: string): LockedNoteText {
-  const { frontmatter, content } = parseNoteText(markdown);
-  return { frontmatter: withFields(frontmatter, { id: noteId, title }), content };
+function asShown(noteId: string, title: string, markdown: string): WrittenNoteText {
+  const note = parseNoteText(markdown);
+  return { ...note, frontmatter: withFields(note.frontmatter, { id: noteId, title }) };
 }
 
 function withFields(frontmatter: NoteFrontmatter, fields: Readonly<Record<string, FrontmatterValue>>): NoteFrontmatter {

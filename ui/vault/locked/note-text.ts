@@ -1,12 +1,12 @@
 import { hashOf } from "../../../shared/json/digest";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { noteFileText } from "../../note/text/note-file";
-import type { LockedNoteText } from "./ports";
+import type { LockedNoteText, WrittenNoteText } from "./ports";
 
 /** Takes the text that was sealed apart. */
-export function parseNoteText(markdown: string): LockedNoteText {
+export function parseNoteText(markdown: string): WrittenNoteText {
   const { data, content } = parseFrontmatter(markdown.replace(/^\ufeff/, ""));
-  return { frontmatter: data, content };
+  return { frontmatter: data, content, rawText: markdown };
 }
 
 /**

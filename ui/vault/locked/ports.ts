@@ -56,7 +56,12 @@ export interface LockedNoteText {
   readonly content: string;
 }
 
-export interface LockedNoteReadResult extends LockedNoteText {
+/** With the text that both were read from. */
+export interface WrittenNoteText extends LockedNoteText {
+  readonly rawText: string;
+}
+
+export interface LockedNoteReadResult extends WrittenNoteText {
   readonly linkBindings: readonly LinkBinding[];
   readonly lockedAssets: readonly string[];
   readonly lastModified: number;

@@ -1,7 +1,7 @@
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { FrontmatterValue } from "../../../note/text/records";
 import type { LockedNoteService } from "../../locked/locked-note-service";
-import type { LockedNoteText } from "../../locked/ports";
+import type { LockedNoteText, WrittenNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
 import { noteRecordOf, requireNote } from "../notes/note-store";
 import type { LockedNoteOperations } from "../operations/locked";
@@ -14,8 +14,7 @@ export function lockedEditing(data: DataLayerInternals, service: LockedNoteServi
   return {
     async getForEditor(noteId) {
       if (!isLocked(noteId)) return data.get(noteId);
-      const { frontmatter, content } = await service.read(noteId);
-      return noteRecordOf(frontmatter, content, requireNote(data, noteId));
+      return noteRecordOf(await service.read(noteId), requireNote(data, noteId));
     },
     async updateFromEditor(noteId, fields, body, { precondition } = {}) {
       if (!isLocked(noteId)) {
@@ -43,7 +42,7 @@ class LockedNoteWatch {
     private readonly data: DataLayerInternals,
     private readonly service: LockedNoteService,
     private readonly noteId: string,
-    private readonly listener: (note: LockedNoteText) => void,
+    private readonly listener: (note: WrittenNoteText) => void,
   ) {}
 
   start(): () => void {
@@ -74,9 +73,9 @@ class LockedNoteWatch {
   private async read(): Promise<void> {
     const { data, noteId } = this;
     if (!data.index.getNoteMeta(noteId)?.locked || !data.getLockerStatus().isOpen) return;
-    const { content, frontmatter, revision } = await this.service.read(noteId);
+    const { content, frontmatter, rawText, revision } = await this.service.read(noteId);
     if (this.state === "ended" || revision === this.revision) return;
     this.revision = revision;
-    this.listener({ content, frontmatter });
+    this.listener({ content, frontmatter, rawText });
   }
 }

@@ -4,7 +4,7 @@ import { inSlices } from "../../../../shared/slices";
 import { inferPropertyDefinitions } from "../../../note/properties/infer";
 import { ownValue, recordFrom } from "../../../note/properties/plain-data";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
-import { patchNoteFile, serializeNoteFile } from "../../../note/text/note-file";
+import { noteFileText, patchNoteFile } from "../../../note/text/note-file";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { BUILTIN_TYPE_DECLARATIONS } from "../../../note/types/builtins";
@@ -70,7 +70,7 @@ export async function createNote(
   const body = data._normalizeBlockIdsForWrite(givenBody);
   const batch = createIndexChangeBatch(origin);
   const newTitle = await data._lockedWrite(id, async () => {
-    const file = await data._writeNewNote(type, { ...fields, id }, body, subdir, false, options.failIfExists);
+    const file = await data._writeNewNote(type, { ...fields, id }, body, subdir, options);
     const meta = buildNoteMeta(file.fm, file.filename, subdir, file.lastModified, body);
     addFolders(data, batch, subdir);
     indexWrittenNote(data, batch, meta, body, file);
@@ -120,13 +120,14 @@ export async function writeNewNote(
   fields: NoteFields,
   body: string,
   subdir: string,
-  reuseSameIdFile = false,
-  failIfExists = false,
+  { reuseSameIdFile = false, failIfExists = false, madeFrom }: Parameters<NoteOperations["_writeNewNote"]>[4] = {},
 ): Promise<NewNoteFile> {
   const id = typeof fields["id"] === "string" && fields["id"] !== "" ? fields["id"] : data.createId();
   data._assertLockedForNote(id);
   const fm = newNoteHeader(type, fields, id, new Date(data.now()).toISOString());
-  const bytes = serializeNoteFile(fm, body);
+  const bytes = new TextEncoder().encode(
+    madeFrom === undefined ? noteFileText(fm, body) : patchNoteFile(madeFrom, fm, body),
+  );
   const wanted = noteFilenameForTitle(titleOf(fields));
   const hash = await hashOf(bytes);
   const options = { failIfExists, ...(reuseSameIdFile && { noteId: id }) };

@@ -52,12 +52,12 @@ export async function getNote(
   data._assertNoteRead(meta);
   try {
     const path = notePath(meta);
-    const { frontmatter, content } = await readNoteText(options.backgroundIo ? data.backgroundFs : data.fs, path);
+    const note = await readNoteText(options.backgroundIo ? data.backgroundFs : data.fs, path);
     if (!isPersonal) {
-      if (frontmatter["id"] !== noteId) throw new WorkspacePolicyError("duplicate-note-identity", "read", path);
+      if (note.frontmatter["id"] !== noteId) throw new WorkspacePolicyError("duplicate-note-identity", "read", path);
       await data.sharedScope?.loadCollaborativeNoteLinks(meta);
     }
-    return noteRecordOf(frontmatter, content, meta);
+    return noteRecordOf(note, meta);
   } catch (error) {
     if (error instanceof WorkspacePolicyError || error instanceof NoteLockedError) throw error;
     return null;
@@ -72,8 +72,8 @@ async function getFileWithoutId(
   const meta = data.getFile(key);
   if (!meta) return null;
   try {
-    const { frontmatter, content } = await readNoteText(backgroundIo ? data.backgroundFs : data.fs, notePath(meta));
-    return { ...noteRecordOf(frontmatter, content, meta), id: meta.id };
+    const note = await readNoteText(backgroundIo ? data.backgroundFs : data.fs, notePath(meta));
+    return { ...noteRecordOf(note, meta), id: meta.id };
   } catch (error) {
     if (error instanceof NoteLockedError) throw error;
     return null;
@@ -336,7 +336,10 @@ function typeChangeError(): Error {
 }
 
 /** A note as everybody reads it, from its header and its text. */
-export function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteMeta): NoteRecord {
+export function noteRecordOf(
+  { frontmatter, content, rawText }: Pick<NoteRecord, "frontmatter" | "content" | "rawText">,
+  meta: NoteMeta,
+): NoteRecord {
   const value = (key: string) => frontmatter[key] ?? null;
   const text = (key: string) => (typeof frontmatter[key] === "string" ? frontmatter[key] : null);
   const list = (key: string) => (Array.isArray(frontmatter[key]) ? frontmatter[key] : []);
@@ -381,5 +384,6 @@ export function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta
     ),
     frontmatterKeys: Object.keys(frontmatter),
     frontmatter,
+    rawText,
   };
 }

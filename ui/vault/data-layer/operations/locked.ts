@@ -3,9 +3,9 @@ import type { LockerStatus } from "../../locked/note-locker";
 import type {
   LockEligibility,
   LockedNoteReadResult,
-  LockedNoteText,
   LockedNoteWriteRequest,
   LockedNoteWriteResult,
+  WrittenNoteText,
 } from "../../locked/ports";
 import type { NoteFields, NoteRecord } from "./notes";
 
@@ -61,7 +61,7 @@ export interface LockedNoteOperations {
   /** Hears what a locked note holds after others have changed it, and null when it is gone. */
   watchLockedForEditor(
     noteId: string,
-    listener: (note: LockedNoteText | null, about?: { readonly internal: boolean }) => void,
+    listener: (note: WrittenNoteText | null, about?: { readonly internal: boolean }) => void,
   ): () => void;
 
   /** Writes down which of a locked note's files have moved. Its text follows when it is opened next. */

@@ -38,6 +38,8 @@ export interface NoteRecord extends Nullable<Omit<HabitFields, "habitScheduleLeg
   readonly frontmatterKeys: readonly string[];
   /** The header as the file has it. */
   readonly frontmatter: NoteFrontmatter;
+  /** The whole file. */
+  readonly rawText: string;
 }
 
 type Nullable<T> = { readonly [K in keyof T]-?: Exclude<T[K], undefined> | null };
@@ -94,6 +96,8 @@ export type NoteFields = NoteFrontmatter;
 export interface CreateNoteOptions {
   /** Fails where a file of this name is, in place of adding a number. */
   readonly failIfExists?: boolean;
+  /** The file of a note that this one is made from: where both headers say the same, it is written as it is there. */
+  readonly madeFrom?: string | undefined;
   readonly progress?: LinkRewriteProgress;
 }
 
@@ -200,8 +204,7 @@ export interface NoteOperations {
     fields: NoteFields,
     body: string,
     subdir: string,
-    reuseSameIdFile?: boolean,
-    failIfExists?: boolean,
+    options?: Pick<CreateNoteOptions, "failIfExists" | "madeFrom"> & { readonly reuseSameIdFile?: boolean },
   ): Promise<NewNoteFile>;
   /** Gives a Markdown file of another program an id, and leaves all else in it as it is. */
   _adoptBareFile(path: string, subdir: string, filename: string, changeSet?: IndexChangeBatch): Promise<string>;
