@@ -13,24 +13,18 @@ export interface ClashAuthors {
 const ID_LENGTH = 12;
 
 /**
- * The text of a note in which both versions of what clashes stand between marker lines. Null where they can't: a clash
- * in a clash that is still open. Every device writes the same text, whichever version it calls its own.
+ * The text of a note in which both versions of what clashes stand between marker lines. Every device writes the same
+ * text, whichever version it calls its own.
  */
 export function writeClashBlocks(
   parts: readonly TextPart[],
   { oursBy = "", theirsBy = "" }: ClashAuthors,
   lineEnd = "\n",
-): string | null {
+): string {
   if (parts.every((part) => part.kind === "agreed")) return parts.map((part) => part.text).join("");
-  const text = new LinesWithCode();
-  let isInClash = false;
+  const text = new LinesInBlocks();
   for (const part of parts) {
-    if (part.kind === "agreed") {
-      for (const line of part.text.match(LINES) ?? []) {
-        if (line.includes(CLASH_MARKER_TEXT)) isInClash = !line.includes(`${CLASH_MARKER_TEXT}end`);
-        text.add(line);
-      }
-    } else if (isInClash || `${part.ours}${part.theirs}`.includes(CLASH_MARKER_TEXT)) return null;
+    if (part.kind === "agreed") for (const line of part.text.match(LINES) ?? []) text.add(line);
     else text.clash(part.ours.match(LINES) ?? [], part.theirs.match(LINES) ?? []);
   }
   return text.all((ours, theirs, index) => {
@@ -52,37 +46,46 @@ export function writeClashBlocks(
 
 const LINES = /[^\n]*\n|[^\n]+/g;
 
-type Version = { lines: string[]; fence: Fence | null };
+/** What the next line lies in, if anything: code, or an older clash that nobody has settled. */
+type Block = Fence | "clash" | null;
 
-/** Widens a clash within a block of code to the whole block: markers would be a part of the code there. */
-class LinesWithCode {
+interface Version {
+  readonly lines: string[];
+  block: Block;
+}
+
+/**
+ * Widens a clash to the whole block in which it is. Markers would be a part of the code there, and a clash in a clash
+ * could not be told apart: the versions of the older one then stand below each other.
+ */
+class LinesInBlocks {
   private readonly done: (string | { ours: string; theirs: string })[] = [];
-  private plain: Version = { lines: [], fence: null };
-  private codeStart = 0;
-  private open: { ours: Version; theirs: Version } | null = null;
+  private plain: Version = { lines: [], block: null };
+  private blockStart = 0;
+  private open: { readonly ours: Version; readonly theirs: Version } | null = null;
 
   add(line: string): void {
     if (this.open) {
       addLine(this.open.ours, line);
       addLine(this.open.theirs, line);
-      this.closeIfCodeEnds();
+      this.closeIfBlocksEnd();
     } else {
-      if (!this.plain.fence) this.codeStart = this.plain.lines.length;
+      if (!this.plain.block) this.blockStart = this.plain.lines.length;
       addLine(this.plain, line);
     }
   }
 
   clash(ours: readonly string[], theirs: readonly string[]): void {
     if (!this.open) {
-      const { lines, fence } = this.plain;
-      const code = fence ? lines.splice(this.codeStart) : [];
+      const { lines, block } = this.plain;
+      const begun = block ? lines.splice(this.blockStart) : [];
       this.done.push(lines.join(""));
-      this.plain = { lines: [], fence: null };
-      this.open = { ours: { lines: [...code], fence }, theirs: { lines: code, fence } };
+      this.plain = { lines: [], block: null };
+      this.open = { ours: { lines: [...begun], block }, theirs: { lines: begun, block } };
     }
     for (const line of ours) addLine(this.open.ours, line);
     for (const line of theirs) addLine(this.open.theirs, line);
-    this.closeIfCodeEnds();
+    this.closeIfBlocksEnd();
   }
 
   all(writeClash: (ours: string, theirs: string, index: number) => string): string {
@@ -92,20 +95,29 @@ class LinesWithCode {
       .join("");
   }
 
-  private closeIfCodeEnds(): void {
-    if (!this.open?.ours.fence && !this.open?.theirs.fence) this.close();
+  private closeIfBlocksEnd(): void {
+    if (!this.open?.ours.block && !this.open?.theirs.block) this.close();
   }
 
   private close(): void {
     if (!this.open) return;
-    const [ours, theirs] = [this.open.ours, this.open.theirs].map(({ lines }) => lines.join("")) as [string, string];
-    this.done.push({ ours, theirs });
+    const [ours, theirs] = [this.open.ours, this.open.theirs].map(({ lines }) =>
+      lines.filter((line) => !line.startsWith(MARKER_START)).join(""),
+    ) as [string, string];
+    this.done.push(ours === theirs ? ours : { ours, theirs });
     this.open = null;
   }
 }
 
+const MARKER_START = `<!-- ${CLASH_MARKER_TEXT}`;
+
 function addLine(version: Version, line: string): void {
   version.lines.push(line);
-  const text = line.replace(/\n$/, "");
-  version.fence = version.fence ? (closesFence(text, version.fence) ? null : version.fence) : openFence(text);
+  version.block = blockAfter(version.block, line.replace(/\n$/, ""));
+}
+
+function blockAfter(block: Block, line: string): Block {
+  if (block === "clash") return line.startsWith(`${MARKER_START}end`) ? null : block;
+  if (block) return closesFence(line, block) ? null : block;
+  return line.startsWith(`${MARKER_START}start`) ? "clash" : openFence(line);
 }

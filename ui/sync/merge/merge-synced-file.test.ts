@@ -101,12 +101,11 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
     [block(12), block(15)],
     [["Costs 12 now."], ["Costs 15 now."]],
   ]);
-  // Nobody has chosen yet, and both go on in the lines that clash.
-  const edited = [
-    merged.replace("Costs 12 now", "Costs 13 now"),
-    merged.replace("Costs 12 now", "Costs 14 now"),
-  ] as const;
-  expect(merge("a.md", merged, ...edited)).toEqual(conflict("diff3 markdown conflict"));
+  // Nobody has chosen yet, and both go on in the lines that clash: there is never a clash in a clash.
+  const again = merge("a.md", merged, merged.replace("Costs 12", "Costs 13"), merged.replace("Costs 12", "Costs 14"));
+  const withoutMarkers = (again as string).replace(/<!-- quimbel:clash-.*\n/g, "");
+  expect(withoutMarkers).toMatch(/Costs 13 now.\nCosts 15 now.\nCosts 14 now.\nCosts 15 now.\n$/);
+  expect(parseClashBlocks((again as string).split("\n"))).toHaveLength(2);
 });
 
 it.each<[string, string, string, string, string, unknown]>([

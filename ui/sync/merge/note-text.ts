@@ -80,7 +80,6 @@ function mergeSides(
   if (properties.kind === "conflict") return conflict(`frontmatter ${properties.reason}`);
   const bodies = [base.body, ours.body, theirs.body] as const;
   const body = mergeBodies(bodies, request, lineEnd);
-  if (body === null) return conflict("diff3 markdown conflict");
   const headers = [base.header, ours.header, theirs.header] as const;
   return {
     kind: "clean",
@@ -88,8 +87,7 @@ function mergeSides(
   };
 }
 
-/** Null where both versions can't even stand beside each other. */
-function mergeBodies([base, ours, theirs]: Texts, authors: ClashAuthors, lineEnd: string): string | null {
+function mergeBodies([base, ours, theirs]: Texts, authors: ClashAuthors, lineEnd: string): string {
   const bodies: Texts = base === null ? [base, ours, theirs] : premergeHabitCompletionBlocks([base, ours, theirs]);
   return writeClashBlocks(reconcileText(...bodies), authors, lineEnd);
 }
@@ -115,7 +113,6 @@ function mergeCalendarNoteText(
   if (user.kind === "conflict") return conflict(`calendar user frontmatter ${user.reason}`);
   const templates = [base.body && merged.baseBodyTemplate, merged.oursBodyTemplate, merged.theirsBodyTemplate] as const;
   const template = mergeBodies(templates, request, lineEnd);
-  if (template === null) return conflict("diff3 markdown conflict");
   const parts = template.split(MANAGED_BODY_PLACEHOLDER);
   if (parts.length !== 2) return conflict("calendar managed body placeholder was not preserved");
   const header = eventHeader(merged.providerFrontmatter, serializeFrontmatter(user.frontmatter));

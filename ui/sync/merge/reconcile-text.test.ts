@@ -51,6 +51,13 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ["a deleted line and an edit of it", "a\nb c\nd\n", "a\nd\n", "a\nb x\nd\n", ["a\n", ["", "b x\n"], "d\n"]],
   ["an indented line and an edit of it", "a b\n", "  a b\n", "a c\n", ["  a c\n"]],
   ["scripts without blanks", "価格は高い\n", "価格は安い\n", "値段は高い\n", ["値段は安い\n"]],
+  [
+    "links in them",
+    "見る[[計画 B]]今\r\n",
+    "見る[[計画 C]]今\r\n",
+    "見る[[道 B]]日\r\n",
+    [["見る[[計画 C]]今\r\n", "見る[[道 B]]日\r\n"]],
+  ],
   ["no base, one went on", null, "a\nb\nc\n", "a\nb more\nc\nd\n", ["a\nb more\nc\nd\n"]],
   ["no base, both differ", null, "a\n12\n", "a\n15\n", ["a\n", ["12\n", "15\n"]]],
 ])("merges %s", (_, base, ours, theirs, expected) => {

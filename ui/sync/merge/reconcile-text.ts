@@ -66,18 +66,22 @@ function joinAdditions(ours: string, theirs: string): string {
 
 /**
  * What only changes as a whole: links, boxes of tasks, code, and everything between two blanks, such as dates, numbers
- * and addresses. Half of one date and half of another make a third that nobody wrote. Some scripts have no blanks.
+ * and addresses. Half of one date and half of another make a third that nobody wrote.
  */
-const UNSPACED = "\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}";
-const WORDS = new RegExp(
-  `\\[\\[[^\\]\\n]*\\]\\]|\\[[^\\]\\n]\\]|\`[^\`\\n]*\`|\\n|[^\\S\\n]+|[${UNSPACED}]|(?:(?!\\[\\[)[^\\s\`${UNSPACED}])+|.`,
-  "gu",
-);
+const WORDS = /\[\[[^\]\n]*\]\]|\[[^\]\n]\]|`[^`\n]*`|\n|[^\S\n]+|[^\s`[]+|./gu;
+/** Some scripts have no blanks between words. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
+const CHARACTERS = new RegExp(`${UNSPACED.source}|(?:(?!${UNSPACED.source}).)+`, "gsu");
+
+function wordsOf(text: string): string[] {
+  const words = text.match(WORDS) ?? [];
+  if (!UNSPACED.test(text)) return words;
+  return words.flatMap((word) => (/^(?:\[\[|`)/.test(word) ? word : (word.match(CHARACTERS) ?? [])));
+}
 
 function mergeWords(parts: PartsByLines, base: string | null, ours: string, theirs: string): void {
-  const split = (text: string): string[] => text.match(WORDS) ?? [];
-  const [left, right] = [split(ours), split(theirs)];
-  const before = base === null ? commonOf(left, right) : split(base);
+  const [left, right] = [wordsOf(ours), wordsOf(theirs)];
+  const before = base === null ? commonOf(left, right) : wordsOf(base);
   const changes = [...changesOf(before, left, "ours"), ...changesOf(before, right, "theirs")];
   changes.sort((a, b) => a.from - b.from);
   let at = 0;

@@ -54,6 +54,16 @@ it("opens a revision only where its author put it, and only whole", async () => 
   });
 });
 
+it("opens what was sealed long ago", async () => {
+  const stored = { vaultId: "v", path: "Notes/Plan.md", parentRevId: "7-abcdefghijklmnop", deleted: false };
+  const content = "CQkJCQkJCQkJCQkJOA6MlL7wwWGgYcD3yaCKCTeyY/tkYf/Hb65GHtdF6k33P6s/9pC/+AzR/A==";
+  const meta =
+    "CQkJCQkJCQkJCQkJXKfn+9CEpA/UKqpLjsiZ/eSEWsoGipHyWc0kwuYXNk+y1oHy0GMfIE7WlyR1DNHnRGyt9nPynXdUXTGvM3dJ6w8dvzjtRd7A" +
+    "6dn9F42NssE/xellwn2hn0eIeqQ86GAScRSn4KAy5SsY4/ByAZduO4ltfx384auMFqb90HgqYpDp9HpJTYgyz2oZkpEgDsRqR6vfqkJaWmC7Kw==";
+  const { bytes: text } = await decodeFilePayload(key, stored, content, meta);
+  expect(new TextDecoder().decode(text!)).toBe("Words.\n");
+});
+
 it("seals deletions, and tells those whose file lives on", async () => {
   const deletion = await encodeFilePayload(key, { place: gone, file: "f", bytes: null, now: 5, moved: "share" });
   expect(deletion.encryptedContent).toBeNull();
