@@ -28,7 +28,7 @@ export class QuietPaths {
   look(paths: readonly string[]): void {
     const now = this.options.now();
     for (const path of paths) this.changes.set(path, { first: this.changes.get(path)?.first ?? now, last: now });
-    if (paths.length > 0) this.wakeAt(Math.min(...[now + this.minMs, this.timer?.due ?? Number.POSITIVE_INFINITY]));
+    if (paths.length > 0) this.wakeAt(Math.min(now + this.minMs, this.timer?.due ?? Number.POSITIVE_INFINITY));
   }
 
   /** Takes the paths without waiting, as before a window closes. */
