@@ -3,7 +3,7 @@ import { INK_LIMITS } from "../records/constants";
 import { InkCommandError } from "../records/errors";
 import { compareInkSiblings } from "../records/order-keys";
 import type { InkItem, InkRowBreak, InkWord } from "../records/types";
-import { checkLength, type InkCommandContext, type InkCommandHandlers } from "./context";
+import { checkLength, checkList, type InkCommandContext, type InkCommandHandlers } from "./context";
 
 type Kinds =
   | "insertSpace"
@@ -119,12 +119,17 @@ export const rowCommands: InkCommandHandlers<Kinds> = {
     context.remove(context.getBreak(id));
   },
 
-  setIndent(context, { target, indent }) {
-    checkLength(indent);
+  setIndent(context, { target, indent, rows = [] }) {
+    const indentRow = (id: string, length: number) => {
+      checkLength(length);
+      context.put({ ...context.getBreak(id), indent: length });
+    };
     if (target.kind === "paragraph") {
+      checkLength(indent);
       context.draft.put("paragraphs", target.id, { ...context.getParagraph(target.id), indent });
-    } else if (target.kind === "rowBreak") context.put({ ...context.getBreak(target.id), indent });
+    } else if (target.kind === "rowBreak") indentRow(target.id, indent);
     else throw new InkCommandError("Invalid indent target");
+    for (const row of checkList(rows, INK_LIMITS.items)) indentRow(row.id, row.indent);
   },
 
   setHang(context, { target, hang }) {

@@ -122,7 +122,12 @@ export interface InkCommandFields {
     readonly hang?: number;
   };
   removeBreak: { readonly id: string };
-  setIndent: { readonly target: InkIndentTarget; readonly indent: number };
+  /** `rows`: the other breaks of a paragraph that get another indent with it, so that their rows stay where they are. */
+  setIndent: {
+    readonly target: InkIndentTarget;
+    readonly indent: number;
+    readonly rows?: readonly { readonly id: string; readonly indent: number }[];
+  };
   setHang: { readonly target: InkIndentTarget; readonly hang: number };
   inferBreak: { readonly id: string; readonly inferred: boolean };
   setGap: { readonly id: string; readonly gapBefore: number };

@@ -1,9 +1,10 @@
-import type { InkCommand, InkIndentTarget } from "../contracts/command";
+import type { InkCommand } from "../contracts/command";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout, InkSheetRow } from "../contracts/layout";
 import { INK_LIMITS } from "../records/constants";
 import { inkSheetOrder } from "../records/sheet-order";
 import type { InkSheet } from "../records/types";
+import { planParagraphIndent } from "../settlement/indentation";
 import { createKeyAllocationBatch } from "./key-allocation";
 import { type InkEditPlan, type InkPlanIds, planned, rejected } from "./plan";
 import { rowAt } from "./rows";
@@ -74,14 +75,10 @@ export function planIndentRemoval(sheet: InkSheet, row: InkSheetRow, start: numb
   const origin = sheet.page.marginLeft + (kind === "paragraph" ? 0 : paragraph.indent);
   const taken = Math.min(owner.indent, Math.min(end, row.left) - Math.max(start, origin));
   if (!(taken > 0)) return { actions: [], taken: 0 };
-  const setIndent = (target: InkIndentTarget, indent: number): InkCommand => ({ kind: "setIndent", target, indent });
-  if (kind === "break") {
-    return { actions: [setIndent({ kind: "rowBreak", id }, owner.indent - taken)], taken };
-  }
-  const breaks = inkSheetOrder(sheet)
-    .items(paragraph.id)
-    .flatMap((item) =>
-      item.kind === "rowBreak" ? [setIndent({ kind: "rowBreak", id: item.id }, item.indent + taken)] : [],
-    );
-  return { actions: [setIndent({ kind: "paragraph", id }, owner.indent - taken), ...breaks], taken };
+  const indent = owner.indent - taken;
+  const actions: readonly InkCommand[] =
+    kind === "break"
+      ? [{ kind: "setIndent", target: { kind: "rowBreak", id }, indent }]
+      : planParagraphIndent(sheet, paragraph.id, indent);
+  return { actions, taken };
 }

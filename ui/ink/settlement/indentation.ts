@@ -35,13 +35,14 @@ export function planParagraphIndent(
   const { pinned = [], firstRow } = options;
   const decrease = sheet.paragraphs[paragraphId]!.indent - indent;
   if (decrease === 0) return [];
-  const actions: InkCommand[] = [{ kind: "setIndent", target: { kind: "paragraph", id: paragraphId }, indent }];
-  for (const item of inkSheetOrder(sheet).items(paragraphId)) {
-    if (item.kind !== "rowBreak" || pinned.includes(item.id)) continue;
-    const kept = Math.max(0, item.indent + decrease);
-    if (kept === item.indent) continue;
-    actions.push({ kind: "setIndent", target: { kind: "rowBreak", id: item.id }, indent: kept });
-  }
+  const rows = inkSheetOrder(sheet)
+    .items(paragraphId)
+    .flatMap((item) => {
+      if (item.kind !== "rowBreak" || pinned.includes(item.id)) return [];
+      const kept = Math.max(0, item.indent + decrease);
+      return kept === item.indent ? [] : [{ id: item.id, indent: kept }];
+    });
+  const actions: InkCommand[] = [{ kind: "setIndent", target: { kind: "paragraph", id: paragraphId }, indent, rows }];
   if (firstRow && decrease > 0) {
     const { itemId: beforeId, allocation } = firstRow;
     actions.push({ kind: "insertSpace", paragraphId, beforeId, amount: decrease, allocation });

@@ -83,6 +83,15 @@ describe("writing", () => {
     expect(pen.rows(3000)).toEqual(lines);
   });
 
+  it("takes writing further left than all the rows of a long paragraph", () => {
+    const pen = new TestPen();
+    const lines = Array.from({ length: 300 }, (_, row) => pen.stroke(300, (row + 0.8) * 100, 90));
+    const last = pen.word(300, 60);
+    pen.settle();
+    expect(pen.rows()).toEqual([...lines, last]);
+    expect(pen.moved()).toEqual([]);
+  });
+
   it("wraps the lines of a list behind their marks", () => {
     const pen = new TestPen();
     pen.word(0, 50);
