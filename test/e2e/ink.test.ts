@@ -137,6 +137,43 @@ it("keeps what was written when the tab is closed at once, and renames both file
   await expect.poll(() => strokesOf(application, "Letters.ink.json")).toHaveLength(2);
 });
 
+it("moves a page to all that is drawn on it, however small the window gets", async () => {
+  const application = await Application.start({ files: { "Plan.md": "Buy a boat\n" } });
+  await createInkNote(application);
+  const { page } = application;
+  const view = async () => (await page.locator(".ink-input").boundingBox())!;
+  const { width, height } = await view();
+  await writeWithPen(page, LINE);
+  await page.getByRole("button", { name: "Draw", exact: true }).click();
+  await writeWithPen(
+    page,
+    LINE.map(([x, y]) => [x - 110 + width, y - 70 + height]),
+  );
+  await page.setViewportSize({ width: 720, height: 520 });
+  await expect.poll(async () => (await view()).height).toBeLessThan(450);
+  await page.locator(".ink-input").focus();
+  await page.keyboard.press("Control+a");
+  const ink = page.locator(".ink-selection-box");
+  const isEndInView = async () => {
+    const [place, all] = [await view(), (await ink.boundingBox())!];
+    return [all.x + all.width < place.x + place.width, all.y + all.height < place.y + place.height];
+  };
+  await expect.poll(isEndInView).toEqual([false, false]);
+  const { x, y } = await view();
+  await page.mouse.move(x + 50, y + 200);
+  await page.mouse.wheel(0, 3000);
+  await page.mouse.wheel(3000, 0);
+  await expect.poll(isEndInView).toEqual([true, true]);
+
+  await page.getByRole("button", { name: "Reading mode" }).click();
+  await expect.poll(async () => (await view()).height).toBeGreaterThan(height);
+  await page.mouse.move(x + 50, y + 200);
+  await page.mouse.wheel(-3000, 0);
+  const isAtStart = () =>
+    page.locator(".ink-sideways").evaluate((bar) => bar.scrollLeft === 0 && bar.scrollWidth > 800);
+  await expect.poll(isAtStart).toBe(true);
+});
+
 it("takes the first strokes of a pen on a card, and leaves the card where it is", async () => {
   const application = await Application.start({
     files: { "Plan.md": "Buy a boat\n", "Board.md": "---\nid: board\ntitle: Board\ntype: canvas\n---\n" },

@@ -12,7 +12,7 @@ export interface InkSurfaceReport {
   /** Null outside editing. */
   readonly session: InkSessionState | null;
   readonly sheet: InkSheet | null;
-  /** Null while the sheet isn't laid out. */
+  /** So many ruled rows hold all that is on the page, drawings too. Null while the sheet isn't laid out. */
   readonly rowCount: number | null;
 }
 

@@ -1,6 +1,6 @@
 import { layoutInkSheet } from "../layout/layout-cache";
 import { inkLinkDecorations } from "../links/decorations";
-import { pageScale, wrapWidthForView } from "../previews/page-geometry";
+import { inkPaper, pageScale, wrapWidthForView } from "../previews/page-geometry";
 import type { InkSheet } from "../records/types";
 import { mountInkNoteSurface } from "../surface/note-surface";
 
@@ -34,5 +34,5 @@ function rowOfLink(sheet: InkSheet, linkId: string, width: number): number {
   const { page } = sheet;
   const layout = layoutInkSheet(sheet, wrapWidthForView(sheet, width, pageScale(page)));
   const [segment] = inkLinkDecorations(sheet, layout).find(({ id }) => id === linkId)?.segments ?? [];
-  return segment ? Math.floor(segment.minY / page.lineHeight) : 0;
+  return segment ? Math.floor((segment.minY - inkPaper(layout, page).minY) / page.lineHeight) : 0;
 }

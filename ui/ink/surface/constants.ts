@@ -19,6 +19,8 @@ export const NEARLY_FULL = 0.95;
 /** The warning comes again once the page was this much emptier. */
 export const NEARLY_FULL_REARM = 0.95;
 
+/** What is shown stands so far from the left edge if it was beside the view. */
+export const REVEAL_MARGIN = 80;
 export const FLASH_MS = 1800;
 export const NOTICE_MS = 5000;
 

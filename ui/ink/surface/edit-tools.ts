@@ -189,27 +189,16 @@ export class EditTools {
   }
 
   private listenToKeys(controller: InkEditController): void {
-    const { view, canEdit } = this.ports;
+    const { view, canEdit, getSession } = this.ports;
     const { signal } = this.endings;
     view.input.addEventListener(
       "keydown",
       (event) => {
-        if (!canEdit() || event.defaultPrevented || event.target !== view.input) return;
-        if (controller.handleKey(event)) event.stopPropagation();
+        if (!getSession() || event.defaultPrevented || event.target !== view.input) return;
+        if (canEdit() && controller.handleKey(event)) event.stopPropagation();
         else if (this.scrollByKey(event)) event.preventDefault();
       },
       { signal },
-    );
-    view.input.addEventListener(
-      "wheel",
-      (event) => {
-        // Outside editing the page lies on something that scrolls.
-        if (!canEdit() || event.ctrlKey) return;
-        const unit = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? 32 : 1;
-        const [dx, dy] = event.shiftKey && event.deltaX === 0 ? [event.deltaY, 0] : [event.deltaX, event.deltaY];
-        if (view.scrollBy(dx * unit, dy * unit)) event.preventDefault();
-      },
-      { signal, passive: false },
     );
   }
 

@@ -6,6 +6,7 @@ import { showToast } from "../../shell/kit/toast";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurface, InkSurfaceMode, InkSurfaceOptions } from "../contracts/surface";
+import { inkPaperRows } from "../previews/page-geometry";
 import type { InkSheet } from "../records/types";
 import { NOTICE_MS } from "./constants";
 import { SurfaceControls } from "./controls";
@@ -67,6 +68,7 @@ class Surface implements InkSurface {
   ) {
     const { reading } = options;
     this.view = new SurfaceView({
+      isInert: options.openLinksOnTap === false,
       content: () => ({
         mode: this.mode,
         sheet: this.sheet,
@@ -116,7 +118,7 @@ class Surface implements InkSurface {
     });
     if (options.rows !== undefined) this.view.setRows(options.rows);
     if (options.editHeight !== undefined) this.view.setEditHeight(options.editHeight);
-    this.element.append(this.controls.element, this.view.input);
+    this.element.append(this.controls.element, this.view.input, this.view.sideways.element);
     container.append(this.element);
 
     this.stopReading = reading?.subscribe(() => this.followReading());
@@ -532,7 +534,8 @@ class Surface implements InkSurface {
   }
 
   private rowCount(): number | null {
-    return this.view.layouts.layoutOf(this.sheet)?.rowCount ?? null;
+    const layout = this.view.layouts.layoutOf(this.sheet);
+    return layout && inkPaperRows(layout, this.sheet!.page);
   }
 
   private placeControls(place: DrawnPlace | null): void {

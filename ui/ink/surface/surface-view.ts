@@ -11,7 +11,7 @@ import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurfaceMode } from "../contracts/surface";
 import { uniteBounds } from "../geometry/bounds";
 import { inkLinkDecorations } from "../links/decorations";
-import { INK_ROW_HEIGHT, pageScale, wrapWidthForView } from "../previews/page-geometry";
+import { INK_ROW_HEIGHT, inkPaper, pageScale, wrapWidthForView } from "../previews/page-geometry";
 import { INK_LIMITS } from "../records/constants";
 import type { InkPointSample, InkSheet } from "../records/types";
 import { createInkRenderer } from "../renderers/ink-renderer";
@@ -33,11 +33,13 @@ import {
   NEARLY_FULL,
   NEARLY_FULL_REARM,
   OVERSCROLL,
+  REVEAL_MARGIN,
   SCROLL_MS,
 } from "./constants";
 import { type HeldPlace, heightOfPlace, holdPlace } from "./held-place";
 import { LayoutCache } from "./layout-cache";
 import { SurfaceOverlay } from "./overlay";
+import { SidewaysBar } from "./sideways-bar";
 import { clippingAncestors, type VisibleBand, visibleBand } from "./visible-band";
 
 /** What the view draws, asked for anew at each pass. */
@@ -51,6 +53,8 @@ export interface ViewContent {
 }
 
 export interface ViewPorts {
+  /** Outside editing the wheel belongs to whatever holds the page. */
+  readonly isInert: boolean;
   content(): ViewContent;
   /** The rows are about to wrap at another width: the writing in progress has to find its place first. */
   settle(wrapWidth: number): void;
@@ -88,6 +92,7 @@ export class SurfaceView {
     role: "application",
     "aria-label": "Handwritten page",
   });
+  readonly sideways = new SidewaysBar((by) => this.moveSideways(this.transform.x - by));
   readonly layouts = new LayoutCache();
   private readonly band = buildElement("div", { class: "ink-band", "aria-hidden": "true" });
   private readonly overlay = new SurfaceOverlay();
@@ -178,16 +183,16 @@ export class SurfaceView {
   }
 
   /** Back to the first row, as when editing begins, or to where the page was left. */
-  reset(place: PlaceOnPage = { y: 0, zoom: this.setting.zoom, held: null }): void {
+  reset(place?: PlaceOnPage): void {
     const { sheet } = this.ports.content();
     this.toRead = null;
     this.readAt = null;
-    this.setting = { ...this.setting, zoom: place.zoom };
+    if (place) this.setting = { ...this.setting, zoom: place.zoom };
     if (sheet) {
       const start = this.startingView(sheet);
-      const layout = place.held && this.refreshLayout(sheet);
-      const y = (layout && heightOfPlace(layout, place.held!)) ?? place.y;
-      this.transform = { ...start, y: start.y - y * start.scale };
+      const layout = place?.held && this.refreshLayout(sheet);
+      const y = (layout && heightOfPlace(layout, place!.held!)) ?? place?.y;
+      this.transform = y === undefined ? start : { ...start, y: -y * start.scale };
     }
     this.schedule();
   }
@@ -210,18 +215,20 @@ export class SurfaceView {
     if (this.toRead) return this.toRead.place;
     const scrollTop = scrollerOf(this.input)?.scrollTop ?? 0;
     if (this.readAt?.scrollTop === scrollTop) return this.readAt.place;
-    const y = scrollTop / this.transform.scale;
+    const y = (scrollTop - this.transform.y) / this.transform.scale;
     const layout = this.layouts.latest();
     return { y, zoom: this.setting.zoom, held: layout && holdPlace(layout, y) };
   }
 
   private scrollToRead(layout: InkLayout): void {
     const { toRead } = this;
-    if (!toRead || this.ports.content().mode !== "preview") return;
+    const { mode, sheet } = this.ports.content();
+    if (!toRead || mode !== "preview" || !sheet) return;
     const { place, foundAt } = toRead;
     const { scale } = this.transform;
     const y = (place.held && heightOfPlace(layout, place.held)) ?? place.y;
-    const top = Math.min(y, layout.height - this.editHeight / scale) * scale;
+    const { minY, maxY } = inkPaper(layout, sheet.page);
+    const top = Math.min(y - minY, maxY - minY - this.editHeight / scale) * scale;
     const scroller = scrollerOf(this.input);
     // The page gets its whole height with one of the next passes.
     if (top > 0 && (!scroller || scroller.scrollHeight - scroller.clientHeight < top)) return;
@@ -296,9 +303,11 @@ export class SurfaceView {
     this.scrolling = requestAnimationFrame(step);
   }
 
+  /** The page from its first row on, no matter what it is moved to sideways. */
   private startingView(sheet: InkSheet): InkViewPlacement {
     const scale = pageScale(sheet.page, this.setting.zoom);
-    return { scale, x: 0, y: -this.setting.firstRow * sheet.page.lineHeight * scale };
+    const first = this.paperOf(sheet).minY + this.setting.firstRow * sheet.page.lineHeight;
+    return { scale, x: this.clampSideways(sheet, this.transform.x, scale), y: -first * scale };
   }
 
   /** Keeps the page where some of it can be seen. */
@@ -306,15 +315,56 @@ export class SurfaceView {
     const { sheet } = this.ports.content();
     if (!sheet) return this.transform;
     const scale = pageScale(sheet.page, this.setting.zoom);
-    const height = (this.layouts.layoutOf(sheet)?.height ?? 0) * scale;
-    const width = (this.layouts.wrapWidth() ?? sheet.page.width) * scale;
-    const { clientWidth, clientHeight } = this.input;
-    return {
-      scale,
-      // Half a pixel too wide is no reason to scroll.
-      x: clamp(x, Math.min(0, Math.ceil(clientWidth - width)), 0),
-      y: clamp(y, -Math.max(0, height - clientHeight * (1 - OVERSCROLL)), 0),
-    };
+    const { minY, maxY } = this.paperOf(sheet);
+    const top = -minY * scale;
+    const bottom = this.input.clientHeight * (1 - OVERSCROLL) - maxY * scale;
+    return { scale, x: this.clampSideways(sheet, x, scale), y: clamp(y, Math.min(top, bottom), top) };
+  }
+
+  private clampSideways(sheet: InkSheet, x: number, scale: number): number {
+    const { minX, maxX } = this.paperOf(sheet);
+    // Half a pixel too wide is no reason to scroll.
+    return clamp(x, Math.min(0, Math.ceil(this.input.clientWidth - maxX * scale)), -minX * scale);
+  }
+
+  private paperOf(sheet: InkSheet): InkBounds {
+    const layout = this.layouts.latest();
+    return layout ? inkPaper(layout, sheet.page) : { minX: 0, minY: 0, maxX: sheet.page.width, maxY: 0 };
+  }
+
+  /** Outside editing the page lies on something that scrolls up and down. */
+  private readonly scrollByWheel = (event: WheelEvent): void => {
+    if (event.ctrlKey || event.defaultPrevented) return;
+    const unit = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? 32 : 1;
+    const [dx, dy] = event.shiftKey && event.deltaX === 0 ? [event.deltaY, 0] : [event.deltaX, event.deltaY];
+    const moved = isWriting(this.ports.content().mode)
+      ? this.scrollBy(dx * unit, dy * unit)
+      : Math.abs(dx) > Math.abs(dy) && this.moveSideways(this.transform.x - dx * unit);
+    if (moved) event.preventDefault();
+  };
+
+  /** While nobody has to be asked, the wheel moves what the page lies on at once. */
+  private followWheel(isMovable: boolean): void {
+    if (isMovable) this.input.addEventListener("wheel", this.scrollByWheel, { passive: false });
+    else this.input.removeEventListener("wheel", this.scrollByWheel);
+  }
+
+  /** Tells whether it could move at all. */
+  private moveSideways(x: number): boolean {
+    const { sheet } = this.ports.content();
+    const before = this.transform;
+    if (sheet) this.transform = { ...before, x: this.clampSideways(sheet, x, before.scale) };
+    const moved = this.transform.x !== before.x;
+    if (moved) this.schedule();
+    return moved;
+  }
+
+  private showSideways({ sheet, mode }: ViewContent): void {
+    const { scale, x } = this.transform;
+    const { minX, maxX } = this.paperOf(sheet!);
+    // The first part of the page is in view to begin with, also where ink lies further left.
+    this.sideways.show(Math.floor((maxX - minX) * scale), this.input.clientWidth, -minX * scale - x);
+    this.followWheel(isWriting(mode) || (!this.sideways.element.hidden && !this.ports.isInert));
   }
 
   // Showing a place
@@ -356,6 +406,9 @@ export class SurfaceView {
     if (!sheet) return;
     const scale = pageScale(sheet.page, this.setting.zoom);
     const band = this.visibleBand();
+    const { x } = this.transform;
+    const isInView = box.minX * scale + x >= 0 && box.maxX * scale + x <= this.input.clientWidth;
+    if (!isInView) this.moveSideways(REVEAL_MARGIN - box.minX * scale);
     if (mode === "editing") {
       const y = -box.minY * scale + Math.max(80, band.height * 0.35);
       this.transform = this.clampView({ ...this.transform, y });
@@ -389,6 +442,7 @@ export class SurfaceView {
     }
     this.band.style.top = `${band.top}px`;
     this.band.style.height = `${band.height}px`;
+    this.showSideways(content);
     this.paint(content, layout, band);
     this.ports.onDrawn({ band, transform: this.transform });
   }
@@ -428,7 +482,7 @@ export class SurfaceView {
   }
 
   private placeInput({ mode, sheet }: ViewContent, layout: InkLayout): void {
-    if (mode === "editing" || mode === "leaving") {
+    if (isWriting(mode)) {
       this.setInputHeight(this.editHeight);
       this.transform = this.clampView(this.transform);
       this.warnWhenFull(layout.rowCount);
@@ -494,6 +548,11 @@ export class SurfaceView {
     });
     this.ports.onCapacity(results.some(({ status }) => status === "capacity"));
   }
+}
+
+/** While somebody writes, the page has a fixed height and moves within it. */
+function isWriting(mode: InkSurfaceMode): boolean {
+  return mode === "editing" || mode === "leaving";
 }
 
 function linkBox(sheet: InkSheet, layout: InkLayout, id: string): InkBounds | null {
