@@ -130,6 +130,7 @@ const commands = {
     await build();
     return program("test/kills/run.ts");
   },
+  "sync-model": () => program("dev/sync-model/main.ts"),
   server: () => program("server/main.ts"),
   "sample-vault": () => program("dev/sample-vault/main.ts"),
   "ai-provider": () => program("dev/ai-provider/main.ts"),

@@ -43,8 +43,25 @@ type Node =
 
 /** What outlives a process: the stored entries by their key, and whether a writer holds the vault. */
 interface Disk {
-  readonly nodes: Map<string, Node>;
+  readonly nodes: WatchedNodes;
   writer: symbol | null;
+}
+
+class WatchedNodes extends Map<string, Node> {
+  onFile: (path: string) => void = () => {};
+
+  override set(key: string, node: Node): this {
+    super.set(key, node);
+    if (node.kind === "file") this.onFile(node.path);
+    return this;
+  }
+
+  override delete(key: string): boolean {
+    const node = this.get(key);
+    const isDeleted = super.delete(key);
+    if (node?.kind === "file") this.onFile(node.path);
+    return isDeleted;
+  }
 }
 
 /** A vault in memory, for tests: it keeps every rule of the port and can fail or stop at any step. */
@@ -53,7 +70,7 @@ export class MemoryVaultFs implements IVaultFs {
   beforeStep: ((step: MemoryFsStep) => void | Promise<void>) | null = null;
   /** How many steps were taken so far. */
   steps = 0;
-  private disk: Disk = { nodes: new Map(), writer: null };
+  private disk: Disk = { nodes: new WatchedNodes(), writer: null };
 
   constructor(
     files: Readonly<Record<string, string | Uint8Array>> = {},
@@ -87,6 +104,11 @@ export class MemoryVaultFs implements IVaultFs {
     const next = new MemoryVaultFs({}, options);
     next.disk = { nodes: this.disk.nodes, writer: null };
     return next;
+  }
+
+  /** Hears at once of each file that comes, changes or goes, whoever did it and through whichever port. */
+  watch(listener: (path: string) => void): void {
+    this.disk.nodes.onFile = listener;
   }
 
   /** Writes a file as another program does: at once, and without a step. */

@@ -1,0 +1,84 @@
+import { createRandom } from "../sample-vault/sample-vault";
+import type { CreateEngine } from "./engine";
+import { play, type RunResult, type RunSetup, type Step } from "./run";
+
+/** How often each thing happens. */
+const WEIGHTS: readonly (readonly [Step[1], number])[] = [
+  ["create", 10],
+  ["edit", 14],
+  ["remove", 4],
+  ["move", 9],
+  ["swap", 2],
+  ["moveFolder", 2],
+  ["copy", 2],
+  ["delete", 4],
+  ["work", 16],
+  ["pause", 8],
+  ["connect", 8],
+  ["disconnect", 5],
+  ["start", 5],
+  ["kill", 4],
+  ["rest", 5],
+];
+
+export interface ModelCase {
+  readonly setup: RunSetup;
+  readonly steps: readonly Step[];
+}
+
+export interface Failure extends ModelCase {
+  readonly seed: number;
+  readonly result: RunResult;
+}
+
+/** What happens in the run of a seed. */
+export function drawCase(seed: number, length: number): ModelCase {
+  const random = createRandom(seed);
+  const below = (limit: number) => Math.floor(random() * limit);
+  const devices = 2 + below(2);
+  const isOdd = () => Array.from({ length: devices }, (_, index) => index).filter(() => random() < 0.2);
+  const setup = { devices, folding: isOdd(), late: isOdd() };
+  const actions = WEIGHTS.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
+  const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
+  return { setup, steps };
+}
+
+export async function playSeed(createEngine: CreateEngine, seed: number, length: number): Promise<Failure | null> {
+  const { setup, steps } = drawCase(seed, length);
+  const result = await play(createEngine, setup, steps);
+  return result.problem === null ? null : { seed, setup, steps, result };
+}
+
+/** Leaves out as many steps as it can, first halves and then ever fewer, as long as the same kind of problem is left. */
+export async function shrink(createEngine: CreateEngine, failure: Failure): Promise<Failure> {
+  const kind = kindOf(failure.result);
+  let smallest = failure;
+  const tryWith = async (steps: readonly Step[], setup = smallest.setup): Promise<boolean> => {
+    const result = await play(createEngine, setup, steps);
+    if (kindOf(result) !== kind) return false;
+    smallest = { ...smallest, setup, steps, result };
+    return true;
+  };
+  for (let size = smallest.steps.length >> 1; size >= 1; size >>= 1) {
+    for (let at = 0; at < smallest.steps.length; ) {
+      const { steps } = smallest;
+      if (!(await tryWith([...steps.slice(0, at), ...steps.slice(at + size)]))) at += size;
+    }
+  }
+  for (const name of ["folding", "late"] as const) await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
+  // What one step made needless may have stood before it.
+  for (let at = smallest.steps.length - 1; at >= 0; at -= 1) await tryWith(smallest.steps.toSpliced(at, 1));
+  return smallest;
+}
+
+/** A problem without the words and files that it names. */
+export function kindOf({ problem }: RunResult): string {
+  return (problem ?? "").split("\n")[0]!.replace(/\b(?:w\d+_|device-\d|\S*\.(?:md|png|txt|json)|\d+)\b,? ?/g, "");
+}
+
+/** As it stands in a table of cases. */
+export function printCase({ setup, steps, result }: Failure): string {
+  const lines = steps.map((step) => `    ${JSON.stringify(step)},`);
+  const story = result.log.map((line) => `  // ${line}`);
+  return [`  // ${result.problem}`, ...story, `  [${JSON.stringify(setup)}, [`, ...lines, "  ]],"].join("\n");
+}

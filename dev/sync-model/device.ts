@@ -1,0 +1,144 @@
+import { TEST_VAULT_KEY } from "../../server/test-core";
+import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import { isSynced } from "../../ui/sync/records/path-kinds";
+import type { SyncStateStore } from "../../ui/sync/records/state-store";
+import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
+import type { CreateEngine, ModelEngine } from "./engine";
+import { ModelLine, type ModelServer } from "./line";
+import { PlainVault } from "./plain-vault";
+import { Life, type Scheduler } from "./scheduler";
+
+export interface DeviceOptions {
+  readonly name: string;
+  readonly foldsCase: boolean;
+  /** How far its clock is off. */
+  readonly clockError: number;
+  readonly createEngine: CreateEngine;
+  readonly scheduler: Scheduler;
+  readonly server: ModelServer;
+  /** Told of what an engine must never throw. */
+  fail(error: unknown): void;
+}
+
+/** A person's computer: what is on its disks, and the application while it runs. */
+export class ModelDevice {
+  /** The files as other programs see them: whatever they do is done at once. */
+  readonly disk: MemoryVaultFs;
+  private readonly state = new MemorySyncStateStore();
+  private process: { readonly life: Life; readonly engine: ModelEngine; readonly isStarted: Promise<void> } | null =
+    null;
+  private line: ModelLine | null = null;
+  private drawn = 0;
+
+  constructor(readonly options: DeviceOptions) {
+    const { foldsCase, scheduler } = options;
+    this.disk = new MemoryVaultFs({}, { caseFolding: foldsCase, now: this.now });
+    this.disk.watch((path) => {
+      const { process } = this;
+      if (process) scheduler.add(process.life, () => process.engine.look([path]));
+    });
+  }
+
+  get name(): string {
+    return this.options.name;
+  }
+
+  get isRunning(): boolean {
+    return this.process !== null;
+  }
+
+  get isConnected(): boolean {
+    return this.line !== null;
+  }
+
+  start(): void {
+    if (this.process) return;
+    const { scheduler, createEngine, server, name } = this.options;
+    const life = new Life();
+    const step = () => scheduler.turnOf(life);
+    const fs = this.disk.restart();
+    fs.beforeStep = step;
+    const engine = createEngine({
+      vaultId: server.vaultId,
+      deviceId: name,
+      vaultKey: TEST_VAULT_KEY,
+      vault: new PlainVault(fs),
+      state: withSteps(this.state, step),
+      send: async (message) => this.line?.send(message),
+      now: this.now,
+      setTimer: (work, ms) => scheduler.setTimer(life, work, ms),
+      clearTimer: (timer) => scheduler.clearTimer(timer),
+      randomBytes: (count) => this.draw(count),
+    });
+    this.process = { life, engine, isStarted: engine.start() };
+  }
+
+  /** The application ends in the middle of whatever it does. */
+  kill(): void {
+    this.disconnect();
+    if (this.process) this.process.life.isOver = true;
+    this.process = null;
+  }
+
+  connect(): void {
+    const { process } = this;
+    if (!process || this.line) return;
+    const { scheduler, server } = this.options;
+    const life = new Life();
+    const line = new ModelLine(scheduler, server, life, (frame) => {
+      Promise.resolve(process.engine.handleServerMessage(frame)).catch(this.options.fail);
+    });
+    this.line = line;
+    const isCurrent = () => this.line === line;
+    void process.isStarted
+      .then(() => process.engine.buildSubscribe(server.credential))
+      .then((frames) => {
+        if (!isCurrent()) return;
+        for (const frame of frames) line.send(frame);
+        process.engine.setConnected(true);
+      })
+      .catch(this.options.fail);
+  }
+
+  disconnect(): void {
+    const { line } = this;
+    this.line = null;
+    line?.cut();
+    this.process?.engine.setConnected(false);
+  }
+
+  /** All files that travel, by their path. */
+  files(): Record<string, string> {
+    return Object.fromEntries(Object.entries(this.disk.texts()).filter(([path]) => isSynced(path)));
+  }
+
+  readonly now = (): number => Math.floor(this.options.scheduler.now() + this.options.clockError);
+
+  /** Each device draws others, and the same ones in each run. */
+  private draw(count: number): Uint8Array {
+    this.drawn += 1;
+    const bytes = new Uint8Array(count);
+    const text = new TextEncoder().encode(`${this.drawn} ${this.name}`);
+    bytes.set(text.subarray(0, count));
+    return bytes;
+  }
+}
+
+/** State that may be cut off before or after each of its changes. */
+function withSteps(state: SyncStateStore, step: () => Promise<void>): SyncStateStore {
+  return {
+    async get(scope, key) {
+      await step();
+      return state.get(scope, key);
+    },
+    async *entries(scope, prefix) {
+      await step();
+      yield* state.entries(scope, prefix);
+    },
+    async write(scope, changes) {
+      await step();
+      await state.write(scope, changes);
+      await step();
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { parseArgs } from "node:util";
+import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
+import { createModelEngine } from "./create-engine";
+
+/** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
+export async function main(args: readonly string[]): Promise<number> {
+  const { values, positionals } = parseArgs({
+    args: [...args],
+    allowPositionals: true,
+    options: {
+      seed: { type: "string", default: String(Date.now() % 1_000_000_000) },
+      steps: { type: "string", default: "40" },
+    },
+  });
+  const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
+  const found = new Map<string, Failure[]>();
+  for (let seed = first; seed < first + times; seed += 1) {
+    const failure = await playSeed(createModelEngine, seed, length);
+    if (!failure) continue;
+    const kind = kindOf(failure.result);
+    found.set(kind, [...(found.get(kind) ?? []), failure]);
+  }
+  for (const [kind, failures] of found) {
+    console.log(`\n== ${failures.length} × ${kind}: seeds ${failures.slice(0, 10).map(({ seed }) => seed)}`);
+    const shortest: Failure[] = [];
+    for (const failure of failures.slice(0, 3)) shortest.push(await shrink(createModelEngine, failure));
+    shortest.sort((a, b) => a.steps.length - b.steps.length);
+    console.log(printCase(shortest[0]!));
+  }
+  const failed = [...found.values()].reduce((sum, { length: count }) => sum + count, 0);
+  console.log(`${times} runs of ${length} steps from seed ${first}: ${failed} failed`);
+  return failed > 0 ? 1 : 0;
+}

@@ -1,0 +1,30 @@
+import type { IVaultFs } from "../../shared/fs/types";
+import { WriteQueues } from "../../shared/write-queues";
+import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/sync/records/synced-vault";
+
+const KEPT_FOLDER = ".quimbel/trash/sync";
+
+/** A vault without an index, in which nobody has a note open. */
+export class PlainVault implements SyncedVault {
+  private readonly turns = new WriteQueues();
+
+  constructor(readonly fs: IVaultFs) {}
+
+  inTurn<T>(paths: readonly string[], work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>): Promise<T> {
+    // Whoever wants several takes them in one order, so that no two wait for each other.
+    const ordered = [...new Set(paths)].sort();
+    const take = (index: number): Promise<T> =>
+      index === ordered.length ? work(new Map()) : this.turns.run(ordered[index]!, () => take(index + 1));
+    return take(0);
+  }
+
+  async keep({ path, bytes }: ReplacedFile): Promise<void> {
+    for (let count = 1; ; count += 1) {
+      const copy = `${KEPT_FOLDER}/${count} ${path.replaceAll("/", " ")}`;
+      if (await this.fs.stat(copy)) continue;
+      return this.fs.writeNew(copy, bytes);
+    }
+  }
+
+  async changed(_changes: readonly SyncedPathChange[]): Promise<void> {}
+}
