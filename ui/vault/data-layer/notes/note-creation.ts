@@ -198,7 +198,9 @@ export async function adoptBareFile(
 
       const { ink } = file.frontmatter["type"] === "ink" ? data : {};
       const header = ink ? await ink.claimInkOfCopy(path, file.frontmatter, id) : file.frontmatter;
-      const frontmatter = adoptedHeader(header, id, baseNameOf(filename), file.lastModified || data.now());
+      const updated = file.lastModified || data.now();
+      const created = data.index.getBareFile(path)?.seenSince ?? updated;
+      const frontmatter = adoptedHeader(header, id, baseNameOf(filename), { created, updated });
       const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
       const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
       data.index.markNoteWriteStarted(id);
@@ -231,16 +233,20 @@ function usableId(data: DataLayerInternals, id: unknown): string | null {
 }
 
 /** What the file lacks is added; what it says stays, also where another program means something else by it. */
-function adoptedHeader(current: NoteFrontmatter, id: string, name: string, modifiedAt: number): NoteFrontmatter {
-  const time = new Date(modifiedAt).toISOString();
+function adoptedHeader(
+  current: NoteFrontmatter,
+  id: string,
+  name: string,
+  times: { readonly created: number; readonly updated: number },
+): NoteFrontmatter {
   const { title } = current;
   const isUntitled = typeof title === "string" ? title.trim() === "" : !Object.hasOwn(current, "title");
-  const missingTimes = ["created", "updated"].filter((key) => !Object.hasOwn(current, key));
+  const missingTimes = Object.entries(times).filter(([key]) => !Object.hasOwn(current, key));
   return recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(current),
     ["id", id],
     ...(isUntitled ? [["title", name] as const] : []),
-    ...missingTimes.map((key) => [key, time] as const),
+    ...missingTimes.map(([key, time]) => [key, new Date(time).toISOString()] as const),
   ]);
 }
 
