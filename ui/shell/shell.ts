@@ -3,6 +3,7 @@ import { nextTurn } from "../../shared/fs/next-turn";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { installWeekStartSource } from "../search/dates/context";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
@@ -175,6 +176,11 @@ async function openWorkspace(): Promise<void> {
   startupProgress.milestone("workspace-visible");
   void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
   void import("./ai-services").then(({ startAiServices }) => startAiServices());
+  whenVaultOpens(() => {
+    getGlobalSyncHandle()
+      .start()
+      .catch((error: unknown) => console.warn("[sync] could not start", error));
+  });
   followVaultFolder();
   if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
     showWelcome();

@@ -54,6 +54,12 @@ export const SETTINGS_TABS = [
     keywords: "frontmatter fields metadata rename yaml definitions columns",
   },
   {
+    id: "sync",
+    label: "Sync",
+    group: "This vault",
+    keywords: "account sign in login register password server devices encryption passphrase pairing cloud backup",
+  },
+  {
     id: "meals",
     label: "Meals",
     group: "Features",

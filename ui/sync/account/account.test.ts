@@ -86,7 +86,8 @@ it("signs up, makes a vault, and opens it on a second device with the right pass
 
   const tablet = device();
   const { code } = await laptop.session.withSession((token) => laptop.client.mintPairingCode(token, vaultId));
-  expect(await redeemPairingCode(tablet, { pairingCode: code, passphrase: "correct horse battery" })).toBe(vaultId);
+  const pairing = { pairingCode: code.toLowerCase(), passphrase: "correct horse battery", admit: async () => {} };
+  expect(await redeemPairingCode(tablet, pairing)).toBe(vaultId);
   expect(vaultCredential(tablet.secrets.entries.get(`vault-key:${vaultId}`)!)).toBe(vaultCredential(key));
 });
 

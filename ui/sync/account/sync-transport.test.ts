@@ -94,7 +94,7 @@ it("says first who it is, keeps what is sent without a line, and delivers it in 
   await transport.send({ type: "ping" });
   await transport.send(heads);
   await transport.send({ ...lineage, stopAtRevId: null });
-  await expect(transport.send({ ...heads, paths: [] })).rejects.toMatchObject({ reason: "field-too-large" });
+  await expect(transport.send({ ...heads, paths: [] })).rejects.toMatchObject({ code: "field-too-large" });
   await vi.advanceTimersByTimeAsync(1000);
   expect(lines[1]!.sent).toEqual(["ping", "file-heads-get", "file-revision-lineage-get"]);
 });

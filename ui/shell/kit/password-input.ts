@@ -1,6 +1,6 @@
 import { Eye, EyeOff } from "lucide";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement } from "./build-element";
+import { createIcon } from "./icons";
 import "./password-input.css";
 
 /** Puts a button into a password field that shows what it holds. `of` tells several fields apart. */
