@@ -17,10 +17,10 @@ export type ServerChoice = "chosen" | "no-address" | "not-encrypted";
 /** Sets the server by what somebody typed. The host's name alone is enough. */
 export function chooseServer(text: string, store: DeviceStore = localStorage): ServerChoice {
   const typed = text.trim();
-  const address = readServerAddress(/^[a-z]+:\/\//i.test(typed) ? typed : `https://${typed}`);
   // The window reaches this computer only if it knew of that when it was opened.
-  if (typed === "" || address?.startsWith("http:")) return typed === "" ? "no-address" : "not-encrypted";
-  if (address === null) return /^http:/i.test(typed) ? "not-encrypted" : "no-address";
+  if (/^http:/i.test(typed)) return "not-encrypted";
+  const address = readServerAddress(/^[a-z]+:\/\//i.test(typed) ? typed : `https://${typed}`);
+  if (address === null) return "no-address";
   writeDeviceKey(store, ACCOUNT_SERVER_KEY, address);
   return "chosen";
 }

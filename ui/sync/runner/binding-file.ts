@@ -1,3 +1,4 @@
+import { readServerAddress } from "../../../shared/account/server-address";
 import { encodeText } from "../../../shared/encode-text";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
@@ -6,8 +7,37 @@ import {
   type ParsedSyncBinding,
   type PersonalSyncBinding,
   parseSyncBinding,
+  type SharedWorkspaceBinding,
   type SyncBinding,
 } from "../records/sync-binding";
+
+/** Why a folder can't hold a shared workspace. */
+export type SharedFolderRefusal =
+  | "invalid-binding"
+  | "folder-not-empty"
+  | "personal-binding"
+  | "binding-active"
+  | "different-share-space"
+  | "different-origin-vault"
+  | "different-server";
+
+const REFUSALS: Readonly<Record<SharedFolderRefusal, string>> = {
+  "invalid-binding": "That folder can’t be used: nobody can tell what it syncs with.",
+  "folder-not-empty": "Choose a new empty folder. Quimbel will not move or overwrite existing files.",
+  "personal-binding": "That folder belongs to a personal vault. Choose a new empty folder.",
+  "binding-active": "That shared workspace folder is already connected.",
+  "different-share-space": "That folder remembers a different shared workspace.",
+  "different-origin-vault": "That folder remembers a different shared origin.",
+  "different-server": "That folder remembers a different sharing server.",
+};
+
+export class SharedFolderError extends Error {
+  override readonly name = "SharedFolderError";
+
+  constructor(readonly code: SharedFolderRefusal) {
+    super(REFUSALS[code]);
+  }
+}
 
 export type BindingFs = Pick<IVaultFs, "readBounded" | "write">;
 
@@ -78,4 +108,42 @@ export async function markSyncBindingDisconnected(
 export async function setUnreadableBindingAside(fs: BindingFs & Pick<IVaultFs, "rename">): Promise<void> {
   const read = await readSyncBinding(fs);
   if (read.kind === "error") await fs.rename(SYNC_BINDING_PATH, UNREADABLE_BINDING_PATH);
+}
+
+/** What an empty folder may hold: the system puts these there, and Quimbel when it looks at one. */
+const NO_CONTENT = new Set([VAULT_CONFIG_FOLDER, ".DS_Store", "Thumbs.db", "desktop.ini"]);
+
+/**
+ * Makes a folder the copy of what somebody shares: an empty one, or the very one that had it before. It never takes
+ * over files of a person.
+ */
+export async function establishSharedWorkspaceBinding(
+  fs: BindingFs & Pick<IVaultFs, "list">,
+  binding: SharedWorkspaceBinding,
+): Promise<SharedWorkspaceBinding> {
+  const given = parseSyncBinding(binding);
+  if (given.kind === "error" || given.binding.kind !== "shared-workspace" || !given.binding.active) {
+    throw new SharedFolderError("invalid-binding");
+  }
+  const refusal = await refusalOf(fs, given.binding);
+  if (refusal) throw new SharedFolderError(refusal);
+  return saveSyncBinding(fs, given.binding);
+}
+
+async function refusalOf(
+  fs: BindingFs & Pick<IVaultFs, "list">,
+  wanted: SharedWorkspaceBinding,
+): Promise<SharedFolderRefusal | null> {
+  const read = await readSyncBinding(fs);
+  if (read.kind === "error") return "invalid-binding";
+  if (read.kind === "missing") {
+    for await (const { path } of fs.list("")) if (!NO_CONTENT.has(path)) return "folder-not-empty";
+    return null;
+  }
+  const { binding: old } = read;
+  if (old.kind === "personal") return "personal-binding";
+  if (old.active) return "binding-active";
+  if (old.shareSpaceId !== wanted.shareSpaceId) return "different-share-space";
+  if (old.originVaultId !== wanted.originVaultId) return "different-origin-vault";
+  return readServerAddress(old.serverUrl) === readServerAddress(wanted.serverUrl) ? null : "different-server";
 }

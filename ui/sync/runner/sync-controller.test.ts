@@ -149,19 +149,16 @@ it.each([
   ['{"version":1,"kind":"other"}', "unsupported-kind", "unsupported-binding"],
   [binding({ serverUrl: "http://example.org" }), "malformed", "malformed-binding"],
   [binding({ kind: "shared-workspace", shareKey: "a" }), "forbidden-secret", "malformed-binding"],
-])(
-  "lets a folder only be looked at while its binding is %.30s, until it is disconnected",
-  async (text, code, reason) => {
-    const { controller, contexts, fs } = open({ [SYNC_BINDING_PATH]: text });
-    await controller.start();
-    expect(controller.workspaceStatus()).toEqual({ kind: "binding-error", code });
-    expect(contexts.at(-1)).toEqual({ kind: "unavailable", reason });
-    await controller.disconnect();
-    expect([contexts.at(-1), await fs.stat(SYNC_BINDING_PATH)]).toEqual([{ kind: "personal" }, null]);
-    await controller.start();
-    expect(controller.workspaceStatus()).toEqual({ kind: "personal" });
-  },
-);
+])("lets a folder only be looked at while its binding is %s, until it is disconnected", async (text, code, reason) => {
+  const { controller, contexts, fs } = open({ [SYNC_BINDING_PATH]: text });
+  await controller.start();
+  expect(controller.workspaceStatus()).toEqual({ kind: "binding-error", code });
+  expect(contexts.at(-1)).toEqual({ kind: "unavailable", reason });
+  await controller.disconnect();
+  expect([contexts.at(-1), await fs.stat(SYNC_BINDING_PATH)]).toEqual([{ kind: "personal" }, null]);
+  await controller.start();
+  expect(controller.workspaceStatus()).toEqual({ kind: "personal" });
+});
 
 it("makes a vault of the folder, and starts with it the next time", async () => {
   const first = open();
