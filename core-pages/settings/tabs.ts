@@ -4,6 +4,7 @@ import { appearanceTab } from "./appearance-tab";
 import { generalTab } from "./general-tab";
 import { keyboardTab } from "./keyboard-tab";
 import { mealsTab } from "./meals-tab";
+import { pluginsTab } from "./plugins-tab";
 import { propertiesTab } from "./property-manager";
 import { syncTab } from "./sync-tab";
 import type { SettingsTabContent } from "./tab";
@@ -20,5 +21,6 @@ export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> =
   tags: tagsTab,
   properties: propertiesTab,
   sync: syncTab,
+  plugins: pluginsTab,
   meals: mealsTab,
 };

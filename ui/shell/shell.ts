@@ -34,6 +34,7 @@ import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell, writeNoteFromStart } from "./new-note";
 import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
 import { createPageNavigation, rememberShownPage } from "./page-navigation";
+import { followPlugins, openPlugins, providePluginShell } from "./plugins";
 import { provideQuickOpenCommands } from "./quick-open/command-entries";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { availableSettingsTabs } from "./settings/settings-tabs";
@@ -63,7 +64,7 @@ import {
   preloadCorePageModule,
 } from "./workspace-renderer/page-loader";
 import { RecentItems } from "./workspace-renderer/recent-items";
-import { CORE_PAGES } from "./workspace-renderer/records/core-pages";
+import { CORE_PAGES, isPluginPage } from "./workspace-renderer/records/core-pages";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import { newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
@@ -80,6 +81,7 @@ const notesPage = CORE_PAGES.find(({ id }) => id === "notes");
 let workspace: Workspace | null = null;
 let sidebar: IconSidebar | null = null;
 let filePanel: FilePanel | null = null;
+let failedBefore = false;
 let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
@@ -141,7 +143,8 @@ async function openShell(): Promise<void> {
   if (isDesktop()) {
     startupProgress.stage("platform");
     const info = await startDesktopPlatform();
-    if (info?.failedBefore) closedTabs.keepClosed();
+    failedBefore = info?.failedBefore ?? false;
+    if (failedBefore) closedTabs.keepClosed();
   }
   // Most starts show a note, whose editor is the largest part of the application.
   if (notesPage) preloadCorePageModule(notesPage).catch(() => {});
@@ -170,6 +173,12 @@ function offerAnotherFolder(error: unknown): never {
 
 async function openWorkspace(): Promise<void> {
   startupProgress.stage("workspace");
+  providePluginShell({
+    failedBefore,
+    shortcuts: shortcutRegistry,
+    iconSidebar: document.getElementById("icon-sidebar"),
+    workspace: () => workspace,
+  });
   const open = showWorkspace();
   await nextTurn();
   await openDrawer();
@@ -202,6 +211,7 @@ async function openWorkspace(): Promise<void> {
   // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([open.visiblePagesMounted, patience]);
+  followPlugins();
   // Whoever begins with something else opens a note next.
   requestIdleCallback(() => void (notesPage && loadCorePageModule(notesPage).catch(() => {})));
   await lastNoteIsReplaceable();
@@ -214,18 +224,19 @@ function showWorkspace(): Workspace {
     store: localStorage,
     vaultKey: activeVaultKey,
     loadPage: (page) =>
-      loadCorePageModule(page).catch((error: unknown) => {
-        void tellOfUpdate();
-        throw error;
-      }),
+      isPluginPage(page)
+        ? openPlugins().then((plugins) => plugins.loadView(page))
+        : loadCorePageModule(page).catch((error: unknown) => {
+            void tellOfUpdate();
+            throw error;
+          }),
+    disablePlugin: async (page) => (await openPlugins()).disable(page),
     vault: workspaceVault,
     assetRoute: builtAssetPageRoute,
     recentItems,
     favourites: itemFavourites,
     revealFolder: (path) => void showFolderInFilePanel(path),
   });
-  // Nothing adds pages later, so a tab of one that is missing need not wait for it.
-  workspace.refreshWorkspacePages({ settled: true });
   if (workspaceState.vaultReady) closedTabs.offer();
   return workspace;
 }
@@ -335,6 +346,7 @@ function fillShellActions(): void {
   Object.assign(shellActions, navigation, {
     initVaultData,
     openQuickOpen: quickOpen.open,
+    renderNavTree: () => sidebar?.update(),
     newNoteFromShell: newNote,
     newNoteAhead: () =>
       showNewNoteAhead({

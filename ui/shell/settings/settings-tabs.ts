@@ -54,6 +54,12 @@ export const SETTINGS_TABS = [
     keywords: "frontmatter fields metadata rename yaml definitions columns",
   },
   {
+    id: "plugins",
+    label: "Plugins",
+    group: "This vault",
+    keywords: "extensions addons add-ons install trust community packages",
+  },
+  {
     id: "sync",
     label: "Sync",
     group: "This vault",

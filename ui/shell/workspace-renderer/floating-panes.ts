@@ -32,6 +32,8 @@ export interface FloatingPanesHost {
   /** Makes a layout current, and draws and stores its floating panes. */
   applyFloats(layout: WorkspaceLayout): void;
   focusActivePage(): void;
+  /** Says why a pane is empty. */
+  showMissingPage(container: HTMLElement): void;
 }
 
 export interface FloatOptions {
@@ -232,7 +234,9 @@ export class FloatingPanes {
 
   private mountWhenPossible(float: FloatingPaneRecord, { mount }: FloatView): void {
     const page = this.host.pages.find(({ id }) => id === float.pageId);
-    if (page && !mount.pageType && !mount.mountPromise) void this.mounter.mount(float.id, mount, page);
+    if (mount.isMounted || mount.mountPromise) return;
+    if (page) void this.mounter.mount(float.id, mount, page);
+    else this.host.showMissingPage(mount.container);
   }
 
   private patch(floatId: string, change: Partial<FloatingPaneRecord>): void {
@@ -299,7 +303,7 @@ export class FloatingPanes {
     const mount = this.views.get(floatId)?.mount;
     if (!mount || (params.lineNumber === undefined && params.annotationId === undefined)) return;
     const deliver = () => {
-      if (this.views.get(floatId)?.mount === mount) dispatchToPage(mount, params, this.host.ports.pluginViews);
+      if (this.views.get(floatId)?.mount === mount) dispatchToPage(mount, params);
     };
     if (mount.mountPromise) void mount.mountPromise.then(deliver);
     else deliver();

@@ -1,6 +1,5 @@
-import type { CorePageEntry, PluginPageEntry } from "./records/core-pages";
+import type { PageEntry, PluginPageEntry } from "./records/core-pages";
 import type { PageParams, PageRequest } from "./records/layout";
-import type { LeafMountRecord } from "./records/leaf-mount";
 import type { PathMove } from "./records/navigation-paths";
 import type { PageContext, PageModule, PageSubject } from "./records/page-context";
 
@@ -40,14 +39,6 @@ export interface WorkspaceVault {
   subscribeFilePathMoves?(listener: (moves: readonly PathMove[]) => void): () => void;
 }
 
-/** Mounts the views of plug-ins. */
-export interface PluginViews {
-  mount(leafId: string, record: LeafMountRecord, page: PluginPageEntry): Promise<void>;
-  unmount(record: LeafMountRecord): void;
-  /** Hands new parameters to a mounted view. */
-  navigate(record: LeafMountRecord, params: PageParams): void;
-}
-
 export interface Favourites {
   isFavourite(itemId: string): boolean;
   addFavouriteWithDialog(itemId: string, alias: string): unknown;
@@ -59,7 +50,7 @@ export interface WorkspacePorts {
   readonly store: DeviceStore;
   /** Tells the vaults of this device apart; the same after every start. */
   vaultKey(): string;
-  loadPage(page: CorePageEntry): Promise<PageModule>;
+  loadPage(page: PageEntry): Promise<PageModule>;
   readonly vault?: WorkspaceVault;
   /** The page that shows a file of the vault; none for files that the application can't show. */
   assetRoute?(path: string): PageRequest | null;
@@ -67,7 +58,6 @@ export interface WorkspacePorts {
   pluginFileViewer?(path: string, preferredViewerId: string | null): PageParams | null;
   /** Where a relative link in a note may lead, best first. */
   linkCandidates?(link: string, sourceNoteId: string | undefined): readonly string[];
-  readonly pluginViews?: PluginViews;
   readonly favourites?: Favourites;
   /** Shows a folder in the pinned file browser; the empty text is the top of the vault. */
   revealFolder?(path: string): void;
@@ -75,8 +65,8 @@ export interface WorkspacePorts {
   pageServices?(leafId: string): Partial<PageContext>;
   /** Hears what each pane says it shows. */
   onSubjectChange?(leafId: string, subject: PageSubject): void;
-  /** Offered on a plug-in's page that failed. */
-  disablePlugin?(pageId: string): Promise<void>;
+  /** Offered where a plug-in's view failed. */
+  disablePlugin?(page: PluginPageEntry): Promise<void>;
   /** Entries of the recent list follow moved files. */
   readonly recentItems?: { rewriteRecentItemPaths(moves: readonly PathMove[]): void };
   /** Runs work when the window has nothing else to do. */

@@ -104,7 +104,6 @@ export interface DataLayerFrame {
   sharedScope?: SharedScope;
   ink?: InkNotes;
   imports?: object;
-  pluginStorage?: object;
   structuredNotes?: object;
 }
 

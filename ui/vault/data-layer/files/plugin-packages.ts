@@ -34,6 +34,8 @@ type PluginPackageOperations = Pick<
   | "listPersonalPluginPackage"
   | "readPersonalPluginFile"
   | "removePersonalPluginPackage"
+  | "preparePersonalPluginFolder"
+  | "onPersonalPluginChange"
 >;
 
 export function pluginPackageOperations(data: DataLayerInternals): PluginPackageOperations {
@@ -42,6 +44,8 @@ export function pluginPackageOperations(data: DataLayerInternals): PluginPackage
     listPersonalPluginPackage: (pluginId, limits) => listPackage(data, pluginId, limits.maxEntries, limits.maxBytes),
     readPersonalPluginFile: (path, maxBytes) => readPackageFile(data, path, maxBytes),
     removePersonalPluginPackage: (pluginId) => removePackage(data, pluginId),
+    preparePersonalPluginFolder: () => prepareFolder(data),
+    onPersonalPluginChange: (listener) => data.index.subscribeVaultFilePrefix(PLUGIN_FOLDER, (path) => listener(path)),
   };
 }
 
@@ -123,6 +127,14 @@ async function readPackageFile(
     throw new PluginPackageError("package.size-limit", "Plugin payload file exceeds its byte limit.");
   }
   return { bytes, sizeBytes: stat.size, modifiedAt: stat.modifiedAt };
+}
+
+/** Most file managers show where a thing lies, not what it holds: with a package in it, that one leads inside. */
+async function prepareFolder(data: DataLayerInternals): Promise<string> {
+  assertPackagePath(data, PLUGIN_FOLDER);
+  await data.fs.mkdir(PLUGIN_FOLDER);
+  const [first] = (await listCandidates(data, MAX_CANDIDATES)).candidates;
+  return first === undefined ? PLUGIN_FOLDER : `${PLUGIN_FOLDER}/${first}`;
 }
 
 async function removePackage(data: DataLayerInternals, pluginId: string): Promise<void> {

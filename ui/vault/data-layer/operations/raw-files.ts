@@ -50,4 +50,8 @@ export interface RawFileOperations {
   /** Null without such a file. */
   readPersonalPluginFile(path: string, maxBytes: number): Promise<PluginPackageFile | null>;
   removePersonalPluginPackage(pluginId: string): Promise<void>;
+  /** Makes their folder if it is missing, and gives what of it a file manager is to show. */
+  preparePersonalPluginFolder(): Promise<string>;
+  /** Hears of every path that changes in their folder, also by other programs and by sync. */
+  onPersonalPluginChange(listener: (path: string) => void): () => void;
 }

@@ -1,0 +1,158 @@
+import { builtAssetPageRoute } from "../shell/asset-page-route";
+import { shellCommands } from "../shell/commands";
+import { showConfirmDialog } from "../shell/kit/dialogs";
+import { showToast } from "../shell/kit/toast";
+import { ShellNavigationModel } from "../shell/navigation-model";
+import type { ShortcutRegistry } from "../shell/shortcuts/shortcut-registry";
+import { type CorePageEntry, isPluginPage, type PluginPageEntry } from "../shell/workspace-renderer/records/core-pages";
+import type { PageModule } from "../shell/workspace-renderer/records/page-context";
+import { shellActions } from "../shell/workspace-renderer/records/shell-actions";
+import { workspaceState } from "../shell/workspace-renderer/records/workspace-state";
+import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
+import { requireVaultData } from "../vault/data-layer/workspace-scope";
+import type { ReportPluginError } from "./contracts/errors";
+import type { ContributionTransaction } from "./contracts/registry";
+import { PluginActivationController } from "./host/activation-controller";
+import { isHostError } from "./host/diagnostics";
+import { NativePluginSnapshotLoader } from "./host/native-loader";
+import { NativePluginRuntime } from "./host/native-runtime";
+import { PluginNotices } from "./host/notices";
+import { PackageFollower } from "./host/package-follower";
+import { PluginPanes } from "./host/panes";
+import { PluginCommandKeys } from "./host/plugin-commands";
+import { PluginManager } from "./host/plugin-manager";
+import { PluginNavigation } from "./host/plugin-navigation";
+import { PluginRegistry } from "./host/plugin-registry";
+import { PluginSnapshotCache } from "./host/snapshot-cache";
+import { PluginSnapshotDatabase } from "./host/snapshot-database";
+import { StartNotes } from "./host/start-notes";
+import { PLATFORM_TIMERS } from "./host/timers";
+import { PluginManagementController } from "./settings/controller";
+
+/** What plug-ins need of the shell. */
+export interface PluginShell {
+  /** Whether the window before this one crashed or hung. */
+  readonly failedBefore: boolean;
+  readonly shortcuts: ShortcutRegistry;
+  readonly iconSidebar: HTMLElement | null;
+  workspace(): Workspace | null;
+}
+
+/** The plug-ins of this window. */
+export interface Plugins {
+  readonly controller: PluginManagementController;
+  /** What the workspace mounts to show a plug-in's view. */
+  loadView(page: PluginPageEntry): PageModule;
+  /** Turns a plug-in off once the person has confirmed it. */
+  disable(page: PluginPageEntry): Promise<void>;
+}
+
+/** Puts together all that finds, runs and shows plug-ins, and keeps it at whichever vault is open. */
+export function startPlugins(shell: PluginShell): Plugins {
+  const reportError: ReportPluginError = (error, { pluginId, phase }) =>
+    console.warn(`[plugins] ${pluginId}, ${phase}:`, error);
+
+  const navigation = new PluginNavigation({
+    pages: () => workspaceState.pages,
+    openInActiveLeaf: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
+    openInNewTab: (pageId, params, options) => shell.workspace()?.openInNewTab(pageId, params, null, options),
+    assetRoute: builtAssetPageRoute,
+  });
+  const model = new ShellNavigationModel({
+    corePages: workspaceState.pages.filter((page): page is CorePageEntry => !isPluginPage(page)),
+    state: workspaceState,
+    actions: shellActions,
+    iconSidebar: shell.iconSidebar,
+  });
+  const keys = new PluginCommandKeys(
+    shell.shortcuts,
+    shellCommands,
+    (id) => void shellActions.invokePluginCommand?.(id),
+  );
+
+  /** Each shows something of what plug-ins contribute. One that fails keeps no plug-in from starting. */
+  const consumers: readonly ((transaction: ContributionTransaction) => void)[] = [
+    (transaction) => model.apply(transaction),
+    ({ snapshot }) => keys.update(snapshot.commands),
+    () => shell.workspace()?.refreshWorkspacePages(),
+  ];
+  const registries = new PluginRegistry({
+    reportError,
+    transactionSink(transaction) {
+      for (const consume of consumers) {
+        try {
+          consume(transaction);
+        } catch (error) {
+          reportError(error, { pluginId: transaction.pluginId, phase: "contribution" });
+        }
+      }
+    },
+  });
+  const panes = new PluginPanes({
+    navigation,
+    reportError,
+    timers: PLATFORM_TIMERS,
+    async createView({ id }, context, container) {
+      const { instance, handle } = await registries.createViewInstance(id, context, container);
+      return { instance, destroy: handle.dispose };
+    },
+  });
+  const notices = new PluginNotices({
+    store: localStorage,
+    showToast,
+    isSeen: () => shell.workspace()?.getActivePageId() === "settings",
+    openDetails: (pluginId) => shellActions.shellNavigate?.("settings", { section: "plugins", pluginId }),
+  });
+  const manager = new PluginManager({
+    cache: new PluginSnapshotCache({ persistence: new PluginSnapshotDatabase() }),
+    onInventory(inventory) {
+      notices.hear(inventory);
+      controller.publish(inventory);
+      // Not awaited: inventories are published from within the runtime's own work.
+      void runtime.reconcile();
+    },
+  });
+  const runtime: NativePluginRuntime = new NativePluginRuntime({
+    manager,
+    host: new PluginActivationController({ registries, viewTransition: panes, reportError }),
+    loader: new NativePluginSnapshotLoader({
+      reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
+    }),
+    starts: new StartNotes({ failedBefore: shell.failedBefore }),
+    reportError,
+  });
+
+  const controller: PluginManagementController = new PluginManagementController({
+    manager,
+    runtimes: [runtime],
+    removePackage: (pluginId) => requireVaultData().removePersonalPluginPackage(pluginId),
+  });
+
+  shellActions.invokePluginCommand = async (commandId, input) => {
+    try {
+      await runtime.invokeCommand(commandId, input);
+    } catch (error) {
+      // A plug-in whose own code failed is told of by itself.
+      if (isHostError(error)) showToast({ message: error.message });
+    }
+  };
+  new PackageFollower(manager, async () => {
+    await runtime.reconcile();
+    shell.workspace()?.refreshWorkspacePages({ settled: true });
+  }).start();
+
+  return {
+    controller,
+    loadView: (page) => panes.moduleOf(page),
+    async disable({ pluginId, title }) {
+      const isSure = await showConfirmDialog({
+        heading: `Disable ${title || pluginId}?`,
+        message: "This closes its open views and removes its active registrations on this device.",
+        confirmText: "Disable plugin",
+        cancelText: "Cancel",
+        danger: true,
+      });
+      if (isSure) await runtime.disable(pluginId);
+    },
+  };
+}
