@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
-import { ACTIVE_VAULT_KEY } from "../../vault/startup/device-keys";
+import { ACTIVE_VAULT_KEY, SYNC_META_KEY } from "../../vault/startup/device-keys";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AuthSession } from "../records/auth-session";
 import { SYNC_BINDING_PATH } from "../records/binding-path";
@@ -57,7 +57,11 @@ function open(
   let account = user;
   let accountChanged = () => {};
   let hook: SyncWriteHook | null = null;
-  const device = new Map([[ACTIVE_VAULT_KEY, "folder"]]);
+  const meta = { folder: { vaultId: "v1", serverUrl: SERVER, vaultName: "Personal" } };
+  const device = new Map([
+    [ACTIVE_VAULT_KEY, "folder"],
+    [SYNC_META_KEY, JSON.stringify(meta)],
+  ]);
   const input = { isHeld: false };
   const deps = {
     storage: { fs } as unknown as VaultStorageConfig,
@@ -165,7 +169,7 @@ it("makes a vault of the folder, and starts with it the next time", async () => 
   const { vaultId } = await first.flows.createVault("correct horse battery", "Home");
   expect(first.calls).toEqual(["create Home"]);
   expect(await first.binding()).toMatchObject({ vaultId, serverUrl: SERVER, active: true, accountUserId: "ada" });
-  expect(JSON.parse(first.device.get("quimbel-sync-meta")!)).toMatchObject({ folder: { vaultId, vaultName: "Home" } });
+  expect(JSON.parse(first.device.get(SYNC_META_KEY)!)).toMatchObject({ folder: { vaultId, vaultName: "Home" } });
   expect([first.runners.length, first.runners[0]!.isRunning]).toEqual([1, true]);
   await expect(first.flows.createVault("correct horse battery")).rejects.toThrow("already linked");
   await expect(first.flows.assertCanConnectVault("v1")).rejects.toMatchObject({ requestedVaultId: "v1" });
@@ -206,6 +210,17 @@ it("rests while nobody is signed in, and holds what is typed for somebody else's
   expect([runners[0]!.isRunning, input.isHeld]).toEqual([false, true]);
   await signIn("ada");
   expect([runners[1]!.isRunning, input.isHeld, controller.workspaceStatus().kind]).toEqual([true, false, "personal"]);
+});
+
+it("asks for the passphrase before a folder syncs that brought its binding along", async () => {
+  const { controller, runners, device, flows, secrets } = open({ [SYNC_BINDING_PATH]: binding() });
+  secrets.set("vault-key:v1", new Uint8Array(32));
+  device.delete(SYNC_META_KEY);
+  await controller.start();
+  expect([runners.length, controller.status()]).toMatchObject([0, { reason: "missing-key" }]);
+  await flows.assertCanConnectVault("v1");
+  await controller.bindAndStart("v1", "Personal");
+  expect(runners[0]).toMatchObject({ isRunning: true, localStateId: expect.not.stringMatching(/^here$/) });
 });
 
 it("keeps records of its own for a folder that came from another device", async () => {

@@ -207,7 +207,9 @@ export class SyncController implements SyncHandle {
     const read = await readSyncBinding(storage.fs);
     const old = read.kind === "binding" && read.binding.kind === "personal" ? read.binding : null;
     const user = (await session.getSession())?.userId;
-    const isSame = old?.localStateId && old.vaultId === vaultId && old.serverUrl === this.serverUrl;
+    // The records that a copied folder names belong to the one that it was copied from.
+    const isCopy = old?.active && this.syncMeta()?.vaultId !== old.vaultId;
+    const isSame = !isCopy && old?.localStateId && old.vaultId === vaultId && old.serverUrl === this.serverUrl;
     const accountUserId = user ?? (isSame ? old.accountUserId : undefined);
     await this.stop();
     await savePersonalSyncBinding(storage.fs, {
@@ -223,7 +225,7 @@ export class SyncController implements SyncHandle {
 
   private async startTurn(turn: number): Promise<void> {
     const isCurrent = () => turn === this.turn;
-    const { storage, session, device } = this.deps;
+    const { storage, session } = this.deps;
     const read = await readSyncBinding(storage.fs);
     if (!isCurrent()) return;
     if (read.kind === "error") return this.withoutRunner({ kind: "binding-error", code: read.code });
@@ -240,9 +242,10 @@ export class SyncController implements SyncHandle {
     if (this.isAnothers(user)) return this.blockForAccount();
     await this.setWorkspace({ kind: "personal" });
     const { vaultId, serverUrl } = binding;
-    const meta = this.syncMeta();
-    if (meta?.vaultId !== vaultId || meta.serverUrl !== serverUrl) {
-      setSyncMeta(device, { vaultId, serverUrl, vaultName: null });
+    // A binding that came along with its folder, maybe from a stranger, must not get at the vault by itself.
+    if (this.syncMeta()?.vaultId !== vaultId) {
+      await this.forgetRunner();
+      return this.setStatus({ ...AT_REST, reason: "missing-key" });
     }
     if (serverUrl !== this.serverUrl) {
       await this.forgetRunner();
