@@ -52,6 +52,7 @@ export class InkNoteView {
       hoverToEdit: false,
       editHeight: Math.max(160, this.host.clientHeight - 96),
       openMenu: (button, entries) => void this.showMenu(button, entries),
+      openHistory: () => void this.openHistory(),
       onState: (report) => this.followRows(report),
     });
     this.sizes.observe(this.host);
