@@ -1,4 +1,4 @@
-import type { PluginCandidates, PluginPackageEntry } from "../../vault/data-layer/operations/raw-files";
+import type { PluginCandidates, PluginPackageEntry } from "../../vault/data-layer/operations/plugins";
 import {
   assertWorkspaceScopeCurrent,
   getWorkspaceScope,

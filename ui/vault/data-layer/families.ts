@@ -21,6 +21,7 @@ import { markdownFileOperations } from "./notes/markdown-files";
 import { mealOperations } from "./notes/meals";
 import { noteOperations } from "./notes/notes";
 import { taskOperations } from "./notes/tasks";
+import { pluginOperations } from "./plugins/plugins";
 import { referenceRepairOperations } from "./references/reference-repair";
 import { referenceOperations } from "./references/references";
 import { placementOperations } from "./settings/placements";
@@ -59,6 +60,7 @@ const families = [
   folderOperations,
   lockedNoteOperations,
   inkOperations,
+  pluginOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

@@ -18,6 +18,7 @@ import type { MarkdownFileOperations } from "./operations/markdown-files";
 import type { MealNoteOperations } from "./operations/meals";
 import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
+import type { PluginOperations } from "./operations/plugins";
 import type { RawFileOperations } from "./operations/raw-files";
 import type { ReferenceOperations } from "./operations/references";
 import type { RenameOperations } from "./operations/renames";
@@ -73,7 +74,8 @@ export interface DataLayerOperations
     RawFileOperations,
     SearchSourceOperations,
     LockedNoteOperations,
-    InkOperations {}
+    InkOperations,
+    PluginOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {

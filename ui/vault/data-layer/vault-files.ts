@@ -24,6 +24,10 @@ export const DUPLICATE_TRASH_FOLDER = `${TRASH_FOLDER}/duplicates`;
 export const AI_ACTIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/ai-actions`;
 /** The import routines, each with the file it reads. */
 export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.json`;
+/** What plug-ins store, in a file for each. */
+export const PLUGIN_DATA_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-data`;
+/** Their secrets, each encrypted with the vault's key. */
+export const PLUGIN_SECRETS_PATH = `${VAULT_CONFIG_FOLDER}/plugin-secrets.json`;
 /** Of this device and this moment. Sync leaves it out. */
 export const STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/state`;
 /** How many notes hold each tag in their text. The browser's own storage would keep old counts on the disk. */

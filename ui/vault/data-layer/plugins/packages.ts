@@ -6,12 +6,7 @@ import { PLUGIN_FOLDER } from "../../../plugins/plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import { classifyVaultPath } from "../../fs/classification";
 import type { DataLayerInternals } from "../internals";
-import type {
-  PluginCandidates,
-  PluginPackageEntry,
-  PluginPackageFile,
-  RawFileOperations,
-} from "../operations/raw-files";
+import type { PluginCandidates, PluginOperations, PluginPackageEntry, PluginPackageFile } from "../operations/plugins";
 import { isPlainFile } from "../writing/file-comparison";
 
 const MAX_CANDIDATES = 256;
@@ -29,7 +24,7 @@ class PluginPackageError extends Error {
 }
 
 type PluginPackageOperations = Pick<
-  RawFileOperations,
+  PluginOperations,
   | "listPersonalPluginCandidates"
   | "listPersonalPluginPackage"
   | "readPersonalPluginFile"
