@@ -26,7 +26,10 @@ import { PluginRegistry } from "./host/plugin-registry";
 import { PluginSnapshotCache } from "./host/snapshot-cache";
 import { PluginSnapshotDatabase } from "./host/snapshot-database";
 import { StartNotes } from "./host/start-notes";
+import { createThemeSource } from "./host/theme";
 import { PLATFORM_TIMERS } from "./host/timers";
+import { createOpenServices } from "./services/open-services";
+import { PluginStorage } from "./services/storage";
 import { PluginManagementController } from "./settings/controller";
 
 /** What plug-ins need of the shell. */
@@ -101,8 +104,9 @@ export function startPlugins(shell: PluginShell): Plugins {
     store: localStorage,
     showToast,
     isSeen: () => shell.workspace()?.getActivePageId() === "settings",
-    openDetails: (pluginId) => shellActions.shellNavigate?.("settings", { section: "plugins", pluginId }),
+    openDetails: (pluginId) => navigation.openSettings(pluginId),
   });
+  const storage = new PluginStorage();
   const manager = new PluginManager({
     cache: new PluginSnapshotCache({ persistence: new PluginSnapshotDatabase() }),
     onInventory(inventory) {
@@ -114,7 +118,10 @@ export function startPlugins(shell: PluginShell): Plugins {
   });
   const runtime: NativePluginRuntime = new NativePluginRuntime({
     manager,
-    host: new PluginActivationController({ registries, viewTransition: panes, reportError }),
+    host: new PluginActivationController({
+      ...{ registries, viewTransition: panes, reportError },
+      openServices: createOpenServices({ storage, host: { navigation, theme: createThemeSource() } }),
+    }),
     loader: new NativePluginSnapshotLoader({
       reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
     }),

@@ -41,6 +41,11 @@ export class PluginNavigation {
     throw new PluginHostError("view.not-found", "The requested plugin view is not registered.");
   }
 
+  openSettings(pluginId: string, pluginSectionId?: string): void {
+    const params = { section: "plugins", pluginId, ...(pluginSectionId !== undefined && { pluginSectionId }) };
+    this.ports.openInActiveLeaf("settings", params);
+  }
+
   private viewsOf(pluginId: string): readonly PluginPageEntry[] {
     return this.ports
       .pages()

@@ -1,0 +1,56 @@
+import type { ActivationRequest, ActivationServices, OpenServices, PluginStorageService } from "../contracts/sessions";
+import type { PluginMethods } from "../plugin-api/records/method-types";
+import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
+import { PluginCursorStore } from "./cursors";
+import { toPluginError } from "./errors";
+import { metadataService } from "./metadata";
+import { notesService } from "./notes";
+import { ScopedVault } from "./scoped-vault";
+import type { PluginHostAdapter, PluginService, ServiceContext } from "./service-context";
+import { storageService } from "./storage-methods";
+import { workspaceService } from "./workspace";
+
+/** All services, each a module of its own. */
+const SERVICES: readonly PluginService[] = [storageService, notesService, metadataService, workspaceService];
+
+export interface ServicePorts {
+  readonly storage: PluginStorageService;
+  readonly host: PluginHostAdapter;
+}
+
+/** Gives what one activation of a plug-in can call, whatever runs it. */
+export function createOpenServices({ storage, host }: ServicePorts): OpenServices {
+  const cursors = new PluginCursorStore();
+  return (activation: ActivationRequest): ActivationServices => {
+    const { plugin, manifest, scope } = activation;
+    const vault = ScopedVault.require();
+    const session = storage.open(plugin.id, manifest.contributes.settings ?? null);
+    scope.onDispose(() => cursors.clearOwner(scope.scopeId));
+    const context: ServiceContext = { activation, vault, storage: session, host, cursors };
+    const methods = Object.assign({}, ...SERVICES.map((service) => service(context))) as Partial<PluginMethods>;
+    return { methods: withPluginErrors(methods), jobs: null };
+  };
+}
+
+/** What goes wrong in the application reaches a plug-in only in the words of the contract. */
+function withPluginErrors(methods: Partial<PluginMethods>): Partial<PluginMethods> {
+  const entries = Object.entries(methods).map(([name, method]) => {
+    const run = method as (...values: readonly unknown[]) => unknown;
+    const call = async (...values: readonly unknown[]) => {
+      try {
+        return await run(...values);
+      } catch (error) {
+        throw toPluginError(error);
+      }
+    };
+    const open = (...values: readonly unknown[]) => {
+      try {
+        return run(...values);
+      } catch (error) {
+        throw toPluginError(error);
+      }
+    };
+    return [name, methodOf(name as PluginMethodName).kind === "call" ? call : open];
+  });
+  return Object.fromEntries(entries) as Partial<PluginMethods>;
+}
