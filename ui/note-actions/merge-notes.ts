@@ -122,7 +122,7 @@ export async function mergeNotes({
 
 /** A note's text as it reads in the folder of another one: its links and pictures are written from there. */
 async function textInFolderOf(data: VaultDataLayer, noteId: string, targetId: string, text: string): Promise<string> {
-  const [source, target] = [noteId, targetId].map((id) => data.getDerivedReadableMetaById(id));
+  const [source, target] = [noteId, targetId].map((id) => data.getFile(id));
   if (!source || !target || source.subdir === target.subdir) return text;
   const files = new Set<string>();
   for (const { destination } of extractLinkDestinations(text)) {
@@ -136,7 +136,7 @@ async function textInFolderOf(data: VaultDataLayer, noteId: string, targetId: st
 
 /** Asks for a destination and merges the note into it. Gives the destination's id, or null when nothing was merged. */
 export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Promise<string | null> {
-  const source = data.getDerivedReadableMetaById(sourceId);
+  const source = data.getFile(sourceId);
   if (!source) return null;
   const target = await chooseMergeTarget(source, data.listAllMeta());
   if (!target) return null;

@@ -325,7 +325,7 @@ function showWelcome(): void {
 }
 
 function fillShellActions(): void {
-  const findItem = (id: string) => openVaultData()?.getDerivedReadableMetaById(id);
+  const findItem = (id: string) => openVaultData()?.getFile(id);
   const navigation = createPageNavigation({
     state: workspaceState,
     workspace: () => workspace,

@@ -20,7 +20,7 @@ function withLineFeeds(text: string): string {
 /** The open vault for the assistant's tools. What is private or locked isn't there for them, whatever they ask. */
 export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
   const readable = (noteId: string) => {
-    const meta = vault.getDerivedReadableMetaById(noteId);
+    const meta = vault.getFile(noteId);
     return meta && !meta.private && !meta.locked ? meta : null;
   };
   const assertReadable = (noteId: string) => {

@@ -43,7 +43,7 @@ function referenceTokens(state: EditorState): DecorationSet {
   for (const match of state.doc.toString().matchAll(TOKEN)) {
     const [token, key = "", id = ""] = match;
     if (!keys.has(key.replaceAll('"', "").toLowerCase())) continue;
-    const title = getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(id)?.title;
+    const title = getWorkspaceScope().dataLayer?.getFile(id)?.title;
     if (title === undefined && !UUID.test(id)) continue;
     const to = match.index + token.length;
     const widget = new ReferenceTokenWidget(id, title ?? "Missing file", title === undefined);

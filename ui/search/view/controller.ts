@@ -3,7 +3,6 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
 import { rememberButton } from "../../shell/kit/focus-place";
-import { goOnWhenReady } from "../../shell/kit/keep-typing";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { scrollerOf } from "../../shell/kit/scroller";
@@ -364,12 +363,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       else window.dispatchEvent(new CustomEvent("quimbel:openAsset", { detail: { path, newTab: newPane } }));
       return;
     }
-    const open = (id: string) => (openNote ? openNote(id, { newPane }) : requestOpenNewTab(id, row.title));
-    if (!row.bareRef) {
-      open(row.id);
-      return;
-    }
-    goOnWhenReady(this.data.adoptAndOpen(row.bareRef), open).catch(() => this.showToast("Could not open file", 3000));
+    if (openNote) openNote(row.id, { newPane });
+    else requestOpenNewTab(row.id, row.title);
   }
 
   hiddenGroupKeys(): ReadonlySet<string> {

@@ -60,7 +60,7 @@ export function createNoteSessionRegistry(
   async function acquire(identity: NoteSessionIdentity, { signal }: AcquireOptions = {}): Promise<NoteSessionLease> {
     if (inputPaused) throw new NoteSessionReadOnlyError("storage-switch");
     if (signal?.aborted) throw new NoteSessionReleasedError();
-    const key = JSON.stringify([identity.noteId, workspaceKey(identity)]);
+    const key = keyOf(identity);
     const entry = takeBack(key) ?? createEntry(key, identity);
     const record = new LeaseRecord();
     entry.leases.add(record);
@@ -88,8 +88,13 @@ export function createNoteSessionRegistry(
     }
   }
 
+  function keyOf(identity: NoteSessionIdentity): string {
+    return JSON.stringify([identity.noteId, workspaceKey(identity)]);
+  }
+
   function takeBack(key: string): NoteSessionEntry | null {
-    const entry = entries.get(key);
+    // A file that was opened without an id may have got one since.
+    const entry = entries.get(key) ?? [...entries.values()].find(({ identity }) => keyOf(identity) === key);
     if (!entry || entry.isDisposed) return null;
     if (entry.state === "closing") {
       entry.state = "file-backed";

@@ -6,7 +6,8 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRecord } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
-import { notePath } from "../../vault/index/path-rules";
+import { fileChangesOf } from "../../vault/index/file-changes";
+import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import type { LiveDocs } from "../../vault/live/ports";
 import { copyTextToClipboard } from "../kit/copy-text";
@@ -47,7 +48,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     const data = dataLayerOf(identity);
     const record = await data.getForEditor(noteId);
     dataLayerOf(identity);
-    const meta = data.getDerivedReadableMetaById(noteId);
+    const meta = data.getFile(noteId);
     if (!record) {
       throw new Error(meta ? "The note's file can't be read." : `Note not found: ${noteId}`);
     }
@@ -61,7 +62,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     const { noteId } = identity;
     const seen = lastSeen.get(identity);
     const text = seen ? fileTextOf(seen, body) : body;
-    const isLocked = data.getDerivedReadableMetaById(noteId)?.locked || seen?.meta.locked;
+    const isLocked = data.getFile(noteId)?.locked || seen?.meta.locked;
     return isLocked ? data.sealNoteText(noteId, text) : text;
   }
 
@@ -101,7 +102,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     subscribeAuthority: subscribeWorkspaceAuthority,
     isNoteLocked(noteId, identity) {
       try {
-        return dataLayerOf(identity).getDerivedReadableMetaById(noteId)?.locked === true;
+        return dataLayerOf(identity).getFile(noteId)?.locked === true;
       } catch {
         return false;
       }
@@ -111,7 +112,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     readFileBackedNote: read,
     async updateFileBackedNote(noteId, body, identity, { isKnown, recreate }) {
       const data = dataLayerOf(identity);
-      const meta = data.getDerivedReadableMetaById(noteId);
+      const meta = data.getFile(noteId);
       const seen = lastSeen.get(identity);
       if (!meta && recreate && seen) {
         const { type, subdir, locked } = seen.meta;
@@ -120,8 +121,9 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
           return;
         }
         const { frontmatter, rawText } = seen;
+        const id = pathOfFileKey(noteId) === null ? { id: noteId } : {};
         // A file that tells no times was not made today.
-        const fields = { created: null, updated: null, ...frontmatter, id: noteId, title: seen.meta.title };
+        const fields = { created: null, updated: null, ...frontmatter, ...id, title: seen.meta.title };
         await data.create(type, fields, body, subdir, origin, { madeFrom: rawText });
         return;
       }
@@ -144,14 +146,16 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     watchFileBackedNote(noteId, callback, identity) {
       const data = dataLayerOf(identity);
       const stopLocked = data.watchLockedForEditor(noteId, (note, about) => {
-        const meta = data.getDerivedReadableMetaById(noteId);
+        const meta = data.getFile(noteId);
         if (!note) return;
         if (meta) lastSeen.set(identity, { meta, ...note });
         callback(note, about);
       });
       let lastRequest = 0;
-      const stop = data.onVaultChange(({ changes, fullReset }) => {
-        const change = changes.findLast(({ id }) => id === noteId);
+      const stop = data.onVaultChange((event) => {
+        const { fullReset } = event;
+        const own = identity.noteId;
+        const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") {
           lastRequest += 1;
           // Other programs and other devices don't sign what they delete.
@@ -159,7 +163,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
           return;
         }
         if (!fullReset && (!change || change.origin === origin)) return;
-        if (data.getDerivedReadableMetaById(noteId)?.locked) return;
+        if (data.getFile(noteId)?.locked) return;
         const request = ++lastRequest;
         read(noteId, identity).then(
           (note) => {
@@ -239,6 +243,6 @@ function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
 }
 
 function nameOf(noteId: string): string {
-  const title = getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(noteId)?.title;
+  const title = getWorkspaceScope().dataLayer?.getFile(noteId)?.title;
   return title ? `“${title}”` : "A note";
 }

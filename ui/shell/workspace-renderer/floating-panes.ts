@@ -1,7 +1,7 @@
 import { defaultFloatRect, hoverRect, maximizedRect } from "./float-geometry";
 import { FloatingPane, viewportSize } from "./floating-pane";
 import { resolveHoverTarget } from "./hover-target";
-import { type OpenRoute, redirectRequest, resolveOpenTarget } from "./open-targets";
+import { type OpenRoute, redirectRequest } from "./open-targets";
 import { dispatchToPage } from "./page-delivery";
 import { createMountRecord, type PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
@@ -10,7 +10,7 @@ import { workspaceItemIdentity } from "./records/item-identity";
 import type { FloatingPaneRecord, PageParams, PaneRect, WorkspaceLayout } from "./records/layout";
 import { newLayoutId, patchFloat } from "./records/layout-tree";
 import type { LeafMountRecord } from "./records/leaf-mount";
-import type { AnchorRect, HoverFloatOptions, OpenTarget } from "./records/page-context";
+import type { AnchorRect, HoverFloatOptions } from "./records/page-context";
 import { tabLook } from "./tab-look";
 
 /** How long a preview waits for the pointer to come back or to come in. */
@@ -119,11 +119,6 @@ export class FloatingPanes {
     });
     const mount = this.mountOf(id);
     void mount?.mountPromise?.then(() => mount.instance?.focus?.());
-  }
-
-  openItemInFloatingPane(target: OpenTarget, options?: FloatOptions): void {
-    const route = resolveOpenTarget(this.host.ports, target);
-    if (route) this.openFloat(route.pageId, route.params, route.label, options);
   }
 
   /** Opens a preview beside an element. From inside a preview, those above it give way; otherwise all do. */

@@ -37,6 +37,10 @@ export interface WorkspaceVault {
   /** Throws while no vault is open. */
   vaultChangeFeed?(): { subscribe(listener: () => void): () => void };
   subscribeFilePathMoves?(listener: (moves: readonly PathMove[]) => void): () => void;
+  /** Hears of files that go by another key now, by their old keys. */
+  subscribeFileKeys?(listener: (keys: ReadonlyMap<string, string>) => void): () => void;
+  /** Gives a file that has no id one, if its disk takes it, and answers with its key. Null for a note. */
+  openFile?(key: string): Promise<string> | null;
 }
 
 export interface Favourites {
@@ -67,8 +71,11 @@ export interface WorkspacePorts {
   onSubjectChange?(leafId: string, subject: PageSubject): void;
   /** Offered where a plug-in's view failed. */
   disablePlugin?(page: PluginPageEntry): Promise<void>;
-  /** Entries of the recent list follow moved files. */
-  readonly recentItems?: { rewriteRecentItemPaths(moves: readonly PathMove[]): void };
+  /** Entries of the recent list follow their files. */
+  readonly recentItems?: {
+    rewriteRecentItemPaths(moves: readonly PathMove[]): void;
+    renameRecentItems(keys: ReadonlyMap<string, string>): void;
+  };
   /** Runs work when the window has nothing else to do. */
   whenIdle?(work: () => void): void;
 }

@@ -5,6 +5,7 @@ import type { MaximizeButton, PaneTarget, TabTarget, WorkspaceGestures } from ".
 import type { WorkspaceInternals } from "./internals";
 import { loadWorkspaceLayout, saveWorkspaceLayout } from "./layout-store";
 import { currentEntry, pushLeafHistoryEntry, stepLeafHistory } from "./leaf-history";
+import { whenFileIsReady } from "./open-files";
 import { listenForOpenRequests } from "./open-requests";
 import {
   activateLeaf,
@@ -12,11 +13,10 @@ import {
   type NewTabOptions,
   openInActiveLeaf,
   openInNewTab,
-  openItemToRight,
   openPageToRight,
   shownParams,
 } from "./open-routing";
-import { itemRecord } from "./open-targets";
+import { itemRecord, resolveOpenTarget } from "./open-targets";
 import { deliverNavigateWhenMounted, focusLeafPage, goToLeafPage } from "./page-delivery";
 import { createPageError, createPluginViewError } from "./page-error";
 import { createMountRecord, PageMounter } from "./page-mounting";
@@ -400,28 +400,30 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   // Opening
 
-  openInActiveLeaf(pageId: string, params?: PageParams): void {
-    openInActiveLeaf(this, pageId, params);
+  openInActiveLeaf(pageId: string, params: PageParams = {}): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInActiveLeaf(this, pageId, ready));
   }
 
-  openInNewTab(pageId: string, params?: PageParams, groupId?: string | null, options?: NewTabOptions): void {
-    openInNewTab(this, pageId, params, groupId, options);
+  openInNewTab(pageId: string, params: PageParams = {}, groupId?: string | null, options?: NewTabOptions): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInNewTab(this, pageId, ready, groupId, options));
   }
 
   openItemToRight(item: OpenTarget, leafId?: string | null): void {
-    openItemToRight(this, item, leafId);
+    const route = resolveOpenTarget(this.ports, item);
+    if (route) this.openPageToRight(route.pageId, route.params, leafId);
   }
 
-  openPageToRight(pageId: string, params?: PageParams): void {
-    openPageToRight(this, pageId, params);
+  openPageToRight(pageId: string, params: PageParams = {}, leafId?: string | null): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openPageToRight(this, pageId, ready, leafId));
   }
 
-  openFloat(pageId: string, params?: PageParams, title?: string, options?: { maximized?: boolean }): void {
-    this.floats.openFloat(pageId, params, title, options);
+  openFloat(pageId: string, params: PageParams = {}, title?: string, options?: { maximized?: boolean }): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => this.floats.openFloat(pageId, ready, title, options));
   }
 
   openItemInFloatingPane(item: OpenTarget, options?: { maximized?: boolean }): void {
-    this.floats.openItemInFloatingPane(item, options);
+    const route = resolveOpenTarget(this.ports, item);
+    if (route) this.openFloat(route.pageId, route.params, route.label, options);
   }
 
   openHoverFloat(title: string, anchor: AnchorRect, parent?: string | null, options?: HoverFloatOptions): void {

@@ -84,7 +84,7 @@ it("dates a file back to the first time it was seen, whoever has written it sinc
   first.fs.put(INDEX_FILE, index.replace(/"version":\d+/, '"version":1'));
   const { data } = await openTestVault(first.fs.restart());
   await data.reviseNote("bare:in/Old.md", "manual", (body) => ({ body: `${body}More\n` }));
-  const id = await data._adopt("bare:in/Old.md");
+  const id = await data.ensureId("bare:in/Old.md");
   const note = await data.get(id);
   expect(note).toMatchObject({ created, content: "See [[Road]]\nMore\n" });
   expect(note!.updated! > created).toBe(true);

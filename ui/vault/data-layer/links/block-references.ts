@@ -31,12 +31,12 @@ export function blockReferencePort(data: DataLayerInternals): BlockAnchorPort & 
     },
     writeClosedBody: (noteId, change) => reviseBody(data, noteId, change, BLOCK_ANCHOR_ORIGIN),
     async readInkBookmarks(noteId) {
-      if (data.getDerivedReadableMetaById(noteId)?.type !== "ink") return null;
+      if (data.getFile(noteId)?.type !== "ink") return null;
       const ink = await data.readInk(noteId).catch(() => null);
       return ink?.status === "ready" ? Object.values(ink.sheet.bookmarks ?? {}) : null;
     },
     resolveNoteIdByTitle: (target) => data.resolveTitle(target),
     isNoteTitle: (title) => data.isNoteTitle(title),
-    resolveNoteIdForWikilink: (target, options) => data._resolveWikilinkNoteId(target, options),
+    resolveNoteIdForWikilink: (target, options) => data.resolveNoteIdForWikilink(target, options),
   };
 }

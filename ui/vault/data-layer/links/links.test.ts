@@ -83,11 +83,15 @@ it("rewrites links in an open note together with what is being typed there", asy
 it("finds the parts of notes that links name, and gives blocks an id", async () => {
   const vault = await open({
     "Work/Plan.md": noteText("a", "Plan", "# Goals\n\nFirst\n\nSecond <!--^=abcdefgh-->"),
-    "Bare.md": "no header",
+    "Bare.md": "# Parts",
   });
   const { data, text } = vault;
   expect(data.resolveTitle("plan")).toBe("a");
-  expect(data.resolveBare("bare")).toMatchObject({ filename: "Bare.md" });
+  expect(data.resolveTitle("bare")).toBe("bare:Bare.md");
+  expect(await data.resolveWikilinkTarget({ target: "Bare", heading: "Parts" })).toMatchObject({
+    kind: "heading",
+    noteId: "bare:Bare.md",
+  });
   expect(await data.resolveWikilinkTarget({ target: "Plan", block: "abcdefgh" })).toMatchObject({ kind: "block" });
   expect(await data.resolveWikilinkTarget({ target: "Plan", heading: "None" })).toMatchObject({ reason: "heading" });
   const id = await data.ensureBlockAnchor("a", { lineStart: 2, lineEnd: 2 });

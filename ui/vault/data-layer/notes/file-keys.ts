@@ -97,7 +97,7 @@ export function takeFileKeys(data: DataLayerInternals): void {
       const present = currentKeyOf(key);
       return pathOfFileKey(present) === null
         ? run(present, ...rest)
-        : data._adopt(present).then((id) => run(id, ...rest));
+        : data.ensureId(present).then((id) => run(id, ...rest));
     };
   }
 }

@@ -217,7 +217,7 @@ export async function adoptBareFile(
       indexWrittenNote(data, batch, meta, file.content, { ...written, hash });
       data.index.links.refreshLinksForTitle(id, null, meta.title);
       if (bare) recordAffectedType(batch, bare.type);
-      recordKeyChange(batch, { kind: "adopted", from: fileKeyOf(path), id });
+      recordKeyChange(batch, { kind: "adopted", from: fileKeyOf(path), id, meta });
       recordNoteCreated(batch, meta);
       if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
       data.deps.onNoteChanged?.(id, meta.title, file.content);

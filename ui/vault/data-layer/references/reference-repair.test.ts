@@ -222,6 +222,21 @@ it("mends every link after a folder's rename, wherever the application died in i
   }
 });
 
+it("knows where a note went that was renamed and deleted, wherever the application died in it", async () => {
+  const files = { "Plan.md": noteText("plan", "Plan"), "A.md": noteText("a", "A", "[p](Plan.md)") };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(files);
+    const { data } = await openTestVault(fs);
+    const both = Promise.allSettled([data.rename("plan", "Road"), data.delete_("plan")]);
+    const isDone = await Promise.race([both.then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    await later.data.retryFileReferenceRepair();
+    const { stage } = (await later.data.getFileReferenceRepair()) ?? { stage: "complete" };
+    expect(stage, `killed before step ${step}`).toBe("complete");
+    if (isDone) break;
+  }
+});
+
 it("leaves a repair for review when nobody knows where the files are", async () => {
   const vault = await open(FILES);
   const record = await prepare(vault);

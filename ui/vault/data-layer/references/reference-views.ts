@@ -1,3 +1,5 @@
+import { newKeysOf } from "../../index/file-changes";
+import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileBackedBodySession } from "../notes/body-sessions";
 import { parseNoteFile } from "../notes/note-files";
@@ -20,7 +22,15 @@ export class OpenReferenceViews {
   private readonly listeners = new Set<() => void>();
   private isNotifying = false;
 
-  constructor(private readonly data: DataLayerInternals) {}
+  constructor(private readonly data: DataLayerInternals) {
+    // A file that was opened without an id may get one with what is typed.
+    data.index.onVaultIndexChange((event) => {
+      for (const [from, id] of newKeysOf(event)) {
+        renameEntry(this.bodySources, from, id);
+        renameEntry(this.sessions, from, id);
+      }
+    });
+  }
 
   /** The open canvas or drawing of a note. Fails when there are several: only one of them can be the newest. */
   owner(noteId: string, format: OwnedFormat): FileReferenceSourceOwner | null {
@@ -85,18 +95,14 @@ export class OpenReferenceViews {
     this.notify();
     return () => {
       leave();
-      if (this.bodySources.get(noteId) !== source) return;
-      this.bodySources.delete(noteId);
-      this.notify();
+      if (removeEntry(this.bodySources, source)) this.notify();
     };
   }
 
   addSession(noteId: string, session: FileBackedBodySession): () => void {
     if (!this.data.workspace.isPersonal) throw new Error("Personal workspace required");
     this.sessions.set(noteId, session);
-    return () => {
-      if (this.sessions.get(noteId) === session) this.sessions.delete(noteId);
-    };
+    return () => void removeEntry(this.sessions, session);
   }
 
   /** Many calls in a row tell the listeners once. */
@@ -126,6 +132,18 @@ export class OpenReferenceViews {
     this.sessions.clear();
     this.notify();
   }
+}
+
+function renameEntry<T>(entries: Map<FileKey, T>, from: FileKey, to: FileKey): void {
+  const entry = entries.get(from);
+  if (entry === undefined || entries.has(to)) return;
+  entries.delete(from);
+  entries.set(to, entry);
+}
+
+function removeEntry<T>(entries: Map<FileKey, T>, removed: T): boolean {
+  const key = [...entries].find(([, entry]) => entry === removed)?.[0];
+  return key !== undefined && entries.delete(key);
 }
 
 function ownerKey(noteId: string, format: string): string {

@@ -163,7 +163,7 @@ class VaultReferences {
       if (path) open.set(path, revision);
     }
     for (const noteId of new Set([...data._sharedBodySessions.keys(), ...views.sessionNotes()])) {
-      const note = data.getDerivedReadableMetaById(noteId);
+      const note = data.getFile(noteId);
       const session = data._openBodySession(noteId);
       if (note && session) open.set(notePath(note), session.getBody());
     }
