@@ -405,7 +405,7 @@ it.each([
   [{ updatedAt: "soon" }, null],
   [{ label: " \u0000 " }, { label: "Another device" }],
   [{ updatedAt: "2026-01-01T01:00:00+01:00" }, { updatedAt: "2026-01-01T00:00:00.000Z" }],
-])("reads who runs the jobs: %j", (change, read) => {
+])("reads who runs the jobs, case %#", (change, read) => {
   const record = { version: 1, deviceId: "a", label: "Laptop", updatedAt: "2026-01-01T00:00:00.000Z" };
   expect(readRunnerRecord({ ...record, ...change })).toEqual(read && { ...record, ...read });
 });
