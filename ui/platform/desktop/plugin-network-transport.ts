@@ -18,7 +18,7 @@ const MESSAGES: Readonly<Record<PluginNetworkErrorCode, string>> = {
 };
 
 /** A plug-in's request that failed on its way. */
-class PluginTransportError extends Error {
+export class PluginTransportError extends Error {
   override readonly name = "PluginNetworkError";
 
   constructor(
