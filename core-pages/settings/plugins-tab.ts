@@ -1,4 +1,6 @@
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../ui/note-actions/file-reveal";
+import { getDesktopAppInfo } from "../../ui/platform/desktop/desktop-platform";
+import type { PluginPlace } from "../../ui/plugins/settings/tab-view";
 import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
 import { openPlugins } from "../../ui/shell/plugins";
 import { reloadWindow } from "../../ui/shell/reload-window";
@@ -20,22 +22,24 @@ export const pluginsTab: SettingsTabContent = {
         controller,
         showConfirmDialog,
         reloadWindow: () => void reloadWindow(),
+        appBuild: getDesktopAppInfo()?.version,
         ...(systemFileBrowserAvailable() && { openFolder }),
       },
-      pluginOf(params),
+      placeOf(params),
     );
     return {
       navigate(next) {
-        const pluginId = pluginOf(next);
-        if (pluginId !== null) section.showDetails(pluginId);
+        const place = placeOf(next);
+        if (place) section.showDetails(place.pluginId, place.settingsAt);
       },
       destroy: () => section.destroy(),
     };
   },
 };
 
-function pluginOf({ pluginId }: PageParams): string | null {
-  return typeof pluginId === "string" ? pluginId : null;
+function placeOf({ pluginId, pluginSectionId }: PageParams): PluginPlace | null {
+  const settingsAt = typeof pluginSectionId === "string" ? pluginSectionId : "";
+  return typeof pluginId === "string" ? { pluginId, settingsAt } : null;
 }
 
 /** File managers hide the folder, so that nobody finds it by themselves. */

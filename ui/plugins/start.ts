@@ -10,7 +10,6 @@ import { shellActions } from "../shell/workspace-renderer/records/shell-actions"
 import { workspaceState } from "../shell/workspace-renderer/records/workspace-state";
 import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
-import type { ReportPluginError } from "./contracts/errors";
 import type { ContributionTransaction } from "./contracts/registry";
 import { PluginActivationController } from "./host/activation-controller";
 import { isHostError } from "./host/diagnostics";
@@ -27,6 +26,7 @@ import { PluginSnapshotCache } from "./host/snapshot-cache";
 import { PluginSnapshotDatabase } from "./host/snapshot-database";
 import { StartNotes } from "./host/start-notes";
 import { createThemeSource } from "./host/theme";
+import { ThrownErrors } from "./host/thrown-errors";
 import { PLATFORM_TIMERS } from "./host/timers";
 import { createOpenServices } from "./services/open-services";
 import { PluginStorage } from "./services/storage";
@@ -52,8 +52,8 @@ export interface Plugins {
 
 /** Puts together all that finds, runs and shows plug-ins, and keeps it at whichever vault is open. */
 export function startPlugins(shell: PluginShell): Plugins {
-  const reportError: ReportPluginError = (error, { pluginId, phase }) =>
-    console.warn(`[plugins] ${pluginId}, ${phase}:`, error);
+  const thrownErrors = new ThrownErrors();
+  const reportError = thrownErrors.note;
 
   const navigation = new PluginNavigation({
     pages: () => workspaceState.pages,
@@ -132,6 +132,8 @@ export function startPlugins(shell: PluginShell): Plugins {
   const controller: PluginManagementController = new PluginManagementController({
     manager,
     runtimes: [runtime],
+    storage,
+    thrownErrors,
     removePackage: (pluginId) => requireVaultData().removePersonalPluginPackage(pluginId),
   });
 

@@ -1,4 +1,5 @@
 import type { PluginRuntime } from "../plugin-api/records/constants";
+import type { PackagedManifest } from "../plugin-api/records/manifest";
 import type { PluginHostDiagnostic } from "./errors";
 import type { PluginInventory } from "./inventory";
 
@@ -14,6 +15,8 @@ export interface PackageRuntime {
   /** Tries a plug-in that failed once more. */
   retry(pluginId: string): Promise<void>;
   isRunning(pluginId: string): boolean;
+  /** Of the package that runs, which may be an earlier one than lies in the folder. */
+  activeManifest(pluginId: string): PackagedManifest | null;
   /** What went wrong since the window opened, oldest first. */
   diagnosticsOf(pluginId: string): readonly PluginHostDiagnostic[];
 }

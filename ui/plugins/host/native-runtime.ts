@@ -3,6 +3,7 @@ import type { PluginHostDiagnostic, ReportPluginError } from "../contracts/error
 import type { PluginInventory, PluginSnapshotLease } from "../contracts/inventory";
 import type { CommandRecord } from "../contracts/registry";
 import type { PackageRuntime } from "../contracts/runtime";
+import type { PackagedManifest } from "../plugin-api/records/manifest";
 import type { PluginActivationController } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
 import type { NativePluginSnapshotLoader } from "./native-loader";
@@ -168,6 +169,10 @@ export class NativePluginRuntime implements PackageRuntime {
 
   isRunning(pluginId: string): boolean {
     return this.host.activeDigest(pluginId) !== null;
+  }
+
+  activeManifest(pluginId: string): PackagedManifest | null {
+    return this.host.activeManifest(pluginId);
   }
 
   diagnosticsOf(pluginId: string): readonly PluginHostDiagnostic[] {

@@ -24,12 +24,7 @@ export const metadataService: PluginService = (context) => {
         return meta && notePropertiesDto(meta);
       }),
     "metadata.resolveTitle": (title) =>
-      vault.run((data) =>
-        data.resolveAllForTitle(title).flatMap(({ id }) => {
-          const meta = data.readablePluginNoteMeta(id);
-          return meta ? [notePropertiesDto(meta)] : [];
-        }),
-      ),
+      vault.run((data) => data.listReadablePluginNotes(title).map((meta) => notePropertiesDto(meta))),
     "metadata.getBacklinks": (id, options) => readBacklinks(context, id, null, options),
     "metadata.getBlockBacklinks": (id, blockId, options) => readBacklinks(context, id, blockId, options),
     "metadata.findByPropertyValues": (request) => findByPropertyValues(context, request),

@@ -2,13 +2,18 @@ import type { PluginHostDiagnostic } from "../contracts/errors";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginCandidate, PluginInventory, PluginReview } from "../contracts/inventory";
 import type { PackageRuntime } from "../contracts/runtime";
+import type { PluginDataReview, PluginStorageService, StorageSession } from "../contracts/sessions";
 import type { PluginManager } from "../host/plugin-manager";
+import type { ThrownError, ThrownErrors } from "../host/thrown-errors";
+import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import { createDiagnosticReport, type PluginDiagnosticReport } from "./diagnostic-report";
 import { type PackageReview, reviewPackage } from "./package-review";
 
 export interface PluginManagementOptions {
   readonly manager: PluginManager;
   readonly runtimes: readonly PackageRuntime[];
+  readonly storage: PluginStorageService;
+  readonly thrownErrors: ThrownErrors;
   /** Deletes the folder of a package. */
   removePackage(pluginId: string): Promise<void>;
 }
@@ -17,12 +22,16 @@ export interface PluginManagementOptions {
 export class PluginManagementController {
   private readonly manager: PluginManager;
   private readonly runtimes: readonly PackageRuntime[];
+  private readonly storage: PluginStorageService;
+  private readonly thrownErrors: ThrownErrors;
   private readonly removePackage: PluginManagementOptions["removePackage"];
   private readonly listeners = new Set<(inventory: PluginInventory) => void>();
 
-  constructor({ manager, runtimes, removePackage }: PluginManagementOptions) {
+  constructor({ manager, runtimes, storage, thrownErrors, removePackage }: PluginManagementOptions) {
     this.manager = manager;
     this.runtimes = runtimes;
+    this.storage = storage;
+    this.thrownErrors = thrownErrors;
     this.removePackage = removePackage;
   }
 
@@ -109,8 +118,34 @@ export class PluginManagementController {
     return this.runtimeOf(pluginId)?.isRunning(pluginId) ?? false;
   }
 
+  /** What can be set in the plug-in, as the package that runs declares it. */
+  getSettingsContribution(pluginId: string): SettingsDeclaration | null {
+    const manifest = this.runtimeOf(pluginId)?.activeManifest(pluginId) ?? this.manager.getValidatedManifest(pluginId);
+    return manifest?.contributes.settings ?? null;
+  }
+
+  /** The values of these settings. */
+  openSettings(pluginId: string): StorageSession["settings"] {
+    return this.storage.open(pluginId, this.getSettingsContribution(pluginId)).settings;
+  }
+
+  /** What is stored under the id of a plug-in, whichever plug-in that was. */
+  previewPluginDataRemoval(pluginId: string): Promise<PluginDataReview> {
+    return this.storage.previewRemoval(pluginId);
+  }
+
+  /** Deletes what was reviewed. Fails when it has changed since. */
+  removePluginData(pluginId: string, { reviewId }: PluginDataReview): Promise<void> {
+    return this.storage.removeAll(pluginId, reviewId);
+  }
+
   getRuntimeDiagnostics(pluginId: string): readonly PluginHostDiagnostic[] {
     return this.runtimeOf(pluginId)?.diagnosticsOf(pluginId) ?? [];
+  }
+
+  /** The plug-in's own words, for whoever writes it. */
+  getThrownErrors(pluginId: string): readonly ThrownError[] {
+    return this.thrownErrors.of(pluginId);
   }
 
   getPluginDiagnosticReport(

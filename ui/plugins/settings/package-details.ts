@@ -2,9 +2,12 @@ import { buildElement, type ElementChild } from "../../shell/kit/build-element";
 import { type ButtonOptions, createButton } from "../../shell/kit/controls";
 import { createIcon, type IconName } from "../../shell/kit/icons";
 import type { PluginCandidate, PluginInventoryDiagnostic } from "../contracts/inventory";
+import type { SettingsDeclaration } from "../plugin-api/records/settings";
+import { drawDeveloperReport } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
 import { permissionText } from "./permission-texts";
 import { createError, createNotice, createStatusControl } from "./plugin-list";
+import { createSettingsForm } from "./settings-form";
 import { packageStatusView } from "./status";
 import type { PluginsTabView } from "./tab-view";
 import { createFact, createList } from "./trust-review";
@@ -27,10 +30,7 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
     ),
   );
   parts.draw("header", [candidate, own(busy)], () => createHeader(view, candidate, name, own(busy) !== null));
-  parts.draw("outcome", [own(notice), own(error)], () => [
-    own(notice) && createNotice(view),
-    createError(view, own(error)?.message),
-  ]);
+  parts.draw("outcome", [own(notice), own(error)], () => [own(notice) && createNotice(view), createError(own(error))]);
   parts.draw("banner", [candidate, isRunning], () => createBanner(view, candidate, isRunning));
   parts.draw("findings", diagnostics, () =>
     diagnostics.length > 0 ? buildElement("ul", { class: "plugin-findings" }, diagnostics.map(createFinding)) : null,
@@ -38,6 +38,8 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
   parts.draw("permissions", permissions, () =>
     permissions.length > 0 ? createList("What it asks for", permissions.map(permissionText)) : null,
   );
+  const settings = (candidate.enabled && id !== undefined && ports.controller.getSettingsContribution(id)) || null;
+  parts.draw("settings", settings, (signal) => settings && createSettings(view, id!, settings, signal));
   parts.draw("facts", [candidate, runtimeFindings], () =>
     buildElement("details", { class: "plugin-more" }, [
       buildElement("summary", { text: "Details" }),
@@ -52,14 +54,37 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
       ),
     ]),
   );
+  drawDeveloperReport(parts, view, candidate);
   parts.draw("remove", [candidate], () =>
     id === directoryName
       ? buildElement("section", { class: "plugin-remove" }, [
           buildElement("h3", { text: "Remove" }),
-          createOperation({ label: "Remove plugin", onClick: () => view.remove(candidate) }),
+          buildElement("div", { class: "plugin-notice-actions" }, [
+            createOperation({ label: "Remove plugin", onClick: () => view.remove(candidate) }),
+            createOperation({ label: "Remove plugin data", onClick: () => view.removeData(candidate) }),
+          ]),
         ])
       : null,
   );
+}
+
+function createSettings(
+  { ports, settingsAt }: PluginsTabView,
+  pluginId: string,
+  declaration: SettingsDeclaration,
+  signal: AbortSignal,
+): HTMLElement {
+  const openValues = () => ports.controller.openSettings(pluginId);
+  const { element, ready } = createSettingsForm({ declaration, openValues, signal });
+  if (settingsAt !== null) {
+    void ready.then(() => {
+      const section = settingsAt ? `[data-section="${CSS.escape(settingsAt)}"]` : "[data-section]";
+      const target = element.querySelector(section);
+      target?.scrollIntoView({ block: "nearest" });
+      target?.querySelector<HTMLElement>("input, select, textarea, button")?.focus({ preventScroll: true });
+    });
+  }
+  return element;
 }
 
 function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: string, isBusy: boolean): HTMLElement {

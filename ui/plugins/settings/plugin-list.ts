@@ -4,13 +4,16 @@ import { createIcon } from "../../shell/kit/icons";
 import { createSettingsSwitch } from "../../shell/settings/controls";
 import type { PluginCandidate } from "../contracts/inventory";
 import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
+import { drawDeveloperResources } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
 import { type PluginStatusView, packageStatusView } from "./status";
-import type { PluginsTabView } from "./tab-view";
+import type { Outcome, PluginsTabView } from "./tab-view";
 
 export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
   const { inventory, busy, notice, error, ports } = view;
   const { openFolder } = ports;
+  const isPersonal = inventory.workspace === "personal";
+  if (!isPersonal) parts.clear();
   parts.draw("heading", null, () =>
     buildElement("header", { class: "plugins-heading" }, [
       buildElement("div", null, [
@@ -23,14 +26,13 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
       openFolder && createButton({ label: "Open folder", icon: "folder-open", onClick: () => void openFolder() }),
     ]),
   );
-  const isPersonal = inventory.workspace === "personal";
-  parts.draw("workspace", isPersonal, () =>
-    isPersonal
-      ? null
-      : buildElement("p", { class: "settings-hint", text: "Open a personal vault to manage vault plugins." }),
-  );
-  if (!isPersonal) return;
-  parts.draw("notice", [notice, error], () => [createNotice(view), createError(view, error?.message)]);
+  if (!isPersonal) {
+    parts.draw("workspace", null, () =>
+      buildElement("p", { class: "settings-hint", text: "Open a personal vault to manage vault plugins." }),
+    );
+    return;
+  }
+  parts.draw("notice", [notice, error], () => [createNotice(view), createError(error)]);
   parts.draw("findings", inventory.diagnostics, () =>
     inventory.diagnostics.map(({ message }) => createFinding(message)),
   );
@@ -47,6 +49,7 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
           text: "Put the folder of a plugin into the plugins folder of this vault. It appears here, and runs once you have approved it.",
         }),
   );
+  drawDeveloperResources(parts, view);
 }
 
 /** What became of the last operation. */
@@ -60,11 +63,11 @@ export function createNotice({ notice, ports }: PluginsTabView): HTMLElement | n
   ]);
 }
 
-export function createError(_view: PluginsTabView, message: string | undefined): HTMLElement | null {
-  if (message === undefined) return null;
+export function createError(error: Outcome | null): HTMLElement | null {
+  if (!error) return null;
   return buildElement("div", { class: "kit-notice kit-notice--danger plugin-notice", role: "alert" }, [
     createIcon("error"),
-    buildElement("p", { text: message }),
+    buildElement("p", { text: error.message }),
   ]);
 }
 

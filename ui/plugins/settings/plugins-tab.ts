@@ -1,10 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
+import { createDataReview, createInheritedData } from "./data-review";
 import { DrawnParts } from "./drawn-parts";
 import { drawPackageDetails } from "./package-details";
 import { drawPluginList } from "./plugin-list";
-import type { Outcome, PluginsTabPorts, PluginsTabView, RunningOperation } from "./tab-view";
+import type { Outcome, PluginPlace, PluginsTabPorts, PluginsTabView, RunningOperation } from "./tab-view";
 import { createTrustReview } from "./trust-review";
 import "./plugins-tab.css";
 
@@ -23,17 +24,18 @@ export class PluginSettingsSection implements PluginsTabView {
   private readonly root = buildElement("div", { class: "plugins-tab" });
   private readonly parts = new DrawnParts(this.root);
   private readonly stopListening: () => void;
+  settingsAt: string | null = null;
   private openId: string | null = null;
   private isDestroyed = false;
 
   constructor(
     panel: HTMLElement,
     readonly ports: PluginsTabPorts,
-    openId: string | null,
+    place: PluginPlace | null,
   ) {
     panel.append(this.root);
     this.stopListening = ports.controller.subscribe(() => this.render());
-    this.showDetails(openId);
+    this.showDetails(place?.pluginId ?? null, place?.settingsAt);
     // Other programs may have changed packages where nobody saw it.
     void ports.controller.rescanAll();
   }
@@ -45,12 +47,14 @@ export class PluginSettingsSection implements PluginsTabView {
   destroy(): void {
     this.isDestroyed = true;
     this.stopListening();
+    this.parts.clear();
     this.root.remove();
   }
 
   /** Shows one plug-in, or with null the list. */
-  showDetails(pluginId: string | null): void {
+  showDetails(pluginId: string | null, settingsAt: string | null = null): void {
     const left = this.openId;
+    this.settingsAt = settingsAt;
     this.openId = pluginId;
     this.parts.clear();
     this.render();
@@ -88,7 +92,8 @@ export class PluginSettingsSection implements PluginsTabView {
     this.notice = null;
     this.render();
     try {
-      const message = notice?.(await operation());
+      const result = await operation();
+      const message = notice?.(result);
       if (message) this.notice = { pluginId, message, offersReload };
     } catch (error) {
       this.error = { pluginId, message: messageOf(error) || "The plugin operation failed." };
@@ -118,22 +123,28 @@ export class PluginSettingsSection implements PluginsTabView {
   }
 
   private async isTrusted({ id, name = id, runtime }: PluginCandidate): Promise<boolean> {
-    const review = this.ports.controller.review(id!);
+    const { controller, showConfirmDialog } = this.ports;
+    const review = controller.review(id!);
     if (!review) return false;
-    const answer = await this.ports.showConfirmDialog({
+    // Whoever takes the place of a plug-in that was removed finds what that one stored.
+    const stored = review.update ? null : await controller.previewPluginDataRemoval(id!);
+    const inherited = stored && createInheritedData(stored);
+    const answer = await showConfirmDialog({
       heading: `Trust ${name}?`,
       message:
         runtime === "sandboxed-page"
           ? "Review the exact isolated page package and enforced capabilities before enabling it."
           : "Review the exact native package before enabling it.",
-      bodyNode: createTrustReview(review),
+      bodyNode: createTrustReview(review, inherited?.element),
       confirmText: "Approve and enable",
       // Nobody trusts a stranger by a hasty Enter.
       extraChoices: [{ text: "Cancel", value: "cancel" }],
       safeChoice: "cancel",
       width: 560,
     });
-    return answer === true;
+    if (answer !== true) return false;
+    if (inherited?.isToGo()) await controller.removePluginData(id!, stored!);
+    return true;
   }
 
   async turnOff({ id, name = id, runtime }: PluginCandidate): Promise<void> {
@@ -166,6 +177,11 @@ export class PluginSettingsSection implements PluginsTabView {
     if (isSure) await this.run(id, () => this.ports.controller.retry(id), { progress: "Restarting…" });
   }
 
+  rescan({ id }: PluginCandidate): void {
+    if (id === undefined) return;
+    void this.run(id, () => this.ports.controller.rescanPlugin(id), { progress: "Rescanning…" });
+  }
+
   async remove({ id, name = id }: PluginCandidate): Promise<void> {
     if (id === undefined || this.busy) return;
     const isSure = await this.ports.showConfirmDialog({
@@ -180,6 +196,25 @@ export class PluginSettingsSection implements PluginsTabView {
     await this.run(id, () => this.ports.controller.uninstallPlugin(id), {
       progress: "Removing…",
       notice: () => `${name} was removed.`,
+    });
+  }
+
+  removeData({ id, name = id }: PluginCandidate): void {
+    if (id === undefined) return;
+    const { controller, showConfirmDialog } = this.ports;
+    void this.run(id, async () => {
+      const review = await controller.previewPluginDataRemoval(id);
+      const isSure = await showConfirmDialog({
+        heading: `Remove all stored data for ${name}?`,
+        message:
+          "Review the exact retained and deleted namespaces. This is separate from package uninstall and cannot be undone.",
+        bodyNode: createDataReview(id, review),
+        confirmText: "Remove plugin data",
+        cancelText: "Cancel",
+        danger: true,
+        width: 620,
+      });
+      if (isSure) await controller.removePluginData(id, review);
     });
   }
 }

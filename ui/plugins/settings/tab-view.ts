@@ -8,6 +8,14 @@ export interface PluginsTabPorts {
   /** Opens the folder of packages in the system's file manager; absent where there is none. */
   openFolder?(): Promise<void>;
   reloadWindow(): void;
+  /** The version of the application, for reports. */
+  readonly appBuild?: string;
+}
+
+/** A plug-in, and the section of its settings that somebody was led to, or "" for the first. */
+export interface PluginPlace {
+  readonly pluginId: string;
+  readonly settingsAt: string;
 }
 
 /** What was asked of a plug-in and is still going on. */
@@ -31,9 +39,12 @@ export interface PluginsTabView {
   readonly busy: RunningOperation | null;
   readonly error: Outcome | null;
   readonly notice: Outcome | null;
+  readonly settingsAt: PluginPlace["settingsAt"] | null;
   showDetails(pluginId: string | null): void;
   turnOn(candidate: PluginCandidate): void;
   turnOff(candidate: PluginCandidate): void;
   retry(candidate: PluginCandidate): void;
+  rescan(candidate: PluginCandidate): void;
   remove(candidate: PluginCandidate): void;
+  removeData(candidate: PluginCandidate): void;
 }

@@ -4,7 +4,7 @@ import type { PackageReview, ReviewChange } from "./package-review";
 import { permissionText } from "./permission-texts";
 
 /** What somebody reads before they let a package run: what it may do, and what is new about it. */
-export function createTrustReview(review: PackageReview): HTMLElement {
+export function createTrustReview(review: PackageReview, inherited: HTMLElement | null = null): HTMLElement {
   const { candidate, permissions, origins, files, update } = review;
   const isNative = candidate.runtime === "native";
   return buildElement(
@@ -16,6 +16,7 @@ export function createTrustReview(review: PackageReview): HTMLElement {
       empty: "Show its own content only",
     }),
     origins.length > 0 && createList("It wants to connect to", origins),
+    inherited,
     buildElement("details", { class: "plugin-review-exact" }, [
       buildElement("summary", { text: "Exactly what you approve" }),
       buildElement("dl", { class: "plugin-facts" }, [

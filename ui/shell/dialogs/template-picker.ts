@@ -13,6 +13,8 @@ export interface TemplatePickerItem {
 export interface TemplatePickerOptions {
   readonly heading?: string;
   readonly placeholder?: string;
+  /** Finds items by their second line, too. */
+  readonly searchesDetails?: boolean;
 }
 
 /** Rows are drawn in portions, as far as one scrolls: a vault may have tens of thousands of notes. */
@@ -21,7 +23,7 @@ const PORTION = 100;
 /** Lets the user pick one of the items by typing a part of its title. Null when dismissed. */
 export function showTemplatePickerDialog<T extends TemplatePickerItem>(
   items: readonly T[],
-  { heading = "Insert template", placeholder = "Filter templates…" }: TemplatePickerOptions = {},
+  { heading = "Insert template", placeholder = "Filter templates…", searchesDetails }: TemplatePickerOptions = {},
 ): Promise<T | null> {
   return new Promise((resolve) => {
     const shell = openModalFrame({ testIdPrefix: "template-picker", onCancel: () => resolve(null), onKey });
@@ -58,7 +60,8 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
 
     function filter(): void {
       const query = input.value.trim().toLowerCase();
-      shown = items.filter(({ title }) => title.toLowerCase().includes(query));
+      const isFound = (text: string | undefined) => text?.toLowerCase().includes(query);
+      shown = items.filter(({ title, detail }) => isFound(title) || (searchesDetails && isFound(detail)));
       active = 0;
       draw();
     }

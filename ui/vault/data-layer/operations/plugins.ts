@@ -78,6 +78,8 @@ export interface PluginVisit {
 export interface PluginOperations {
   /** The record of a Markdown file that plug-ins may know of. Everything that tells them of notes asks here. */
   readablePluginNoteMeta(key: FileKey): NoteMeta | null;
+  /** All of them that have a title. */
+  listReadablePluginNotes(title: string): readonly NoteMeta[];
   getPluginNoteSnapshot(key: FileKey): Promise<PluginNoteSnapshot | null>;
   /** Changes the properties of many notes, and tells the vault of all of them at once. */
   updatePluginPropertiesBatch(

@@ -10,6 +10,8 @@ export function pluginOperations(data: DataLayerInternals): PluginOperations {
     ...pluginPackageOperations(data),
     ...storedDataOperations(data),
     readablePluginNoteMeta: (key) => readableMeta(data, key),
+    listReadablePluginNotes: (title) =>
+      data.index.listFilesByTitle(title).flatMap(({ id }) => readableMeta(data, id) ?? []),
     getPluginNoteSnapshot: (key) => noteSnapshot(data, key),
     updatePluginPropertiesBatch: (...args) => updateProperties(data, ...args),
     applyPluginTextEdits: (...args) => editText(data, ...args),
