@@ -5,6 +5,7 @@ import type { LiveDocHandle } from "../live/ports";
 import type { DerivePasswordKey } from "../locked/records/password-derivation";
 import type { SourceLocalWriter } from "../startup/source-write-runtime";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
+import type { CompileImportScope } from "./operations/imports";
 import type { DoneTaskOccurrence } from "./operations/tasks";
 
 /** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
@@ -49,6 +50,9 @@ export interface DataLayerDeps {
   onLinksDelayed?(paths: readonly string[]): void;
   /** Hears once after the start if the last run left work on handwritten notes that can't be finished now: their paths. */
   onInkWorkUnfinished?(notes: readonly string[]): void;
+
+  /** What tells the notes that an import may touch. Without it nothing can be imported. */
+  loadImportScopes?(): Promise<CompileImportScope>;
 
   // The world, replaced in tests.
 

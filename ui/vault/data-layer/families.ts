@@ -3,6 +3,7 @@ import { assetOperations } from "./files/assets";
 import { rawFileOperations } from "./files/raw-files";
 import { sidecarOperations } from "./files/sidecars";
 import { historyOperations } from "./history/history";
+import { importOperations } from "./import/imports";
 import { inkOperations } from "./ink/ink-notes";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { discoveryOperations } from "./lifecycle/discovery";
@@ -61,6 +62,7 @@ const families = [
   lockedNoteOperations,
   inkOperations,
   pluginOperations,
+  importOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

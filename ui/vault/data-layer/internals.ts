@@ -10,6 +10,7 @@ import type { LinkBindingOperations } from "./operations/bindings";
 import type { FlashcardOperations } from "./operations/flashcards";
 import type { HabitOperations } from "./operations/habits";
 import type { HistoryOperations, TrashEntry } from "./operations/history";
+import type { ImportOperations } from "./operations/imports";
 import type { InkOperations } from "./operations/ink";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
@@ -75,7 +76,8 @@ export interface DataLayerOperations
     SearchSourceOperations,
     LockedNoteOperations,
     InkOperations,
-    PluginOperations {}
+    PluginOperations,
+    ImportOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {
@@ -105,7 +107,6 @@ export interface DataLayerFrame {
 
   sharedScope?: SharedScope;
   ink?: InkNotes;
-  imports?: object;
   structuredNotes?: object;
 }
 

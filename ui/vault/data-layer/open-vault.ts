@@ -26,6 +26,7 @@ export type DataLayerExtras = Pick<
   | "onLinksLeftBehind"
   | "onLinksDelayed"
   | "onInkWorkUnfinished"
+  | "loadImportScopes"
 >;
 
 export interface VaultDataPorts

@@ -68,7 +68,8 @@ export async function createNote(
   const id = givenId ?? data.createId();
   const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title);
   const body = data._normalizeBlockIdsForWrite(givenBody);
-  const batch = createIndexChangeBatch(origin);
+  const { changeSet, changeRunId: runId } = options;
+  const batch = changeSet ?? createIndexChangeBatch(origin);
   const newTitle = await data._lockedWrite(id, async () => {
     const file = await data._writeNewNote(type, { ...fields, id }, body, subdir, options);
     const meta = buildNoteMeta(file.fm, file.filename, subdir, file.lastModified, body);
@@ -76,8 +77,8 @@ export async function createNote(
     indexWrittenNote(data, batch, meta, body, file);
     if (body !== "") await data._reconcileLinkBindingsForBodyChange(id, "", body);
     data.index.links.refreshLinksForTitle(id, null, meta.title);
-    recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }) });
-    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }), ...(runId !== undefined && { runId }) });
+    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     return meta.title;
   });
   try {
