@@ -217,6 +217,7 @@ function createOperation(
 function operationRow(context: PlanContext, operation: ImportPreviewOperation): PlannedRow {
   const isUpdate = operation.kind === "update";
   const row = rowOf(context, operation, {
+    rowId: operation.rowId,
     classification: operation.kind,
     operationId: operation.operationId,
     changedProperties: operation.changes.map(({ property }) => property),
@@ -234,7 +235,7 @@ function rowOf(
   rest: Pick<ImportPreviewRow, "classification"> & Partial<ImportPreviewRow>,
 ): ImportPreviewRow {
   return deepFreeze({
-    rowId: rowIdOf(context, { sourceRow, identityKey }),
+    rowId: rest.rowId ?? rowIdOf(context, { sourceRow, identityKey }),
     sourceRow,
     identity,
     identityKey,

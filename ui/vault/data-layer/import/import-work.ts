@@ -1,4 +1,5 @@
 import { canonicalJson } from "../../../../shared/json/canonical-json";
+import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { applyTableImportPreview } from "../../../import/apply/apply-preview";
 import type { ImportApplyMutationContext, ImportApplyMutationResult } from "../../../import/apply/contracts";
 import { cancelledOperation, importOperationFailure } from "../../../import/apply/results";
@@ -14,6 +15,8 @@ import { PropertyHolders } from "./imported-notes";
 import type { ImportWork } from "./imports";
 import { NoteImports } from "./note-imports";
 import { importGuard, routineDocumentOperations } from "./routine-documents";
+
+const UPDATES_AT_ONCE = 4;
 
 /** The work behind the operations of imports. It is loaded with the first of them. */
 export function createImportWork(data: DataLayerInternals): ImportWork {
@@ -115,14 +118,19 @@ async function eachOperation(
   assertWorkspace: () => void,
   work: (operation: ImportPreviewOperation) => Promise<ImportApplyMutationResult>,
 ): Promise<readonly ImportApplyMutationResult[]> {
-  const results: ImportApplyMutationResult[] = [];
-  for (const operation of operations) {
+  const results = new Map<string, ImportApplyMutationResult>();
+  const run = async (operation: ImportPreviewOperation) => {
     assertWorkspace();
-    results.push(
-      signal?.aborted
-        ? cancelledOperation(operation)
-        : await work(operation).catch((error) => importOperationFailure(operation, error)),
-    );
-  }
-  return results;
+    const result = signal?.aborted
+      ? cancelledOperation(operation)
+      : await work(operation).catch((error) => importOperationFailure(operation, error));
+    results.set(operation.operationId, result);
+  };
+  const of = (kind: ImportPreviewOperation["kind"]) => operations.filter((operation) => operation.kind === kind);
+  // A disk that is asked for several notes at once is sooner done with all of them.
+  await runWithConcurrency(of("update"), UPDATES_AT_ONCE, run);
+  // Where two new notes have one title, every computer gives them the same names.
+  for (const operation of of("create")) await run(operation);
+  assertWorkspace();
+  return operations.map(({ operationId }) => results.get(operationId) as ImportApplyMutationResult);
 }
