@@ -1,5 +1,5 @@
 import type { NoteFrontmatter } from "../../note/text/records";
-import { propertiesRevisionOf } from "../../vault/data-layer/plugins/revisions";
+import { propertiesRevisionOf } from "../../vault/data-layer/notes/revisions";
 import { notePath } from "../../vault/index/path-rules";
 import { collectNotePropertyValues } from "../../vault/index/property-rules";
 import type { NoteMeta } from "../../vault/index/records";

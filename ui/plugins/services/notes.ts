@@ -1,11 +1,11 @@
 import { joinPath, utf8Length, validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { NoteFrontmatter } from "../../note/text/records";
+import { bodyRevisionOf, propertiesRevisionOf } from "../../vault/data-layer/notes/revisions";
 import type {
   PluginNoteSnapshot,
   PluginPropertyChange,
   PluginPropertyOutcome,
 } from "../../vault/data-layer/operations/plugins";
-import { bodyRevisionOf, propertiesRevisionOf } from "../../vault/data-layer/plugins/revisions";
 import { classifyVaultPath } from "../../vault/fs/classification";
 import { PluginHostError } from "../contracts/errors";
 import { isPluginErrorCode, PLUGIN_ERRORS } from "../plugin-api/records/error-codes";

@@ -17,12 +17,15 @@ import {
 } from "../../../import/routines/limits";
 import { isPropertyName } from "../../../import/routines/names";
 import { normalizeIdentityScalar, scalarKey, type TabularScalar } from "../../../import/tables/values";
+import { recordFrom } from "../../../note/properties/plain-data";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
+import { collectNotePropertyValues } from "../../index/property-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
+import { propertiesRevisionOf } from "../notes/revisions";
 import type { CompiledImportScope } from "../operations/imports";
-import { notePropertiesRevision, type PropertyHolders, propertyValuesOf } from "./imported-notes";
+import type { PropertyHolders } from "./property-holders";
 import { importGuard } from "./routine-documents";
 
 type Session = ImportIdentityLookupSession<CompiledImportScope>;
@@ -225,13 +228,12 @@ function concernsLookups({ fullReset, changes, files }: VaultIndexChangeEvent): 
 }
 
 function snapshotOf(meta: NoteMeta): ImportPlanningNoteSnapshot {
-  const values = propertyValuesOf(meta);
   return deepFreeze({
     id: meta.id,
     title: meta.title,
     path: notePath(meta),
-    values: values as ImportPlanningNoteSnapshot["values"],
-    propertiesRevision: notePropertiesRevision(values),
+    values: recordFrom(collectNotePropertyValues(meta)) as ImportPlanningNoteSnapshot["values"],
+    propertiesRevision: propertiesRevisionOf(meta),
     updatedAt: meta.updated ?? "",
   });
 }

@@ -11,9 +11,9 @@ import type { DataLayerInternals } from "../internals";
 import { IMPORT_CHANGE_ORIGIN, type ImportApplyOptions } from "../operations/imports";
 import { readCheckpoint, writeCheckpoint } from "./checkpoints";
 import { IdentityLookups } from "./identity-lookup";
-import { PropertyHolders } from "./imported-notes";
 import type { ImportWork } from "./imports";
 import { NoteImports } from "./note-imports";
+import { PropertyHolders } from "./property-holders";
 import { importGuard, routineDocumentOperations } from "./routine-documents";
 
 const UPDATES_AT_ONCE = 4;

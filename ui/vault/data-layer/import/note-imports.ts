@@ -18,11 +18,13 @@ import type { PropertyAuditEvent, PropertyTimeline } from "../../audit/records/t
 import { normalizePropertyAuditValue } from "../../audit/records/value";
 import type { IndexChangeBatch } from "../../index/changes";
 import { pathOfFileKey } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
+import { propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type { AuditedProperty } from "../operations/audit";
 import { IMPORT_CHANGE_ORIGIN } from "../operations/imports";
 import type { NoteRecord } from "../operations/notes";
-import { filePropertiesRevision, type PropertyHolders } from "./imported-notes";
+import type { PropertyHolders } from "./property-holders";
 
 /** The same as for values that plug-ins send. */
 const VALUE_BOUNDS = { maxBytes: PLUGIN_LIMITS.serializedMessageBytes, maxDepth: PLUGIN_LIMITS.viewStateDepth };
@@ -80,16 +82,18 @@ export class NoteImports {
       return importOperationResult(operation, "unchanged", { code: "already-applied", label });
     };
 
-    const key = data.index.currentKeyOf(planned.id);
-    const file = data.getFile(key);
+    const file = data.getFile(planned.id);
     if (!file) return missing();
-    if (pathOfFileKey(key) !== null) {
+    let expected = propertiesRevision;
+    let noteId = file.id;
+    if (pathOfFileKey(noteId) !== null) {
       // A file that nothing is going to change in gets no id either.
-      const note = await data.get(key);
+      const note = await data.get(noteId);
       if (!note) return missing();
-      if (filePropertiesRevision(file, note.frontmatter) !== propertiesRevision) return settled(note);
+      if (fileRevision(file, note.frontmatter) !== expected) return settled(note);
+      noteId = await data.ensureId(noteId);
+      expected = propertiesRevisionOf(data.getFile(noteId) ?? file);
     }
-    const noteId = await data._adopt(key);
     const edits = Object.fromEntries(
       changes.map(({ property, desired, desiredPresent }) => [
         property,
@@ -101,8 +105,8 @@ export class NoteImports {
       noteId,
       edits,
       {
-        expectedPropertiesRevision: propertiesRevision,
-        propertiesRevision: filePropertiesRevision,
+        expectedPropertiesRevision: expected,
+        propertiesRevision: fileRevision,
         auditedProperties: Object.fromEntries(auditedChanges(operation, context)),
         changeOrigin: IMPORT_CHANGE_ORIGIN,
         changeRunId: runId,
@@ -218,6 +222,10 @@ export class NoteImports {
     await this.applyRetention(noteId, operation.changes);
   }
 }
+
+/** The revision of what a file holds. The index may know an older state of it. */
+const fileRevision = (meta: NoteMeta, frontmatter: NoteFrontmatter) =>
+  propertiesRevisionOf(recordOfHeader({ ...frontmatter, id: meta.id }, meta));
 
 /** What the history of properties keeps of a change, by property. */
 function auditedChanges(

@@ -8,6 +8,7 @@ import type { FileKey, NoteMeta } from "../../index/records";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import { reviseFile } from "../notes/revise-file";
+import { bodyRevisionOf, propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type {
   PluginNoteSnapshot,
   PluginOperations,
@@ -18,7 +19,6 @@ import type {
   PluginVisit,
 } from "../operations/plugins";
 import { noteNotFoundError } from "../workspace/workspace";
-import { bodyRevisionOf, propertiesRevisionOf, recordOfHeader } from "./revisions";
 import { withPluginTextEdits } from "./text-edits";
 
 export function readableMeta(data: DataLayerInternals, key: FileKey): NoteMeta | null {

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { NoteMeta } from "../../index/records";
+import { bodyRevisionOf, propertiesRevisionOf } from "../notes/revisions";
 import { noteText, openTestVault } from "../test-vault";
-import { bodyRevisionOf, propertiesRevisionOf } from "./revisions";
 import { withPluginTextEdits } from "./text-edits";
 
 const FILES = {

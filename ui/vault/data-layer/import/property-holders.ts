@@ -1,30 +1,6 @@
-import { canonicalJson } from "../../../../shared/json/canonical-json";
-import { contentRevision } from "../../../../shared/json/digest";
-import { recordFrom } from "../../../note/properties/plain-data";
-import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import { buildNoteMeta } from "../../index/build-records";
-import { collectNotePropertyValues, type ScalarValue, scalarPropertyOf } from "../../index/property-rules";
+import { type ScalarValue, scalarPropertyOf } from "../../index/property-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-
-/** What an import sees of a note's properties. */
-export function propertyValuesOf(meta: NoteMeta): Readonly<Record<string, FrontmatterValue>> {
-  return recordFrom(collectNotePropertyValues(meta));
-}
-
-/** What a file without an id gets with its first change, and what every change moves. */
-const PASSING: readonly string[] = ["id", "title", "created", "updated", "drawingFile", "inkFile"];
-
-/** Another one once somebody has changed a property. What is typed in the note leaves it alone. */
-export function notePropertiesRevision(values: Readonly<Record<string, FrontmatterValue>>): string {
-  return contentRevision(canonicalJson(recordFrom(Object.entries(values).filter(([key]) => !PASSING.includes(key)))));
-}
-
-/** The same, of a note's file. */
-export function filePropertiesRevision({ filename, subdir }: NoteMeta, frontmatter: NoteFrontmatter): string {
-  // The index may hold an older state of the file.
-  return notePropertiesRevision(propertyValuesOf(buildNoteMeta(frontmatter, filename, subdir, 0)));
-}
 
 /** Finds the notes, and the files without an id, whose property holds a value. */
 export class PropertyHolders {
