@@ -9,7 +9,7 @@ export interface NoteSessionIdentity {
   readonly noteId: FileKey;
 }
 
-/** `live`: the text belongs to a document that sync keeps. `file-backed`: the session saves the file itself. */
+/** `live`: sync saves the text. `file-backed`: the session saves it. */
 export type NoteSessionMode = "live" | "file-backed";
 
 export interface NoteSessionCapabilities {

@@ -19,10 +19,7 @@ describe("a session over a vault without an account", () => {
   beforeEach(async () => {
     vault = await openTestVault({ "Plan.md": noteText("n1", "Plan", "\r\nfirst\r\nlast\r\n", HEADER) });
     installActiveDataLayer(vault.data);
-    registry = createNoteSessionRegistry(
-      { ...createVaultPorts(() => null), reportKeptInHistory() {} },
-      workspaceIdentityKey,
-    );
+    registry = createNoteSessionRegistry({ ...createVaultPorts(), reportKeptInHistory() {} }, workspaceIdentityKey);
     lease = await registry.acquire(createSessionIdentity("n1"));
   });
 
@@ -68,7 +65,7 @@ describe("a session over a vault without an account", () => {
       vault.fs.beforeStep = null;
       lease.replaceBody(`${lease.getCurrent().body}typed`);
       // As the index of references does.
-      vault.data._openBodySession("n1")!.getBody();
+      vault.data.getOpenBody("n1");
     };
     await vault.data.rename("hub", "Road");
     await lease.flushPersistence();

@@ -3,33 +3,28 @@ import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import type { NoteRecord } from "../../vault/data-layer/operations/notes";
+import type { NoteRecord, UpdateOptions } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import { fileChangesOf } from "../../vault/index/file-changes";
 import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
-import type { LiveDocs } from "../../vault/live/ports";
+import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { copyTextToClipboard } from "../kit/copy-text";
 import { showToast } from "../kit/toast";
-import { RUNNER_NOT_READY_CODE } from "./classify-error";
 import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
 import type { FileBackedNote, NoteSessionPorts } from "./ports";
 import type { NoteSessionIdentity } from "./records";
-import {
-  dataLayerOf,
-  evaluateAuthority,
-  initialContextOf,
-  ownDataLayerOf,
-  subscribeWorkspaceAuthority,
-} from "./workspace-authority";
+import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
 
 const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
 const nothing = () => {};
 
-/** Note sessions over the open vault. `getLiveDocs` gives null where no note is ever live, as without an account. */
-export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessionPorts {
+/** Note sessions over the open vault. Without live documents they save by themselves. */
+export function createVaultPorts(
+  liveDocs: Pick<LiveDocRegistry, "isLive" | "save"> = { isLive: false, save: (save) => save() },
+): NoteSessionPorts {
   /** Marks this window's own saves in the feed of changes. */
   const origin = `note-session:${crypto.randomUUID()}`;
   /** What is known of a note, to create it again should another program delete it. */
@@ -67,34 +62,13 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
   }
 
   return {
-    async openLiveDoc(noteId, identity) {
-      dataLayerOf(identity);
-      const liveDocs = getLiveDocs();
-      if (initialContextOf(identity)?.kind === "shared-workspace") {
-        throw runnerNotReady("Shared workspace uses file-backed note sessions");
-      }
-      if (!liveDocs) throw runnerNotReady("No note is live here");
-      const handle = await liveDocs.openLiveDoc(noteId);
-      try {
-        dataLayerOf(identity);
-      } catch (error) {
-        handle.release();
-        throw error;
-      }
-      return handle;
-    },
-    whenLiveDocReady: async (identity) => {
-      if (initialContextOf(identity)?.kind !== "shared-workspace") await getLiveDocs()?.liveDocRunnerReady;
-    },
+    isLive: () => liveDocs.isLive,
     registerFileReferenceBodySource(identity, source) {
       const data = dataLayerOf(identity);
       return data.registerFileReferenceBodySource(identity.noteId, source);
     },
     registerFileBackedSession(identity, session) {
       const data = dataLayerOf(identity);
-      const kind = initialContextOf(identity)?.kind;
-      if (kind === "shared-workspace") return data.registerSharedBodySession(identity.noteId, session);
-      if (kind !== "personal") return nothing;
       return data.registerFileBackedReferenceSession(identity.noteId, session);
     },
 
@@ -131,17 +105,12 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
         if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
       };
       if (meta?.locked) {
-        await data.updateFromEditor(noteId, {}, body, { precondition });
+        await liveDocs.save(() => data.updateFromEditor(noteId, {}, body, { precondition }));
         return;
       }
-      await data.update(
-        noteId,
-        {},
-        body,
-        "manual",
-        { origin, sessionId: historySession(identity) },
-        { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) },
-      );
+      const author = { origin, sessionId: historySession(identity) };
+      const options: UpdateOptions = { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) };
+      await liveDocs.save(() => data.update(noteId, {}, body, "manual", author, options));
     },
     watchFileBackedNote(noteId, callback, identity) {
       const data = dataLayerOf(identity);
@@ -222,10 +191,6 @@ interface SeenNote extends Pick<NoteRecord, "frontmatter" | "rawText"> {
 /** The file of a note with another text. Nothing else in it changes. */
 function fileTextOf({ frontmatter, rawText }: SeenNote, body: string): string {
   return patchNoteFile(rawText, frontmatter, body);
-}
-
-function runnerNotReady(message: string): Error {
-  return Object.assign(new Error(message), { code: RUNNER_NOT_READY_CODE });
 }
 
 /** The header of a note, from the record that the data layer made of it. */

@@ -49,11 +49,6 @@ export function workspaceIdentityKey(identity: NoteSessionIdentity): string {
   return `${layer}:shared:${space}:${keyGeneration}:${controlManifestGeneration}`;
 }
 
-/** The workspace kind a session began in. */
-export function initialContextOf(identity: NoteSessionIdentity): WorkspaceContext | null {
-  return workspaces.get(identity)?.initialContext ?? null;
-}
-
 /** The data layer of the session's workspace. Fails once another one is open. */
 export function dataLayerOf(identity: NoteSessionIdentity): VaultDataLayer {
   const workspace = workspaces.get(identity);

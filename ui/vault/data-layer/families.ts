@@ -21,6 +21,7 @@ import { habitOperations } from "./notes/habits";
 import { markdownFileOperations } from "./notes/markdown-files";
 import { mealOperations } from "./notes/meals";
 import { noteOperations } from "./notes/notes";
+import { textOperations } from "./notes/present-text";
 import { taskOperations } from "./notes/tasks";
 import { pluginOperations } from "./plugins/plugins";
 import { referenceRepairOperations } from "./references/reference-repair";
@@ -36,6 +37,7 @@ const families = [
   writeOperations,
   noteOperations,
   markdownFileOperations,
+  textOperations,
   taskOperations,
   habitOperations,
   flashcardOperations,

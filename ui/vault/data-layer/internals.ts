@@ -2,7 +2,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
-import type { DataLayerDeps, LiveNotes } from "./deps";
+import type { DataLayerDeps } from "./deps";
 import type { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import type { AssetOperations } from "./operations/assets";
 import type { AuditOperations } from "./operations/audit";
@@ -27,6 +27,7 @@ import type { SearchSourceOperations } from "./operations/search-sources";
 import type { SettingsOperations } from "./operations/settings";
 import type { SidecarOperations } from "./operations/sidecars";
 import type { TaskOperations } from "./operations/tasks";
+import type { TextOperations } from "./operations/texts";
 import type { ViewOperations } from "./operations/views";
 import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
 import type { WriteOperations } from "./operations/writes";
@@ -54,6 +55,7 @@ export interface DataLayerOperations
     WriteOperations,
     NoteOperations,
     MarkdownFileOperations,
+    TextOperations,
     TaskOperations,
     HabitOperations,
     FlashcardOperations,
@@ -87,7 +89,6 @@ export interface DataLayerFrame {
   readonly backgroundFs: IVaultFs;
   readonly index: VaultIndex;
   readonly history: VersionHistory;
-  readonly live: LiveNotes;
   readonly workspace: WorkspaceState;
   /** Tells when the vault's data wakes, rests and ends. */
   readonly phases: LifecyclePhases;

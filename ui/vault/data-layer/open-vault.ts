@@ -18,7 +18,6 @@ const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
 export type DataLayerExtras = Pick<
   DataLayerDeps,
   | "settings"
-  | "live"
   | "getSubdirForType"
   | "onNoteChanged"
   | "onNoteDeleted"

@@ -1,6 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import type { FileBackedBodySession } from "../notes/body-sessions";
-import { noteText, openTestVault, type TestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 
 const opened: TestVault[] = [];
 const open = async (...args: Parameters<typeof openTestVault>) => {
@@ -66,17 +65,10 @@ it("keeps links on their notes when a new one takes the title, and lets dead lin
 it("rewrites links in an open note together with what is being typed there", async () => {
   const vault = await open({ "Plan.md": noteText("a", "Plan", ""), "A.md": noteText("b", "A", "[[Plan]]") });
   const { data, text } = vault;
-  let body = "[[Plan]] and more";
-  const session: FileBackedBodySession = {
-    getBody: () => body,
-    applyBody: (next) => {
-      body = next;
-    },
-    withPersistencePaused: (work) => work(),
-  };
-  data.registerFileBackedReferenceSession("b", session);
+  const editor = typedText("[[Plan]] and more");
+  data.registerFileBackedReferenceSession("b", editor);
   await data.rename("a", "Road");
-  expect(body).toBe("[[Road]] and more");
+  expect(editor.body).toBe("[[Road]] and more");
   expect(await text("A.md")).toContain("[[Road]] and more");
 });
 

@@ -8,7 +8,7 @@ import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
 import { resolveLinkPath } from "../../index/file-names";
 import { baseNameOf } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import { applyStructuralBody, convertBlockIdsInVault, currentBody } from "../notes/structural-bodies";
+import { applyStructuralBody, convertBlockIdsInVault } from "../notes/structural-bodies";
 import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
 import { getLinkNeighborhood } from "./link-neighborhood";
@@ -33,7 +33,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     markdownLinkTarget: (destination, options) => markdownLinkTarget(data, destination, options?.sourceNoteId),
     resolveWikilinkTarget: (target, options) => resolveWikilinkTarget(port, target, options),
     async resolveBlock(noteId, blockId) {
-      const body = await currentBody(data, noteId);
+      const body = await data.readText(noteId);
       return body === null ? null : findBlockByAnchor(body, blockId);
     },
     ensureBlockAnchor: (...args) => ensureBlockAnchor(port, ...args),

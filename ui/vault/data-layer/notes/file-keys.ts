@@ -39,7 +39,6 @@ const WITHOUT_ID = [
   "getOutgoingLinkTargets",
   "registerFileReferenceBodySource",
   "registerFileBackedReferenceSession",
-  "registerSharedBodySession",
 ] as const satisfies readonly OfNote[];
 
 /** They change its text, its ticks or its properties, or what is kept beside it under its id. */

@@ -26,14 +26,12 @@ import {
 import { withFreeFilename } from "./note-names";
 import { doUpdate, getNote, updateNote } from "./note-store";
 import { keepPresentVersion } from "./present-version";
-import { reviseFile } from "./revise-file";
 
 export function noteOperations(data: DataLayerInternals): NoteOperations {
   return {
     get: (...args) => getNote(data, ...args),
-    getOpenBody: (noteId) => data._openBody(noteId),
     update: (...args) => updateNote(data, ...args),
-    reviseNote: (key, source, revise, origin = source) => reviseFile(data, key, { source, origin }, revise),
+    reviseNote: (key, source, revise, origin = source) => data._text(key).revise(revise, { origin, source }),
     _doUpdate: (...args) => doUpdate(data, ...args),
     delete_: (...args) => deleteNote(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),

@@ -129,8 +129,6 @@ export interface FreeFilename {
 export interface NoteOperations {
   /** Null when there is no such note or it can't be read. A locked note fails with `NoteLockedError`. */
   get(noteId: string, options?: { readonly backgroundIo?: boolean }): Promise<NoteRecord | null>;
-  /** The text of a note that is open in an editor, with what was just typed. Null for any other. */
-  getOpenBody(noteId: string): string | null;
   /** Resolves once file, index and listeners know of the change. */
   update(
     noteId: string,

@@ -7,7 +7,6 @@ import type { IndexChangeBatch } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
-import { reviseFile } from "../notes/revise-file";
 import { bodyRevisionOf, propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type {
   PluginNoteSnapshot,
@@ -18,6 +17,7 @@ import type {
   PluginTextOutcome,
   PluginVisit,
 } from "../operations/plugins";
+import type { TextChange } from "../operations/texts";
 import { noteNotFoundError } from "../workspace/workspace";
 import { withPluginTextEdits } from "./text-edits";
 
@@ -80,7 +80,7 @@ async function changeProperties(
 ): Promise<PluginPropertyOutcome> {
   const meta = requireReadable(data, id);
   let outcome: PluginPropertyOutcome = { status: "stale" };
-  await reviseFile(data, id, { source: origin, origin, batch }, (_body, frontmatter) => {
+  const revise: TextChange = (_body, frontmatter) => {
     if (isHidden(frontmatter)) throw noteNotFoundError(id);
     const revisionOf = (header: NoteFrontmatter) =>
       propertiesRevisionOf(recordOfHeader({ ...header, id: meta.id }, data.getFile(id) ?? meta));
@@ -97,7 +97,8 @@ async function changeProperties(
     const fields = Object.fromEntries(entries);
     outcome = { status: "updated", propertiesRevision: revisionOf(withFields(frontmatter, fields)) };
     return { fields };
-  });
+  };
+  await data._text(id).revise(revise, { origin, batch });
   return outcome;
 }
 
@@ -114,7 +115,7 @@ export async function editText(
 ): Promise<PluginTextOutcome> {
   requireReadable(data, key);
   let outcome: PluginTextOutcome = { status: "stale" };
-  await reviseFile(data, key, { source: origin, origin }, (body, frontmatter) => {
+  const revise: TextChange = (body, frontmatter) => {
     if (isHidden(frontmatter)) throw noteNotFoundError(key);
     const bodyRevision = bodyRevisionOf(body);
     if (bodyRevision !== expectedBodyRevision) {
@@ -126,7 +127,8 @@ export async function editText(
     if (next === body) return null;
     outcome = { status: "updated", bodyRevision: bodyRevisionOf(next) };
     return { body: next };
-  });
+  };
+  await data._text(key).revise(revise, { origin });
   return outcome;
 }
 

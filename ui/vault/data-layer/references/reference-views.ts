@@ -1,8 +1,5 @@
-import { newKeysOf } from "../../index/file-changes";
-import type { FileKey } from "../../index/records";
-import type { DataLayerInternals } from "../internals";
-import type { FileBackedBodySession } from "../notes/body-sessions";
-import { parseNoteFile } from "../notes/note-files";
+import type { VaultIndex } from "../../index/ports";
+import { OpenFiles } from "../notes/open-files";
 import type { FileReferenceBodySource, FileReferenceSourceOwner } from "../operations/references";
 
 export type OwnedFormat = "canvas" | "drawing";
@@ -17,19 +14,12 @@ interface OwnerGroup {
 /** The notes, canvases and drawings that are open, and may hold references that their files don't. */
 export class OpenReferenceViews {
   private readonly groups = new Map<string, OwnerGroup>();
-  private readonly bodySources = new Map<string, FileReferenceBodySource>();
-  private readonly sessions = new Map<string, FileBackedBodySession>();
+  private readonly bodySources: OpenFiles<FileReferenceBodySource>;
   private readonly listeners = new Set<() => void>();
   private isNotifying = false;
 
-  constructor(private readonly data: DataLayerInternals) {
-    // A file that was opened without an id may get one with what is typed.
-    data.index.onVaultIndexChange((event) => {
-      for (const [from, id] of newKeysOf(event)) {
-        renameEntry(this.bodySources, from, id);
-        renameEntry(this.sessions, from, id);
-      }
-    });
+  constructor(index: VaultIndex) {
+    this.bodySources = new OpenFiles(index);
   }
 
   /** The open canvas or drawing of a note. Fails when there are several: only one of them can be the newest. */
@@ -51,24 +41,8 @@ export class OpenReferenceViews {
     }));
   }
 
-  session(noteId: string): FileBackedBodySession | null {
-    return this.sessions.get(noteId) ?? null;
-  }
-
-  sessionNotes(): readonly string[] {
-    return [...this.sessions.keys()];
-  }
-
   bodySource(noteId: string): FileReferenceBodySource | null {
     return this.bodySources.get(noteId) ?? null;
-  }
-
-  /** The body of an open note as it is on the screen; null when the note isn't open. */
-  body(noteId: string): string | null {
-    const source = this.bodySources.get(noteId);
-    if (source) return source.getSnapshot().body;
-    const live = this.data.live.getLiveBytes(noteId);
-    return live ? parseNoteFile(live).content : (this.data._openBodySession(noteId)?.getBody() ?? null);
   }
 
   addOwner(noteId: string, format: OwnedFormat, owner: FileReferenceSourceOwner): () => void {
@@ -95,14 +69,8 @@ export class OpenReferenceViews {
     this.notify();
     return () => {
       leave();
-      if (removeEntry(this.bodySources, source)) this.notify();
+      if (this.bodySources.remove(source)) this.notify();
     };
-  }
-
-  addSession(noteId: string, session: FileBackedBodySession): () => void {
-    if (!this.data.workspace.isPersonal) throw new Error("Personal workspace required");
-    this.sessions.set(noteId, session);
-    return () => void removeEntry(this.sessions, session);
   }
 
   /** Many calls in a row tell the listeners once. */
@@ -129,21 +97,8 @@ export class OpenReferenceViews {
   clear(): void {
     this.groups.clear();
     this.bodySources.clear();
-    this.sessions.clear();
     this.notify();
   }
-}
-
-function renameEntry<T>(entries: Map<FileKey, T>, from: FileKey, to: FileKey): void {
-  const entry = entries.get(from);
-  if (entry === undefined || entries.has(to)) return;
-  entries.delete(from);
-  entries.set(to, entry);
-}
-
-function removeEntry<T>(entries: Map<FileKey, T>, removed: T): boolean {
-  const key = [...entries].find(([, entry]) => entry === removed)?.[0];
-  return key !== undefined && entries.delete(key);
 }
 
 function ownerKey(noteId: string, format: string): string {
