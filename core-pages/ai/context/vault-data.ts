@@ -78,16 +78,11 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       const noteId = bare ? await vault.adoptAndOpen(bare) : given;
       assertReadable(noteId);
       await vault.keepPresentVersion(noteId, source);
-      const isOpen = vault.getOpenBody(noteId) !== null;
-      if (body && isOpen) await vault.applyStructuralBody(noteId, body, { source });
-      const changesBody = body !== undefined && !isOpen;
-      if (fields || changesBody) {
-        await vault.update(noteId, {}, undefined, source, source, {
-          revise: ({ frontmatter, content }) => ({
-            ...(fields && { fields: fields(frontmatter) }),
-            ...(changesBody && { body: body(content) }),
-          }),
-        });
+      if (fields || body) {
+        await vault.reviseNote(noteId, source, (current, frontmatter) => ({
+          ...(fields && { fields: fields(frontmatter) }),
+          ...(body && { body: body(current) }),
+        }));
       }
       if (title !== undefined) await vault.update(noteId, { title }, undefined, source, source);
       return noteId;
