@@ -3,7 +3,13 @@ import type { IVaultFs, IVaultWatcher, VaultWatchEvent } from "../../../shared/f
 import { WriteQueues } from "../../../shared/write-queues";
 import { ifStill, untilReplaced, writeOver } from "../../vault/data-layer/writing/replacing";
 import { classifyIoError, metrics } from "../../vault/fs/metrics";
-import { encodeVaultLock, MAX_LOCK_BYTES, parseVaultLock, VAULT_LOCK_PATH, type VaultLockRecord } from "./vault-lock-record";
+import {
+  encodeVaultLock,
+  MAX_LOCK_BYTES,
+  parseVaultLock,
+  VAULT_LOCK_PATH,
+  type VaultLockRecord,
+} from "./vault-lock-record";
 
 export type VaultLockState =
   | { readonly kind: "idle" }
@@ -189,11 +195,13 @@ export class VaultLockManager {
     const isFresh = current.kind === "owner" && this.now() - current.renewedAt < this.cadence.stale / 2;
     if (isFresh && this.retries < MAX_RETRIES) {
       this.retries += 1;
-      return this.schedule(RETRY_MS * this.retries);
+      this.schedule(RETRY_MS * this.retries);
+    } else if (current.kind === "observer" && !isClaim) {
+      this.schedule(this.pollMs);
+    } else {
+      this.set({ kind: "error", error: LOCK_ERROR });
+      this.scheduleRecovery();
     }
-    if (current.kind === "observer" && !isClaim) return this.schedule(this.pollMs);
-    this.set({ kind: "error", error: LOCK_ERROR });
-    this.scheduleRecovery();
   }
 
   private async recover(): Promise<void> {
@@ -356,7 +364,8 @@ export class VaultLockManager {
   }
 
   private cancelTimer(): void {
-    const { clearTimeoutImpl = (timer: unknown) => clearTimeout(timer as ReturnType<typeof setTimeout>) } = this.options;
+    const { clearTimeoutImpl = (timer: unknown) => clearTimeout(timer as ReturnType<typeof setTimeout>) } =
+      this.options;
     if (this.timer !== null) clearTimeoutImpl(this.timer);
     this.timer = null;
   }
