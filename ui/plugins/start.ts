@@ -1,3 +1,6 @@
+import { getDeviceIdentity } from "../platform/device-identity";
+import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
+import { DeviceStateStore } from "../platform/state-store";
 import { builtAssetPageRoute } from "../shell/asset-page-route";
 import { shellCommands } from "../shell/commands";
 import { showConfirmDialog } from "../shell/kit/dialogs";
@@ -9,7 +12,8 @@ import type { PageModule } from "../shell/workspace-renderer/records/page-contex
 import { shellActions } from "../shell/workspace-renderer/records/shell-actions";
 import { workspaceState } from "../shell/workspace-renderer/records/workspace-state";
 import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
-import { requireVaultData } from "../vault/data-layer/workspace-scope";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
+import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import type { ContributionTransaction } from "./contracts/registry";
 import { PluginActivationController } from "./host/activation-controller";
 import { isHostError } from "./host/diagnostics";
@@ -28,7 +32,9 @@ import { StartNotes } from "./host/start-notes";
 import { createThemeSource } from "./host/theme";
 import { ThrownErrors } from "./host/thrown-errors";
 import { PLATFORM_TIMERS } from "./host/timers";
-import { createOpenServices } from "./services/open-services";
+import { confirmManualJob } from "./services/jobs/confirm-manual";
+import { chooseTransport } from "./services/network/choose-transport";
+import { PluginServices } from "./services/plugin-services";
 import { PluginStorage } from "./services/storage";
 import { PluginManagementController } from "./settings/controller";
 
@@ -107,6 +113,11 @@ export function startPlugins(shell: PluginShell): Plugins {
     openDetails: (pluginId) => navigation.openSettings(pluginId),
   });
   const storage = new PluginStorage();
+  const services = new PluginServices({
+    ...{ storage, host: { navigation, theme: createThemeSource() }, device: getDeviceIdentity() },
+    ...{ stateStore: new DeviceStateStore(), deviceSecrets: new EncryptedKeyValueStore(), sync: getGlobalSyncHandle() },
+    ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now },
+  });
   const manager = new PluginManager({
     cache: new PluginSnapshotCache({ persistence: new PluginSnapshotDatabase() }),
     onInventory(inventory) {
@@ -120,7 +131,7 @@ export function startPlugins(shell: PluginShell): Plugins {
     manager,
     host: new PluginActivationController({
       ...{ registries, viewTransition: panes, reportError },
-      openServices: createOpenServices({ storage, host: { navigation, theme: createThemeSource() } }),
+      openServices: services.open,
     }),
     loader: new NativePluginSnapshotLoader({
       reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
@@ -145,6 +156,12 @@ export function startPlugins(shell: PluginShell): Plugins {
       if (isHostError(error)) showToast({ message: error.message });
     }
   };
+  // Before the packages: their plug-ins find all services at the vault that is open.
+  subscribeWorkspaceContext(() => services.vaultOpened());
+  services.vaultOpened();
+  const followVisibility = () => services.jobs.setSuspended(document.visibilityState === "hidden");
+  document.addEventListener("visibilitychange", followVisibility);
+  followVisibility();
   new PackageFollower(manager, async () => {
     await runtime.reconcile();
     shell.workspace()?.refreshWorkspacePages({ settled: true });

@@ -1,7 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { utf8Length } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
-import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import { notePath } from "../../vault/index/path-rules";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type {
@@ -10,6 +9,7 @@ import type {
   PluginPropertyValueLookupPage,
   PluginPropertyValueLookupRequest,
 } from "../plugin-api/records/method-values";
+import { visibleNoteChanges } from "./note-changes";
 import { notePropertiesDto } from "./note-records";
 import { PageRows, pageSize, readPage } from "./pages";
 import type { PluginService, ServiceContext } from "./service-context";
@@ -107,12 +107,9 @@ function watchNotes({ vault }: ServiceContext, listener: (ids: readonly string[]
     for (const part of inMessages(ids)) listener(part);
   };
   const stop = vault.listen((data) =>
-    data.onVaultChange(({ changes, files }: VaultIndexChangeEvent) => {
+    data.onVaultChange((event) => {
       const isIdle = changed.size === 0;
-      for (const { id, kind, ...change } of [...changes, ...files]) {
-        const isPrivate = "meta" in change && change.meta?.private;
-        if (!isPrivate && (kind === "deleted" || data.readablePluginNoteMeta(id))) changed.add(id);
-      }
+      for (const { id } of visibleNoteChanges(data, event)) changed.add(id);
       if (isIdle && changed.size > 0) void flush();
     }),
   );

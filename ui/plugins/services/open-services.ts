@@ -3,32 +3,38 @@ import type { PluginMethods } from "../plugin-api/records/method-types";
 import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
 import { PluginCursorStore } from "./cursors";
 import { toPluginError } from "./errors";
+import { openJobs } from "./jobs/jobs-service";
 import { metadataService } from "./metadata";
+import { networkService } from "./network/network-service";
 import { notesService } from "./notes";
 import { ScopedVault } from "./scoped-vault";
-import type { PluginHostAdapter, PluginService, ServiceContext } from "./service-context";
+import { secretsService } from "./secrets/secrets-service";
+import type { PluginService, ServiceContext } from "./service-context";
 import { storageService } from "./storage-methods";
 import { workspaceService } from "./workspace";
 
 /** All services, each a module of its own. */
-const SERVICES: readonly PluginService[] = [storageService, notesService, metadataService, workspaceService];
+const SERVICES: readonly PluginService[] = [
+  ...[storageService, notesService, metadataService, workspaceService],
+  ...[secretsService, networkService],
+];
 
-export interface ServicePorts {
+export interface ServicePorts extends Pick<ServiceContext, "host" | "secrets" | "network" | "approvals" | "jobs"> {
   readonly storage: PluginStorageService;
-  readonly host: PluginHostAdapter;
 }
 
 /** Gives what one activation of a plug-in can call, whatever runs it. */
-export function createOpenServices({ storage, host }: ServicePorts): OpenServices {
+export function createOpenServices({ storage, ...ports }: ServicePorts): OpenServices {
   const cursors = new PluginCursorStore();
   return (activation: ActivationRequest): ActivationServices => {
     const { plugin, manifest, scope } = activation;
     const vault = ScopedVault.require();
     const session = storage.open(plugin.id, manifest.contributes.settings ?? null);
     scope.onDispose(() => cursors.clearOwner(scope.scopeId));
-    const context: ServiceContext = { activation, vault, storage: session, host, cursors };
+    const context: ServiceContext = { activation, vault, storage: session, cursors, ...ports };
     const methods = Object.assign({}, ...SERVICES.map((service) => service(context))) as Partial<PluginMethods>;
-    return { methods: withPluginErrors(methods), jobs: null };
+    const jobs = openJobs(context);
+    return { methods: withPluginErrors({ ...methods, ...jobs.methods }), jobs: jobs.session };
   };
 }
 

@@ -3,7 +3,11 @@ import type { PluginMethods } from "../plugin-api/records/method-types";
 import type { PluginThemeState } from "../plugin-api/records/method-values";
 import type { JsonValue } from "../plugin-api/records/shapes";
 import type { PluginCursorStore } from "./cursors";
+import type { PluginJobsController } from "./jobs/jobs-controller";
+import type { PluginNetworkApprovalController } from "./network/approvals";
+import type { PluginNetworkController } from "./network/network-controller";
 import type { ScopedVault } from "./scoped-vault";
+import type { PluginSecretController } from "./secrets/secret-controller";
 
 /** What plug-ins can do to the window. */
 export interface PluginHostAdapter {
@@ -26,6 +30,10 @@ export interface ServiceContext {
   readonly storage: StorageSession;
   readonly host: PluginHostAdapter;
   readonly cursors: PluginCursorStore;
+  readonly secrets: PluginSecretController;
+  readonly network: PluginNetworkController;
+  readonly approvals: PluginNetworkApprovalController;
+  readonly jobs: PluginJobsController;
 }
 
 /**

@@ -2,11 +2,8 @@ import { IDBFactory } from "fake-indexeddb";
 import { afterEach, expect, it, vi } from "vitest";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import { createPluginScope } from "../host/plugin-scope";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import { packageOf } from "../plugin-api/records/test-manifest";
-import { createOpenServices } from "./open-services";
 import { PluginStorage } from "./storage";
+import { activateTestPlugin, createTestServices } from "./test-services";
 
 afterEach(() => installActiveDataLayer(null));
 
@@ -36,16 +33,9 @@ async function openServices(files: Readonly<Record<string, string>> = {}) {
   const vault = await openTestVault(files, { personalVaultIdentity: "vault" });
   installActiveDataLayer(vault.data);
   const storage = new PluginStorage(new IDBFactory());
-  const navigation = { openNote: vi.fn(), openAsset: vi.fn(), openView: vi.fn(), openSettings: vi.fn() };
-  const theme = { get: () => ({ mode: "light", contrast: "normal" }) as const, subscribe: () => () => {} };
-  const manifest = packageOf({ "main.js": "" }, { id: "shelf", contributes: { settings } });
-  const scope = createPluginScope({ pluginId: "shelf", workspaceContext: { kind: "personal" } });
-  const { id, name, version, runtime, permissions } = manifest;
-  const { methods } = createOpenServices({ storage, host: { navigation, theme } })({
-    ...{ manifest, scope, caller: "native", preview: false },
-    plugin: { id, name, version, runtime, permissions, digest: "" },
-  });
-  return { ...vault, storage, navigation, methods: methods as PluginMethods };
+  const { services, navigation } = createTestServices(storage);
+  const { methods } = activateTestPlugin(services, { contributes: { settings } });
+  return { ...vault, storage, navigation, methods };
 }
 
 it("keeps settings as they were declared, and tells of each that changes", async () => {

@@ -1,18 +1,15 @@
 import { jsonEqual } from "../../../../shared/json/values";
 import { compareNames } from "../../../../shared/name-order";
 import { deepFreeze } from "../../../note/properties/plain-data";
+import type { DeviceIdentity } from "../../../platform/device-identity";
 import { PluginHostError } from "../../contracts/errors";
 import type { PluginScope } from "../../contracts/scope";
-import {
-  HOST_STORAGE_PREFIX,
-  type JobSession,
-  type PluginIdentity,
-  type StorageSession,
-} from "../../contracts/sessions";
+import type { JobSession, PluginIdentity, StorageSession } from "../../contracts/sessions";
 import type { JobDeclaration } from "../../plugin-api/records/jobs";
 import type { PluginManifestV2 } from "../../plugin-api/records/manifest";
 import type { Disposable, PluginMethods } from "../../plugin-api/records/method-types";
 import type { PluginJobRunContext, PluginJobRunRecord, PluginJobStatus } from "../../plugin-api/records/method-values";
+import { CHECKPOINT_PREFIX } from "../records/storage-document";
 import { Job, type JobOwner, type JobQueue, type JobRun } from "./job-queue";
 import {
   hasSideEffects,
@@ -23,9 +20,7 @@ import {
 } from "./job-records";
 import { type JobTriggerPorts, JobTriggers, settingOf, type TriggerTimers } from "./job-triggers";
 import { RunnerDesignation } from "./runner-designation";
-import type { PluginJobDevice, PluginJobRunnerStore } from "./runner-record";
-
-const CHECKPOINT_PREFIX = `${HOST_STORAGE_PREFIX}jobs.checkpoint.`;
+import type { PluginJobRunnerStore } from "./runner-record";
 
 /** What the jobs of one running plug-in work with. */
 export interface JobSessionRequest {
@@ -39,7 +34,7 @@ export interface JobSessionRequest {
 /** What the sessions of all plug-ins share. */
 export interface JobSessionPorts {
   readonly queue: JobQueue;
-  readonly device: PluginJobDevice;
+  readonly device: DeviceIdentity;
   readonly runnerStore: PluginJobRunnerStore;
   readonly timers: TriggerTimers;
   readonly now: () => number;

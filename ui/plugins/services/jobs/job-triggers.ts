@@ -4,17 +4,12 @@ import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
 import type { Disposable, PluginMethods } from "../../plugin-api/records/method-types";
 import type { PluginJobReason } from "../../plugin-api/records/method-values";
 import type { JsonValue } from "../../plugin-api/records/shapes";
+import type { NoteChange } from "../note-changes";
 import type { Job } from "./job-queue";
 
 export interface TriggerTimers {
   setInterval(callback: () => void, delayMs: number): unknown;
   clearInterval(timer: unknown): void;
-}
-
-/** A note that changed, as plug-ins may know of it. */
-export interface NoteChange {
-  readonly id: string;
-  readonly origin?: string;
 }
 
 export interface JobTriggerPorts {

@@ -1,14 +1,15 @@
+import type { DeviceIdentity } from "../../../platform/device-identity";
 import { PluginHostError } from "../../contracts/errors";
 import type { Disposable } from "../../plugin-api/records/method-types";
 import type { PluginJobRunRecord } from "../../plugin-api/records/method-values";
 import { JobQueue, type JobQueuePorts } from "./job-queue";
 import type { PluginJobInspection, PluginJobRunnerStatus } from "./job-records";
 import { type JobSessionPorts, type JobSessionRequest, PluginJobSession, unavailable } from "./job-session";
-import type { PluginJobDevice, PluginJobRunnerStore } from "./runner-record";
+import type { PluginJobRunnerStore } from "./runner-record";
 
 export interface PluginJobsPorts extends JobQueuePorts {
   readonly runnerStore: PluginJobRunnerStore;
-  readonly device: PluginJobDevice;
+  readonly device: DeviceIdentity;
   readonly timers: JobQueuePorts["timers"] & JobSessionPorts["timers"];
 }
 
@@ -54,7 +55,7 @@ export class PluginJobsController {
   }
 
   /** The version that runs. While it starts, that is the one. */
-  private sessionOf(pluginId: string): PluginJobSession | null {
+  sessionOf(pluginId: string): PluginJobSession | null {
     return this.sessionsOf(pluginId)[0] ?? null;
   }
 
@@ -84,10 +85,6 @@ export class PluginJobsController {
 
   async releaseRunner(pluginId: string): Promise<PluginJobRunnerStatus> {
     return this.requireSession(pluginId).releaseRunner();
-  }
-
-  setApproval(pluginId: string, isApproved: boolean): void {
-    for (const session of this.sessionsOf(pluginId)) session.setApproval(isApproved);
   }
 
   /** To be called whenever the window is hidden or comes back. */

@@ -8,10 +8,10 @@ import { assertPluginManifestV2, type PackagedManifest } from "../../plugin-api/
 import type { PluginJobRunContext } from "../../plugin-api/records/method-values";
 import type { JsonValue } from "../../plugin-api/records/shapes";
 import { nativeManifest } from "../../plugin-api/records/test-manifest";
+import type { NoteChange } from "../note-changes";
 import type { PluginJobReadiness } from "./job-records";
-import type { NoteChange } from "./job-triggers";
 import { PluginJobsController, type PluginJobsPorts } from "./jobs-controller";
-import { createJobDevice, PluginJobRunnerStore, readRunnerRecord } from "./runner-record";
+import { PluginJobRunnerStore, readRunnerRecord } from "./runner-record";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -41,7 +41,7 @@ class SharedValues {
 function openDevice(synced = new SharedValues(), more: Partial<PluginJobsPorts> = {}, name = "laptop") {
   const controller = new PluginJobsController({
     runnerStore: new PluginJobRunnerStore(new MemoryStateStore()),
-    device: createJobDevice(name, name),
+    device: { id: name, label: name },
     now: Date.now,
     timers: PLATFORM_TIMERS,
     getReadiness: () => READY,
@@ -292,18 +292,18 @@ describe("jobs that write or send", () => {
 
   it("go on by hand without their approval, and by themselves only with it", async () => {
     const { controller, start, pauses } = openDevice();
-    const { runs } = await start({ a: {}, b: {} }, { permissions: ["network.request"] });
+    const { runs, session } = await start({ a: {}, b: {} }, { permissions: ["network.request"] });
     await controller.designateRunner("hello");
     await settle();
-    controller.setApproval("hello", false);
+    session.setApproval(false);
     const asked = controller.runManual("hello", "a");
     await settle();
     expect([runs, pauses()]).toEqual([
       ["a startup", "b startup", "a manual"],
       [null, "approval-required"],
     ]);
-    controller.setApproval("hello", true);
-    controller.setApproval("hello", false);
+    session.setApproval(true);
+    session.setApproval(false);
     await vi.advanceTimersByTimeAsync(900_000);
     expect(await asked).toMatchObject({ outcome: "timeout" });
   });

@@ -1,18 +1,14 @@
+import type { DeviceIdentity } from "../../../platform/device-identity";
 import { HOST_STORAGE_PREFIX, type StorageSession } from "../../contracts/sessions";
 import type { Disposable } from "../../plugin-api/records/method-types";
 import type { JobPause, PluginJobRunnerStatus } from "./job-records";
-import {
-  type PluginJobDevice,
-  type PluginJobRunnerRecord,
-  type PluginJobRunnerStore,
-  readRunnerRecord,
-} from "./runner-record";
+import { type PluginJobRunnerRecord, type PluginJobRunnerStore, readRunnerRecord } from "./runner-record";
 
 const RUNNER_KEY = `${HOST_STORAGE_PREFIX}jobs.runner`;
 
 export interface RunnerDesignationPorts {
   readonly pluginId: string;
-  readonly device: PluginJobDevice;
+  readonly device: DeviceIdentity;
   readonly runnerStore: PluginJobRunnerStore;
   readonly storage: Pick<StorageSession, "vaultIdentity" | "storage" | "observeSynced">;
   readonly now: () => number;

@@ -1,12 +1,6 @@
 import { isPlainObject } from "../../../../shared/json/values";
 import type { IStateStore } from "../../../platform/state-store";
 
-/** This device, as others see it. */
-export interface PluginJobDevice {
-  readonly id: string;
-  readonly label: string;
-}
-
 /** Which device runs the jobs of a plug-in. It lies in the vault, so that all devices know. */
 export interface PluginJobRunnerRecord {
   readonly version: 1;
@@ -18,10 +12,6 @@ export interface PluginJobRunnerRecord {
 const MAX_ID_CHARACTERS = 256;
 const MAX_LABEL_CHARACTERS = 128;
 
-export function createJobDevice(id: string, label: string): PluginJobDevice {
-  return Object.freeze({ id: id.slice(0, MAX_ID_CHARACTERS), label: displayLabel(label, "This device") });
-}
-
 /** Null for anything that is no such record: another version of the application may have written it. */
 export function readRunnerRecord(value: unknown): PluginJobRunnerRecord | null {
   if (!isPlainObject(value) || value["version"] !== 1) return null;
@@ -32,18 +22,13 @@ export function readRunnerRecord(value: unknown): PluginJobRunnerRecord | null {
   return Object.freeze({
     version: 1,
     deviceId,
-    label: displayLabel(label, "Another device"),
+    label: label.replace(/[\p{C}\p{Z}]+/gu, " ").trim() || "Another device",
     updatedAt: new Date(time).toISOString(),
   });
 }
 
 function isTextWithin(value: unknown, maxCharacters: number): value is string {
   return typeof value === "string" && value.length > 0 && value.length <= maxCharacters;
-}
-
-function displayLabel(label: string, fallback: string): string {
-  const text = label.replace(/[\p{C}\p{Z}]+/gu, " ").trim();
-  return text.slice(0, MAX_LABEL_CHARACTERS).trim() || fallback;
 }
 
 /**
