@@ -1,8 +1,9 @@
-import type { ChangeSet, EditorState, Line, Text } from "@codemirror/state";
+import type { ChangeSet, EditorState, Line } from "@codemirror/state";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import type { TextRange } from "../contracts/view-modes";
 import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { blockRangeAtLine, blocksAt, firstTextOffset } from "./block-ranges";
+import { childIndentation, shiftIndentation } from "./list-depth";
 import { orderedListSiblingMarks, renumberOrderedLists } from "./ordered-lists";
 
 export type BlockMoveIntent = "before" | "after" | "child";
@@ -76,7 +77,7 @@ export function planBlockMove(request: BlockMoveRequest): BlockMovePlan {
     child: { insertPos: Math.min(line.to + 1, doc.length), indicatorLineFrom: line.from },
     after: { insertPos: Math.min(target.to + 1, doc.length), indicatorLineFrom: target.lastLineFrom },
   };
-  const step = intent === "child" ? childStep(doc, line) : undefined;
+  const step = intent === "child" ? indentWidth(childIndentation(doc, line)) - indentWidth(line.text) : undefined;
   const plan = { ...unchanged, ...places[intent], transformedText: transformMovedText(text, intent, line.text, step) };
   return { ...plan, changed: !sameDocument || applySameDocumentMove(sourceState, plan).changed };
 }
@@ -139,25 +140,6 @@ export function canTakeChildBlock(movedText: string, targetLineText: string): bo
 }
 
 /**
- * How much deeper the items below an item stand: as those that it has, or as it stands below its own. Between lists of
- * two blanks, an item with four would hold those that follow it.
- */
-function childStep(doc: Text, item: Line): number {
-  const own = indentWidth(item.text);
-  for (let number = item.number + 1; number <= doc.lines; number += 1) {
-    const { text } = doc.line(number);
-    if (text.trim() === "") continue;
-    if (parseListLine(text) && indentWidth(text) > own) return indentWidth(text) - own;
-    break;
-  }
-  for (let number = item.number - 1; number >= 1 && own > 0; number -= 1) {
-    const { text } = doc.line(number);
-    if (text.trim() !== "" && indentWidth(text) < own) return own - indentWidth(text);
-  }
-  return LIST_LEVEL_WIDTH;
-}
-
-/**
  * The moved text as it reads in its new place: it takes the indentation of the items that it joins. Words further left
  * would end their list, and make code of the items below.
  */
@@ -174,14 +156,6 @@ export function transformMovedText(
   const wanted = (target?.indentLen ?? 0) + (intent === "child" ? step : 0);
   const delta = wanted - indentWidth(first);
   return delta === 0 ? movedText : lines.map((line) => shiftIndentation(line, delta)).join("\n");
-}
-
-function shiftIndentation(line: string, delta: number): string {
-  if (line.trim() === "") return line;
-  const leading = /^[ \t]*/.exec(line)![0];
-  const width = Math.max(0, indentWidth(line) + delta);
-  const usesTabs = leading.startsWith("\t") && width % LIST_LEVEL_WIDTH === 0;
-  return (usesTabs ? "\t".repeat(width / LIST_LEVEL_WIDTH) : " ".repeat(width)) + line.slice(leading.length);
 }
 
 /** A block goes with the line break behind it, and the last one with that before it. */

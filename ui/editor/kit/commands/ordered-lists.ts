@@ -59,7 +59,7 @@ function isCounted(doc: Text, lineNumber: number): boolean {
 }
 
 /** The number of the last item of this depth above a line; 0 where its list begins. */
-function numberAbove(doc: Text, lineNumber: number, width: number): number {
+export function numberAbove(doc: Text, lineNumber: number, width: number): number {
   for (let number = lineNumber - 1; number >= 1; number -= 1) {
     const { text } = doc.line(number);
     if (text.trim() === "" || indentWidth(text) > width) continue;
