@@ -1,3 +1,5 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+import { VaultReadError } from "../../vault/data-layer/operations/assets";
 import { WorkspacePolicyError } from "../../vault/data-layer/workspace/workspace-context";
 import { WorkspaceScopeError } from "../../vault/data-layer/workspace-scope";
 import { PluginContributionError, PluginHostError } from "../contracts/errors";
@@ -14,11 +16,26 @@ export function toPluginError(error: unknown): Error {
   if (error instanceof WorkspaceScopeError) {
     return pluginError("workspace-unavailable", "The active workspace changed during the plugin operation.");
   }
+  if (error instanceof VaultReadError) return assetError(error);
+  if (isErrorNamed(error, "AbortError")) return pluginError("cancelled");
   if (error instanceof WorkspacePolicyError) return pluginError("permission-denied");
   if (error instanceof Error && /not found/i.test(error.message)) {
     return pluginError("not-found", "The requested note was not found.");
   }
   return pluginError("internal", "The plugin data operation failed.", error);
+}
+
+function assetError({ code, message }: VaultReadError): PluginHostError {
+  switch (code) {
+    case "cancelled":
+    case "size-limit":
+      return pluginError(code, message);
+    case "invalid-path":
+    case "type-mismatch":
+      return pluginError("invalid-input", message);
+    default:
+      return pluginError("not-found", "The requested indexed asset is unavailable.");
+  }
 }
 
 export function pluginError(

@@ -1,6 +1,7 @@
 import type { ActivationRequest, ActivationServices, OpenServices, PluginStorageService } from "../contracts/sessions";
 import type { PluginMethods } from "../plugin-api/records/method-types";
 import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
+import { assetsService } from "./assets";
 import { PluginCursorStore } from "./cursors";
 import { toPluginError } from "./errors";
 import { openJobs } from "./jobs/jobs-service";
@@ -8,6 +9,7 @@ import { metadataService } from "./metadata";
 import { networkService } from "./network/network-service";
 import { notesService } from "./notes";
 import { ScopedVault } from "./scoped-vault";
+import { searchService } from "./search";
 import { secretsService } from "./secrets/secrets-service";
 import type { PluginService, ServiceContext } from "./service-context";
 import { storageService } from "./storage-methods";
@@ -16,7 +18,7 @@ import { workspaceService } from "./workspace";
 /** All services, each a module of its own. */
 const SERVICES: readonly PluginService[] = [
   ...[storageService, notesService, metadataService, workspaceService],
-  ...[secretsService, networkService],
+  ...[searchService, assetsService, secretsService, networkService],
 ];
 
 export interface ServicePorts extends Pick<ServiceContext, "host" | "secrets" | "network" | "approvals" | "jobs"> {

@@ -8,7 +8,7 @@ import type { DataLayerInternals } from "../internals";
 import type { AssetOperations, AssetReferenceOptions } from "../operations/assets";
 import { AssetUrls } from "./asset-urls";
 import { listUnclaimedBoardFiles } from "./board-files";
-import { indexedAssetOperations } from "./indexed-assets";
+import { indexedAssetOperations, mayReadAsset } from "./indexed-assets";
 import { propertyImageOperations } from "./property-images";
 
 /** Where files go that are dropped into a note without a folder of their own. */
@@ -99,13 +99,7 @@ class AssetList {
 function isReadableAsset(data: DataLayerInternals, path: string): boolean {
   // In their own vault, people may give files names that no other device takes.
   const isAsset = data.workspace.isPersonal ? isAssetPath(path) : classifyVaultPath(path).category === "ordinary-asset";
-  if (!isAsset) return false;
-  try {
-    data.workspace.policy.assertCanRead(path, "asset");
-    return true;
-  } catch {
-    return false;
-  }
+  return isAsset && mayReadAsset(data, path);
 }
 
 /**
