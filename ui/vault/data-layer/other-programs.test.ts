@@ -9,6 +9,7 @@ import {
 } from "../../note/registry-files";
 import { TagRegistryStore } from "../../note/tags/tag-registry-store";
 import type { PluginSecretRecord } from "../../plugins/services/records/secret-bundle";
+import { TASK_OCCURRENCES_PATH } from "../../routines/records/constants";
 import { SAVED_VIEWS_PATH } from "../../search/records/constants";
 import { propertyAuditJournalPath } from "../audit/records/limits";
 import { applyFavouritesEdit } from "../favourites/edit";
@@ -242,6 +243,23 @@ const DOCUMENTS: Readonly<Record<string, DocumentWriter>> = {
       }),
     change: withMember({ query: "theirs" }),
   },
+  "a done task": {
+    path: TASK_OCCURRENCES_PATH,
+    stored: encode({ version: 1, tasks: {} }),
+    write: (data) => data.completeTaskOccurrence("a", { completedAt: "2026-05-01T12:00:00", source: "mine" }),
+    change: (bytes) => {
+      const { tasks } = JSON.parse(new TextDecoder().decode(bytes)) as { tasks?: object };
+      return encode({ version: 1, tasks: { ...tasks, theirs: [] } });
+    },
+  },
+  "the blocks of a note": {
+    path: "A.blocks.json",
+    write: (data) => data.reviseNoteBlocks("a", (stored) => ({ ...(stored as object), mine: {} })),
+  },
+  "a canvas": {
+    path: "A.canvas.json",
+    write: (data) => data.reviseCanvas("a", (stored) => ({ ...(stored as object), mine: {} })),
+  },
   "a setting": {
     path: GENERAL_SETTINGS_PATH,
     write: (data) => changeSettings(data, { general: { inboxFolder: "mine" } }),
@@ -334,6 +352,26 @@ it("anchors the block that was meant when another program moves it, and no other
     code: "source-changed",
   });
   await data.shutdown();
+});
+
+it("keeps what another program wrote right before an upload takes its place", async () => {
+  for (let step = 1; ; step += 1) {
+    const { data, fs } = await open();
+    fs.put("img/a.png", "old");
+    const start = fs.steps;
+    let isAdded = false;
+    fs.beforeStep = ({ index }) => {
+      if (index !== start + step) return;
+      fs.put("img/a.png", "theirs");
+      isAdded = true;
+    };
+    await data.saveAsset("img/a.png", new Blob(["mine"]));
+    fs.beforeStep = null;
+    const files = fs.texts();
+    await data.shutdown();
+    if (!isAdded) return expect(step).toBeGreaterThan(2);
+    expect(Object.values(files), `before step ${step}`).toContain("theirs");
+  }
 });
 
 it.each(["A.md", "A.blocks.json"])(

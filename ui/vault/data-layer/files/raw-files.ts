@@ -28,10 +28,11 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       data.workspace.policy.assertCanMutate(path, "update");
       data._assertRawInkFileMutation(path, bytes);
       data._assertSharedIncomingNoteIdentity(path, bytes, "update");
-      await data._mutateSynced([{ path, bytes }], () => {
+      const write = () => {
         data._assertRawInkFileMutation(path, bytes);
         return data.fs.write(path, bytes);
-      });
+      };
+      await data._lockedVaultConfigWrite(path, () => data._mutateSynced([{ path, bytes }], write));
       data.index.notifyVaultFileChanged(path);
     },
     async allowWriting(path) {

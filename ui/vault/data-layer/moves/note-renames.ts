@@ -300,9 +300,9 @@ export async function moveFileByCopy(
 ): Promise<void> {
   await (replaces ? fs.write(to, bytes) : fs.writeNew(to, bytes));
   try {
-    await fs.delete(from);
+    await fs.delete(from, await ifStill(bytes));
   } catch (error) {
-    await fs.delete(to).catch(() => {});
+    await fs.delete(to, await ifStill(bytes)).catch(() => {});
     throw error;
   }
 }

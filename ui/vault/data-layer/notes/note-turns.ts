@@ -1,18 +1,18 @@
 import type { DataLayerInternals } from "../internals";
 
 export interface WantedTurns {
-  readonly notes: readonly string[];
+  readonly notes?: readonly string[];
   /** By their paths: settings, and Markdown files without an id. */
   readonly documents?: readonly string[];
 }
 
 /**
- * Runs work while nobody writes any of these files. All turns are asked for at once, so that two such calls never
- * each have one that the other waits for.
+ * Runs work while nobody writes any of these files. The turns of all notes are asked for at once, so that two such calls
+ * never each have one that the other waits for. Whoever has a note may wait for a document, so those come after them.
  */
 export async function withTurns<T>(
   data: DataLayerInternals,
-  { notes, documents = [] }: WantedTurns,
+  { notes = [], documents = [] }: WantedTurns,
   work: () => Promise<T>,
 ): Promise<T> {
   let release = () => {};
@@ -29,12 +29,9 @@ export async function withTurns<T>(
       turn.catch(fail);
       turns.push(turn);
     });
-  const entries = [
-    ...[...new Set(notes)].map((noteId) => enter((hold) => data._lockedWrite(noteId, hold))),
-    ...[...new Set(documents)].map((path) => enter((hold) => data._lockedVaultConfigWrite(path, hold))),
-  ];
   try {
-    await Promise.all(entries);
+    await Promise.all([...new Set(notes)].map((id) => enter((hold) => data._lockedWrite(id, hold))));
+    await Promise.all([...new Set(documents)].map((path) => enter((hold) => data._lockedVaultConfigWrite(path, hold))));
     return await work();
   } finally {
     release();

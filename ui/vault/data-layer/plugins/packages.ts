@@ -6,6 +6,7 @@ import { PLUGIN_FOLDER } from "../../../plugins/plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import { classifyVaultPath } from "../../fs/classification";
 import type { DataLayerInternals } from "../internals";
+import { withTurns } from "../notes/note-turns";
 import type { PluginCandidates, PluginOperations, PluginPackageEntry, PluginPackageFile } from "../operations/plugins";
 import { isPlainFile } from "../writing/file-comparison";
 
@@ -150,10 +151,12 @@ async function removePackage(data: DataLayerInternals, pluginId: string): Promis
     }
     if (kind === "file") files.push(path);
   }
-  await data._mutateSynced(
-    files.sort().map((path) => ({ path, bytes: null })),
-    () => data.fs.deleteDir(folder, { recursive: true }),
-  );
+  const remove = () =>
+    data._mutateSynced(
+      files.sort().map((path) => ({ path, bytes: null })),
+      () => data.fs.deleteDir(folder, { recursive: true }),
+    );
+  await withTurns(data, { documents: files }, remove);
   data.index.notifyVaultFileChanged(manifestPath, "deleted");
 }
 
