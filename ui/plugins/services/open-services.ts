@@ -3,6 +3,7 @@ import type { PluginMethods } from "../plugin-api/records/method-types";
 import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
 import { assetsService } from "./assets";
 import { PluginCursorStore } from "./cursors";
+import { dialogsService } from "./dialogs";
 import { toPluginError } from "./errors";
 import { openJobs } from "./jobs/jobs-service";
 import { metadataService } from "./metadata";
@@ -18,7 +19,7 @@ import { workspaceService } from "./workspace";
 /** All services, each a module of its own. */
 const SERVICES: readonly PluginService[] = [
   ...[storageService, notesService, metadataService, workspaceService],
-  ...[searchService, assetsService, secretsService, networkService],
+  ...[searchService, assetsService, secretsService, networkService, dialogsService],
 ];
 
 export interface ServicePorts extends Pick<ServiceContext, "host" | "secrets" | "network" | "approvals" | "jobs"> {
