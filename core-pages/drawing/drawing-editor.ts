@@ -6,6 +6,7 @@ import { createNoteRename } from "../../ui/editor/pane/vault-pane-data";
 import type { ItemTarget } from "../../ui/item-card/records/targets";
 import { createVaultCardData } from "../../ui/item-card/vault-card-data";
 import { openVaultCardMenu } from "../../ui/item-card/vault-card-menu";
+import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
 import { openFromPage } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
@@ -316,16 +317,9 @@ export class DrawingEditor {
   private openMenu(button: HTMLElement): void {
     const { ctx, noteId, onGone } = this.ports;
     const { left, bottom } = button.getBoundingClientRect();
-    const surface = { surface: "editor" };
     const items: MenuEntry[] = [
       { label: "Show in file browser", onSelect: () => void revealFileInFilePanel(noteId) },
-      ...(ctx.getPluginNoteActions?.(noteId, surface) ?? []).map(({ id, title }) => ({
-        label: title,
-        onSelect: () => {
-          const running = ctx.invokePluginNoteAction?.(id, noteId, { ...surface, userGesture: true });
-          running?.catch(() => showToast({ message: "The plugin note action could not run." }));
-        },
-      })),
+      ...pluginNoteActionEntries(noteId, "editor", ctx),
     ];
     const detail = { kind: "meta", id: noteId, x: left, y: bottom + 4, items, onDeleted: onGone };
     window.dispatchEvent(new CustomEvent("quimbel:file-contextmenu", { cancelable: true, detail }));

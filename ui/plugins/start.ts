@@ -1,3 +1,4 @@
+import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDeviceIdentity } from "../platform/device-identity";
 import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
 import { DeviceStateStore } from "../platform/state-store";
@@ -34,6 +35,7 @@ import { ThrownErrors } from "./host/thrown-errors";
 import { PLATFORM_TIMERS } from "./host/timers";
 import { confirmManualJob } from "./services/jobs/confirm-manual";
 import { chooseTransport } from "./services/network/choose-transport";
+import { NoteActionRegistry } from "./services/note-actions";
 import { PluginServices } from "./services/plugin-services";
 import { PluginStorage } from "./services/storage";
 import { PluginManagementController } from "./settings/controller";
@@ -96,6 +98,11 @@ export function startPlugins(shell: PluginShell): Plugins {
         }
       }
     },
+  });
+  const noteActions = new NoteActionRegistry({ registries, reportError });
+  providePluginNoteActions({
+    getPluginNoteActions: (noteId, options) => noteActions.listApplicable(noteId, options),
+    invokePluginNoteAction: (actionId, noteId, options) => noteActions.invoke(actionId, noteId, options),
   });
   const panes = new PluginPanes({
     navigation,

@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
+import { pluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { installWeekStartSource } from "../search/dates/context";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
@@ -231,6 +232,7 @@ function showWorkspace(): Workspace {
             throw error;
           }),
     disablePlugin: async (page) => (await openPlugins()).disable(page),
+    pageServices: () => pluginNoteActions,
     vault: workspaceVault,
     assetRoute: builtAssetPageRoute,
     recentItems,

@@ -4,6 +4,7 @@ import {
   getWorkspaceScope,
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
+import type { NoteMeta } from "../../vault/index/records";
 import { PluginHostError } from "../contracts/errors";
 
 /** One vault of the person's own. Each use fails once another one is open, also when it had begun before. */
@@ -30,6 +31,12 @@ export class ScopedVault {
     const vault = ScopedVault.current();
     if (vault) return vault;
     throw new PluginHostError("workspace.plugins-unavailable", "Plugins run only in your own vault.");
+  }
+
+  /** Null for a note that plug-ins may not know of. */
+  readableNote(noteId: string): NoteMeta | null {
+    assertWorkspaceScopeCurrent(this.scope);
+    return this.data.readablePluginNoteMeta(noteId);
   }
 
   async run<T>(work: (data: VaultDataLayer) => T | Promise<T>): Promise<T> {
