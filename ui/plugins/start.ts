@@ -1,3 +1,4 @@
+import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
 import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDeviceIdentity } from "../platform/device-identity";
 import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
@@ -15,9 +16,10 @@ import { workspaceState } from "../shell/workspace-renderer/records/workspace-st
 import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
-import type { ContributionTransaction } from "./contracts/registry";
+import type { ContributionTransaction, MarkdownBlockRecord } from "./contracts/registry";
 import { PluginActivationController } from "./host/activation-controller";
 import { isHostError } from "./host/diagnostics";
+import { PluginMarkdownBlocks } from "./host/markdown-blocks";
 import { NativePluginSnapshotLoader } from "./host/native-loader";
 import { NativePluginRuntime } from "./host/native-runtime";
 import { PluginNotices } from "./host/notices";
@@ -52,6 +54,10 @@ export interface PluginShell {
 /** The plug-ins of this window. */
 export interface Plugins {
   readonly controller: PluginManagementController;
+  /** Draws blocks in notes. */
+  readonly markdownBlocks: MarkdownBlockHost;
+  /** The blocks that can be put into notes. */
+  listMarkdownBlocks(): readonly MarkdownBlockRecord[];
   /** What the workspace mounts to show a plug-in's view. */
   loadView(page: PluginPageEntry): PageModule;
   /** Turns a plug-in off once the person has confirmed it. */
@@ -86,6 +92,7 @@ export function startPlugins(shell: PluginShell): Plugins {
     (transaction) => model.apply(transaction),
     ({ snapshot }) => keys.update(snapshot.commands),
     () => shell.workspace()?.refreshWorkspacePages(),
+    () => markdownBlocks.refresh(),
   ];
   const registries = new PluginRegistry({
     reportError,
@@ -103,6 +110,17 @@ export function startPlugins(shell: PluginShell): Plugins {
   providePluginNoteActions({
     getPluginNoteActions: (noteId, options) => noteActions.listApplicable(noteId, options),
     invokePluginNoteAction: (actionId, noteId, options) => noteActions.invoke(actionId, noteId, options),
+  });
+  const markdownBlocks: PluginMarkdownBlocks = new PluginMarkdownBlocks({
+    registry: registries,
+    isStarting: () => !workspaceState.arePagesSettled,
+    async editBlockConfig(request) {
+      const { showPluginBlockConfigDialog } = await import("./settings/block-config-dialog");
+      return showPluginBlockConfigDialog(request);
+    },
+    openPluginSettings: () => navigation.openSettings(),
+    reportError,
+    timers: PLATFORM_TIMERS,
   });
   const panes = new PluginPanes({
     navigation,
@@ -172,10 +190,13 @@ export function startPlugins(shell: PluginShell): Plugins {
   new PackageFollower(manager, async () => {
     await runtime.reconcile();
     shell.workspace()?.refreshWorkspacePages({ settled: true });
+    markdownBlocks.refresh();
   }).start();
 
   return {
     controller,
+    markdownBlocks,
+    listMarkdownBlocks: () => registries.list("markdownBlocks"),
     loadView: (page) => panes.moduleOf(page),
     async disable({ pluginId, title }) {
       const isSure = await showConfirmDialog({

@@ -1,3 +1,4 @@
+import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
 import type { PluginShell, Plugins } from "../plugins/start";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { whenVaultOpens } from "./workspace-vault";
@@ -20,6 +21,14 @@ export function openPlugins(): Promise<Plugins> {
     });
   return running;
 }
+
+/** Draws the blocks of plug-ins. A note that has one needs plug-ins, if only to say that its own is missing. */
+export const pluginBlockHost: MarkdownBlockHost = {
+  async mount(element, request) {
+    const { markdownBlocks } = await openPlugins();
+    return markdownBlocks.mount(element, request);
+  },
+};
 
 /** Loads what runs plug-ins as soon as a vault holds any. Without them nothing of it is loaded. */
 export function followPlugins(): void {

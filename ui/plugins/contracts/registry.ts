@@ -3,7 +3,11 @@ import type { EditorExtensionDeclaration } from "../plugin-api/records/editor-ex
 import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
 import type { MarkdownBlockDeclaration } from "../plugin-api/records/markdown-blocks";
 import type { Disposable } from "../plugin-api/records/method-types";
-import type { ContributionRegistrations, PluginViewContext } from "../plugin-api/records/native-api";
+import type {
+  ContributionRegistrations,
+  MarkdownBlockInput,
+  PluginViewContext,
+} from "../plugin-api/records/native-api";
 import type { NoteActionDeclaration } from "../plugin-api/records/note-actions";
 
 /** The kinds of contributions that are registered, in the order in which they are always handled. */
@@ -62,7 +66,7 @@ export interface MarkdownBlockRecord
     Pick<MarkdownBlockDeclaration, "runtime" | "rendererMode" | "configSchema" | "permissions"> {
   /** Whether the host draws what the plug-in gives it. */
   readonly hostRendered: boolean;
-  render(...values: readonly unknown[]): unknown;
+  render(container: HTMLElement, block: MarkdownBlockInput): unknown;
 }
 
 export interface EditorExtensionRecord

@@ -41,8 +41,9 @@ export class PluginNavigation {
     throw new PluginHostError("view.not-found", "The requested plugin view is not registered.");
   }
 
-  openSettings(pluginId: string, pluginSectionId?: string): void {
-    const params = { section: "plugins", pluginId, ...(pluginSectionId !== undefined && { pluginSectionId }) };
+  /** Without a plug-in, the list of all. */
+  openSettings(pluginId?: string, pluginSectionId?: string): void {
+    const params = { section: "plugins", ...(pluginId && { pluginId }), ...(pluginSectionId && { pluginSectionId }) };
     this.ports.openInActiveLeaf("settings", params);
   }
 

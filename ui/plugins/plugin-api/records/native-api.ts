@@ -34,8 +34,25 @@ export interface PluginViewInstance {
   destroy?(): unknown;
 }
 
-/** A block of a note. */
+/** A block of a note, as the code that draws it sees it. */
+export interface MarkdownBlockInput {
+  readonly version: 1;
+  readonly blockId: string;
+  /** The global id of the contribution. */
+  readonly typeId: string;
+  readonly configVersion: number;
+  readonly config: BlockConfig;
+  readonly sourceNote: { readonly id: string };
+  readonly workspaceContext: { readonly kind: "personal" };
+  readonly readOnly: boolean;
+  /** Whether somebody is working with the note, and not only reading it. */
+  readonly interactive: boolean;
+  /** Ends with the place where the block stands. */
+  readonly signal: AbortSignal;
+}
+
 export interface MarkdownBlockInstance {
+  /** Takes other settings. Without it the block is drawn anew. */
   update?(config: BlockConfig): unknown;
   destroy?(): unknown;
 }
@@ -59,7 +76,8 @@ export interface ContributionRegistrations {
   readonly markdownBlocks: MarkdownBlockDeclaration & {
     /** Whether the host draws what the plug-in gives it. */
     readonly hostRendered?: boolean;
-    render(...values: readonly unknown[]): unknown;
+    /** May give back a `MarkdownBlockInstance`. */
+    render(container: HTMLElement, block: MarkdownBlockInput): unknown;
   };
   readonly editorExtensions: EditorExtensionDeclaration & { create(modules: unknown, context: unknown): unknown };
   readonly noteActions: NoteActionDeclaration & { run(target: unknown, options: unknown): unknown };
