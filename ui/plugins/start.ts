@@ -1,4 +1,5 @@
 import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
+import { setEditorExtensionHost } from "../editor/note-editor/plugin-extensions";
 import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDeviceIdentity } from "../platform/device-identity";
 import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
@@ -19,6 +20,7 @@ import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer
 import type { ContributionTransaction, MarkdownBlockRecord } from "./contracts/registry";
 import { PluginActivationController } from "./host/activation-controller";
 import { isHostError } from "./host/diagnostics";
+import { PluginEditorExtensions } from "./host/editor-extensions";
 import { PluginMarkdownBlocks } from "./host/markdown-blocks";
 import { NativePluginSnapshotLoader } from "./host/native-loader";
 import { NativePluginRuntime } from "./host/native-runtime";
@@ -93,6 +95,7 @@ export function startPlugins(shell: PluginShell): Plugins {
     ({ snapshot }) => keys.update(snapshot.commands),
     () => shell.workspace()?.refreshWorkspacePages(),
     () => markdownBlocks.refresh(),
+    () => editorExtensions.refresh(),
   ];
   const registries = new PluginRegistry({
     reportError,
@@ -122,6 +125,8 @@ export function startPlugins(shell: PluginShell): Plugins {
     reportError,
     timers: PLATFORM_TIMERS,
   });
+  const editorExtensions = new PluginEditorExtensions(registries, reportError);
+  setEditorExtensionHost(editorExtensions);
   const panes = new PluginPanes({
     navigation,
     reportError,
