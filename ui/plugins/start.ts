@@ -31,6 +31,7 @@ import { PluginCommandKeys } from "./host/plugin-commands";
 import { PluginManager } from "./host/plugin-manager";
 import { PluginNavigation } from "./host/plugin-navigation";
 import { PluginRegistry } from "./host/plugin-registry";
+import { PluginSearchLayouts } from "./host/search-layouts";
 import { PluginSnapshotCache } from "./host/snapshot-cache";
 import { PluginSnapshotDatabase } from "./host/snapshot-database";
 import { StartNotes } from "./host/start-notes";
@@ -96,6 +97,7 @@ export function startPlugins(shell: PluginShell): Plugins {
     () => shell.workspace()?.refreshWorkspacePages(),
     () => markdownBlocks.refresh(),
     () => editorExtensions.refresh(),
+    () => searchLayouts.refresh(),
   ];
   const registries = new PluginRegistry({
     reportError,
@@ -127,6 +129,7 @@ export function startPlugins(shell: PluginShell): Plugins {
   });
   const editorExtensions = new PluginEditorExtensions(registries, reportError);
   setEditorExtensionHost(editorExtensions);
+  const searchLayouts = new PluginSearchLayouts(registries, reportError);
   const panes = new PluginPanes({
     navigation,
     reportError,

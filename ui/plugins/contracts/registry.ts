@@ -7,6 +7,7 @@ import type {
   ContributionRegistrations,
   MarkdownBlockInput,
   PluginViewContext,
+  SearchPresentationController,
 } from "../plugin-api/records/native-api";
 import type { NoteActionDeclaration } from "../plugin-api/records/note-actions";
 
@@ -57,7 +58,7 @@ export interface NavigationItemRecord extends RecordOf<"navigationItems"> {
 
 export interface SearchPresentationRecord extends RecordOf<"searchPresentations"> {
   readonly options: Readonly<Record<string, unknown>>;
-  create(...values: readonly unknown[]): unknown;
+  create(controller: SearchPresentationController, container: HTMLElement): unknown;
 }
 
 export interface MarkdownBlockRecord

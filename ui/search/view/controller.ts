@@ -42,7 +42,7 @@ import type { PatchOptions, SearchView, ViewMenuOptions, ViewPermissions } from 
 import { createViewDialogs } from "./dialogs";
 import { propertyNameOf } from "./group-values";
 import { layoutContextOf } from "./layout-contexts";
-import { layoutEntry, loadedLayout, loadLayout } from "./layouts";
+import { layoutEntry, loadedLayout, loadLayout, onLayoutsChange } from "./layouts";
 import { createLiveQuerySession } from "./live-session";
 import { buildPagination, tablePageState } from "./pagination";
 import { createParts } from "./parts";
@@ -122,6 +122,11 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.container.classList.add("quimbel-search-container");
     this.container.append(this.root);
     this.own(onSettingsChange(() => this.settingsChanged()));
+    this.own(
+      onLayoutsChange(() => {
+        if (this.drawn && this.drawn.layout !== loadedLayout(layoutEntry(this.active.type))) this.render();
+      }),
+    );
     const listsFiles = () => this.active.type === "list" && this.render();
     for (const store of [topFiles, manualRanks]) if (store) this.own(store.subscribe(listsFiles));
     this.startSession();

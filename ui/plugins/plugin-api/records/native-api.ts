@@ -57,6 +57,43 @@ export interface MarkdownBlockInstance {
   destroy?(): unknown;
 }
 
+/** A note or file that a search found. */
+export type SearchPresentationRow = Readonly<Record<string, JsonValue>>;
+
+/** What a search view shows at the moment. */
+export interface SearchPresentationSnapshot {
+  readonly presentationId: string;
+  readonly viewId: string;
+  readonly options: BlockConfig;
+  readonly rows: readonly SearchPresentationRow[];
+  /** Empty unless the view is grouped. */
+  readonly groups: readonly {
+    readonly key: string;
+    readonly label: string;
+    readonly rows: readonly SearchPresentationRow[];
+  }[];
+  readonly loaded: number;
+  readonly total: number;
+  /** All that match, whether they are loaded or not. */
+  readonly queryTotal: number;
+  readonly hasNextPage: boolean;
+  readonly selection: readonly string[];
+}
+
+/** What draws the results of a search view in a plug-in's own way is given this. */
+export interface SearchPresentationController {
+  /** The latest. */
+  readonly snapshot: SearchPresentationSnapshot;
+  loadMore(): Promise<SearchPresentationSnapshot>;
+  /** Searches again. */
+  retry(): void;
+}
+
+export interface SearchPresentationInstance {
+  onDataUpdated?(snapshot: SearchPresentationSnapshot): unknown;
+  destroy?(): unknown;
+}
+
 export interface FileViewerInstance {
   getState?(): unknown;
   destroy?(): unknown;
@@ -70,8 +107,10 @@ export interface ContributionRegistrations {
   readonly commands: ContributionDeclaration;
   readonly navigationItems: NavigationItemDeclaration;
   readonly searchPresentations: ContributionDeclaration & {
+    /** What can be set, as a closed object schema. */
     readonly options: Readonly<Record<string, unknown>>;
-    create(...values: readonly unknown[]): unknown;
+    /** May give back a `SearchPresentationInstance`. */
+    create(controller: SearchPresentationController, container: HTMLElement): unknown;
   };
   readonly markdownBlocks: MarkdownBlockDeclaration & {
     /** Whether the host draws what the plug-in gives it. */
