@@ -17,6 +17,7 @@ import type {
 } from "../../ui/vault/data-layer/operations/pdf-annotations";
 import type { RawFileOperations } from "../../ui/vault/data-layer/operations/raw-files";
 import { type OpenedPdf, openPdf, PdfPasswordError, PdfWorker, pageCountOf } from "../../ui/viewers/pdf/pdf-document";
+import { ViewerChoice } from "../../ui/viewers/viewer-choice";
 import { AnnotationsPanel } from "./annotations-panel";
 import { type PageRect, turnRect } from "./highlight-rects";
 import { PageColumn, type PageSlot, pageText } from "./page-column";
@@ -107,6 +108,9 @@ export class PdfPage implements PageInstance {
     onClick: () => void this.highlightSelection(),
     attributes: { class: "kit-button kit-button--primary kit-button--small pdf-selection-offer", hidden: true },
   });
+  private readonly viewerChoice = new ViewerChoice((pluginViewerId) =>
+    this.ctx.navigate("file-preview", { path: this.path, pluginViewerId }),
+  );
   private readonly body: HTMLElement;
 
   constructor(
@@ -117,6 +121,7 @@ export class PdfPage implements PageInstance {
     const pages = buildElement("div", { class: "kit-focus-frame pdf-stage" }, this.viewer, this.offer, this.status);
     this.body = buildElement("div", { class: "pdf-body" }, pages, this.panel.element);
     container.replaceChildren(buildElement("div", { class: "pdf-reader" }, this.toolbar.element, this.body));
+    this.toolbar.element.append(this.viewerChoice.element);
     this.syncPanel();
     this.toolbar.update({});
     this.listen();
@@ -132,6 +137,7 @@ export class PdfPage implements PageInstance {
     this.life.abort();
     this.loading.abort();
     this.stopWatching();
+    this.viewerChoice.destroy();
     clearTimeout(this.statusTimer);
     clearTimeout(this.offerTimer);
     this.letGo();
@@ -193,6 +199,7 @@ export class PdfPage implements PageInstance {
       this.tooComplexPages.clear();
     }
     this.path = path;
+    this.viewerChoice.show(path, null);
     this.pendingFocus = typeof annotationId === "string" && annotationId ? { annotationId, behavior: "instant" } : null;
     if (path === "") return this.showEmpty("Choose a PDF from the file panel.");
     if (!isPdfPath(path)) return this.showEmpty("This file is not a PDF.");

@@ -11,16 +11,20 @@ import { showToast } from "../shell/kit/toast";
 import { ShellNavigationModel } from "../shell/navigation-model";
 import type { ShortcutRegistry } from "../shell/shortcuts/shortcut-registry";
 import { type CorePageEntry, isPluginPage, type PluginPageEntry } from "../shell/workspace-renderer/records/core-pages";
+import type { PageParams } from "../shell/workspace-renderer/records/layout";
 import type { PageModule } from "../shell/workspace-renderer/records/page-context";
 import { shellActions } from "../shell/workspace-renderer/records/shell-actions";
 import { workspaceState } from "../shell/workspace-renderer/records/workspace-state";
 import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { providePluginFileViewers } from "../viewers/plugin-file-viewers";
+import type { ReportPluginError } from "./contracts/errors";
 import type { ContributionTransaction, MarkdownBlockRecord } from "./contracts/registry";
 import { PluginActivationController } from "./host/activation-controller";
 import { isHostError } from "./host/diagnostics";
 import { PluginEditorExtensions } from "./host/editor-extensions";
+import { FileViewerRegistry } from "./host/file-viewers";
 import { PluginMarkdownBlocks } from "./host/markdown-blocks";
 import { NativePluginSnapshotLoader } from "./host/native-loader";
 import { NativePluginRuntime } from "./host/native-runtime";
@@ -61,6 +65,8 @@ export interface Plugins {
   readonly markdownBlocks: MarkdownBlockHost;
   /** The blocks that can be put into notes. */
   listMarkdownBlocks(): readonly MarkdownBlockRecord[];
+  /** With what the preview page shows a file in a plug-in's viewer, if the person wants that. */
+  viewerRoute(path: string, viewerId: string | null): PageParams | null;
   /** What the workspace mounts to show a plug-in's view. */
   loadView(page: PluginPageEntry): PageModule;
   /** Turns a plug-in off once the person has confirmed it. */
@@ -98,6 +104,10 @@ export function startPlugins(shell: PluginShell): Plugins {
     () => markdownBlocks.refresh(),
     () => editorExtensions.refresh(),
     () => searchLayouts.refresh(),
+    () => {
+      fileViewers.notifyRegistryChanged();
+      providePluginFileViewers(fileViewers);
+    },
   ];
   const registries = new PluginRegistry({
     reportError,
@@ -116,6 +126,9 @@ export function startPlugins(shell: PluginShell): Plugins {
     getPluginNoteActions: (noteId, options) => noteActions.listApplicable(noteId, options),
     invokePluginNoteAction: (actionId, noteId, options) => noteActions.invoke(actionId, noteId, options),
   });
+  /** For what fails while the plug-in runs on: it stands among what the settings tell of it. */
+  const reportFailure: ReportPluginError = (error, { pluginId, phase }) =>
+    void runtime.host.reportContributionDiagnostic(pluginId, error, phase);
   const markdownBlocks: PluginMarkdownBlocks = new PluginMarkdownBlocks({
     registry: registries,
     isStarting: () => !workspaceState.arePagesSettled,
@@ -124,12 +137,15 @@ export function startPlugins(shell: PluginShell): Plugins {
       return showPluginBlockConfigDialog(request);
     },
     openPluginSettings: () => navigation.openSettings(),
-    reportError,
+    reportError: reportFailure,
     timers: PLATFORM_TIMERS,
   });
-  const editorExtensions = new PluginEditorExtensions(registries, reportError);
+  const editorExtensions = new PluginEditorExtensions(registries, reportFailure);
   setEditorExtensionHost(editorExtensions);
-  const searchLayouts = new PluginSearchLayouts(registries, reportError);
+  const searchLayouts = new PluginSearchLayouts(registries, reportFailure);
+  const fileViewers = new FileViewerRegistry({
+    ...{ registry: registries, store: localStorage, reportError: reportFailure, timers: PLATFORM_TIMERS },
+  });
   const panes = new PluginPanes({
     navigation,
     reportError,
@@ -205,6 +221,7 @@ export function startPlugins(shell: PluginShell): Plugins {
     controller,
     markdownBlocks,
     listMarkdownBlocks: () => registries.list("markdownBlocks"),
+    viewerRoute: (path, viewerId) => fileViewers.route(path, viewerId),
     loadView: (page) => panes.moduleOf(page),
     async disable({ pluginId, title }) {
       const isSure = await showConfirmDialog({

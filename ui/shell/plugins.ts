@@ -1,10 +1,12 @@
 import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
 import type { PluginShell, Plugins } from "../plugins/start";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { PageParams } from "./workspace-renderer/records/layout";
 import { whenVaultOpens } from "./workspace-vault";
 
 let shell: PluginShell | null = null;
 let running: Promise<Plugins> | null = null;
+let plugins: Plugins | null = null;
 
 /** To be called before anybody can ask for plug-ins. */
 export function providePluginShell(ports: PluginShell): void {
@@ -14,12 +16,20 @@ export function providePluginShell(ports: PluginShell): void {
 /** The plug-ins of this window. Their code is loaded for the first who asks. */
 export function openPlugins(): Promise<Plugins> {
   running ??= import("../plugins/start")
-    .then(({ startPlugins }) => startPlugins(shell!))
+    .then(({ startPlugins }) => {
+      plugins = startPlugins(shell!);
+      return plugins;
+    })
     .catch((error: unknown) => {
       running = null;
       throw error;
     });
   return running;
+}
+
+/** With what a plug-in's viewer shows a file. Null while there are no plug-ins. */
+export function pluginViewerRoute(path: string, viewerId: string | null): PageParams | null {
+  return plugins?.viewerRoute(path, viewerId) ?? null;
 }
 
 /** Draws the blocks of plug-ins. A note that has one needs plug-ins, if only to say that its own is missing. */

@@ -35,7 +35,7 @@ import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell, writeNoteFromStart } from "./new-note";
 import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
 import { createPageNavigation, rememberShownPage } from "./page-navigation";
-import { followPlugins, openPlugins, providePluginShell } from "./plugins";
+import { followPlugins, openPlugins, pluginViewerRoute, providePluginShell } from "./plugins";
 import { provideQuickOpenCommands } from "./quick-open/command-entries";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { availableSettingsTabs } from "./settings/settings-tabs";
@@ -235,6 +235,7 @@ function showWorkspace(): Workspace {
     pageServices: () => pluginNoteActions,
     vault: workspaceVault,
     assetRoute: builtAssetPageRoute,
+    pluginFileViewer: pluginViewerRoute,
     recentItems,
     favourites: itemFavourites,
     revealFolder: (path) => void showFolderInFilePanel(path),

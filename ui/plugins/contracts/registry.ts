@@ -5,6 +5,8 @@ import type { MarkdownBlockDeclaration } from "../plugin-api/records/markdown-bl
 import type { Disposable } from "../plugin-api/records/method-types";
 import type {
   ContributionRegistrations,
+  FileViewerHost,
+  FileViewerInput,
   MarkdownBlockInput,
   PluginViewContext,
   SearchPresentationController,
@@ -94,7 +96,7 @@ export interface FileViewerRecord
       FileViewerDeclaration,
       "runtime" | "rendererMode" | "permissions" | "extensions" | "mediaTypes" | "maxBytes" | "content"
     > {
-  mount(container: HTMLElement, file: unknown, host: unknown): unknown;
+  mount(container: HTMLElement, file: FileViewerInput, host: FileViewerHost): unknown;
 }
 
 export interface ContributionRecords {

@@ -143,10 +143,10 @@ function registriesOf({ activation, generation }: ActivationApiOptions, getApi: 
     }),
     ...(holds("ui.file.viewer") && {
       fileViewers: registry((viewer: Of<"registerFileViewer">) => {
-        const mount: typeof viewer.mount = (container, file, options) => {
-          const signal = untilEnd((options as { signal?: unknown } | undefined)?.signal);
+        const mount: typeof viewer.mount = (container, file, host) => {
+          const signal = untilEnd(host.signal);
           if (signal.aborted) return undefined;
-          return viewer.mount(container, file, Object.freeze({ ...(options as object), signal, api: getApi() }));
+          return viewer.mount(container, file, Object.freeze({ ...host, signal, api: getApi() }));
         };
         return generation.registerFileViewer({ ...around(viewer, "mount", mount), scopeSignal: scope.signal });
       }),

@@ -3,7 +3,6 @@ import type { PluginPageEntry } from "../../shell/workspace-renderer/records/cor
 import type { PageParams } from "../../shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance, PageModule } from "../../shell/workspace-renderer/records/page-context";
 import type { ReportPluginError } from "../contracts/errors";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type { PluginViewContext, PluginViewInstance } from "../plugin-api/records/native-api";
 import type { JsonValue } from "../plugin-api/records/shapes";
 import type { PluginViewTransition } from "./activation-controller";
@@ -11,7 +10,7 @@ import type { PluginNavigation } from "./plugin-navigation";
 import { PLUGIN_ROOT_ATTRIBUTE } from "./plugin-styles";
 import { withTimeLimit } from "./time-limit";
 import type { PluginTimers } from "./timers";
-import { checkPluginViewState, ViewStateRateLimiter } from "./view-state";
+import { checkPluginViewState, cleanTitle, ViewStateRateLimiter } from "./view-state";
 import "./panes.css";
 
 export interface PluginPanesPorts {
@@ -244,12 +243,4 @@ class PluginPane {
 function letGo({ view, element }: ShownView): void {
   view.destroy();
   element.remove();
-}
-
-/** A title stands in a tab: one short line. */
-function cleanTitle(title: unknown): string {
-  return String(title)
-    .replace(/[\p{C}\s]+/gu, " ")
-    .trim()
-    .slice(0, PLUGIN_LIMITS.viewTitleCharacters);
 }

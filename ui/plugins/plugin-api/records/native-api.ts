@@ -94,6 +94,32 @@ export interface SearchPresentationInstance {
   destroy?(): unknown;
 }
 
+/** A file that a plug-in is to show. */
+export interface FileViewerInput {
+  readonly asset: {
+    readonly path: string;
+    readonly extension: string;
+    readonly mediaType: string;
+    readonly sizeBytes: number;
+    readonly updatedAt: string;
+  };
+  /** As the viewer declared to take it. */
+  readonly content:
+    | { readonly kind: "text"; readonly text: string }
+    | { readonly kind: "bytes"; readonly bytes: Uint8Array };
+  /** What the viewer published when it last showed this file here. */
+  readonly initialState: JsonValue | null;
+  /** Whether the person chose the viewer for this file, or for all of its kind. */
+  readonly selection: "explicit" | "default";
+}
+
+export interface FileViewerHost {
+  /** Ends with the place where the file is shown, or with the plug-in. */
+  readonly signal: AbortSignal;
+  publishState(state: JsonValue): void;
+  setTitle(title: string): void;
+}
+
 export interface FileViewerInstance {
   getState?(): unknown;
   destroy?(): unknown;
@@ -121,7 +147,8 @@ export interface ContributionRegistrations {
   readonly editorExtensions: EditorExtensionDeclaration & { create(modules: unknown, context: unknown): unknown };
   readonly noteActions: NoteActionDeclaration & { run(target: unknown, options: unknown): unknown };
   readonly fileViewers: FileViewerDeclaration & {
-    mount(container: HTMLElement, file: unknown, options: unknown): unknown;
+    /** May give back a `FileViewerInstance`. */
+    mount(container: HTMLElement, file: FileViewerInput, host: FileViewerHost): unknown;
   };
 }
 
