@@ -23,8 +23,6 @@ import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { registerOpenLinkIpc } from "./open-link";
 import { startDesktop } from "./platform/desktop";
 import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
-import { registerPluginNetworkIpc } from "./plugin-network/plugin-network-ipc";
-import { PluginNetworkTransport } from "./plugin-network/plugin-network-transport";
 import { PluginResources, registerPluginResourcesIpc } from "./plugin-resources";
 import { prepareToQuit } from "./prepare-to-quit";
 import {
@@ -66,13 +64,11 @@ interface Services {
   /** Runs them. */
   readonly localLlm: LocalLlmHost | null;
   readonly pluginResources: PluginResources;
-  readonly pluginNetwork: PluginNetworkTransport;
 }
 
 let mainWindow: AppWindow | null = null;
 let vaultIpcController: VaultIpcController | null = null;
 let nativeFetchIpc: { dispose(): void } | null = null;
-let pluginNetworkIpc: { dispose(): void } | null = null;
 let localModelsIpc: { dispose(): void } | null = null;
 let localLlmIpc: { dispose(): void } | null = null;
 let stopUpdateIpc = () => {};
@@ -122,8 +118,6 @@ async function startApplication(): Promise<void> {
     localModels &&
     createLocalLlmHost({ support: deviceSupport, manager: localModels, userData, logger });
   const pluginResources = new PluginResources();
-  // A stand-in proves nothing of the hosts for which it answers, so that requests with secrets find none there.
-  const pluginNetwork = new PluginNetworkTransport(standIn === null ? {} : { resolveHost: async () => [] });
   const services: Services = {
     desktop,
     logger,
@@ -134,7 +128,6 @@ async function startApplication(): Promise<void> {
     localModels,
     localLlm,
     pluginResources,
-    pluginNetwork,
   };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
@@ -199,8 +192,7 @@ function windowOptions(): WindowOptions {
 }
 
 async function createMainWindow(services: Services): Promise<void> {
-  const { desktop, logger, vaultHost, nativeFetch, updates, localModels, localLlm } = services;
-  const { pluginResources, pluginNetwork } = services;
+  const { desktop, logger, vaultHost, nativeFetch, updates, localModels, localLlm, pluginResources } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
@@ -219,12 +211,6 @@ async function createMainWindow(services: Services): Promise<void> {
     channels: desktop.channels,
     nativeFetch,
     youtube: new YouTubeNativeClient({ nativeFetch, standIn, ...readCaptionSettings(process.env) }),
-    isTrustedSender: isTrustedIpcSender,
-  });
-  pluginNetworkIpc?.dispose();
-  pluginNetworkIpc = registerPluginNetworkIpc({
-    channels: desktop.channels,
-    transport: pluginNetwork,
     isTrustedSender: isTrustedIpcSender,
   });
   if (localModels) {
@@ -258,7 +244,6 @@ async function createMainWindow(services: Services): Promise<void> {
   window.on("navigated", () => {
     vaultIpcController?.endWatches();
     pluginResources.clear();
-    pluginNetwork.cancelAll();
     releaseWriterGrants();
   });
   window.on("readyToShow", () => {
@@ -301,7 +286,6 @@ async function quit({ desktop, vaultHost, reminders, updates, localLlm }: Servic
   quitting = true;
   vaultIpcController?.dispose();
   nativeFetchIpc?.dispose();
-  pluginNetworkIpc?.dispose();
   localModelsIpc?.dispose();
   localLlmIpc?.dispose();
   localLlm?.dispose();

@@ -67,7 +67,7 @@ export class NotesPanelHost {
       noteId,
       ctx,
       data,
-      title: data.getFile(noteId)?.title || "Untitled",
+      title: data.getDerivedReadableMetaById(noteId)?.title || "Untitled",
       readOnly: getReadingMode(noteId),
       onClose: () => this.toggle(),
     });

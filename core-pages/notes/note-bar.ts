@@ -1,5 +1,4 @@
 import type { EditorPane } from "../../ui/editor/pane/contracts";
-import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createIconButton } from "../../ui/shell/kit/controls";
 import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
@@ -60,7 +59,7 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
           onSelect: run,
         }),
       );
-    entries.push(...own, ...pluginNoteActionEntries(noteId, "editor"));
+    entries.push(...own);
     const { left, bottom } = more.getBoundingClientRect();
     // The tree of files knows what can be done with a file; the note's own entries come first.
     const request = new CustomEvent("quimbel:file-contextmenu", {

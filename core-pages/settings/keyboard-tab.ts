@@ -34,9 +34,7 @@ export const keyboardTab: SettingsTabContent = {
 
 function createSections(registry: ShortcutRegistry): readonly HTMLElement[] {
   const entries = registry.list();
-  const rowsOf = (source: ShortcutEntry["source"]) => entries.filter((entry) => entry.source === source).map(createRow);
-  const plugins = rowsOf("plugin");
-  const own = rowsOf("user");
+  const own = entries.filter(({ source }) => source === "user");
   const reset = createButton({
     label: "Reset all…",
     onClick: async () => {
@@ -53,8 +51,7 @@ function createSections(registry: ShortcutRegistry): readonly HTMLElement[] {
       "Keyboard shortcuts",
       ...entries.filter(({ id, source }) => source === "application" && shellCommands.get(id)).map(createRow),
     ),
-    ...(plugins.length > 0 ? [createSettingsSection("Plugins", ...plugins)] : []),
-    ...(own.length > 0 ? [createSettingsSection("Favourites", ...own)] : []),
+    ...(own.length > 0 ? [createSettingsSection("Favourites", ...own.map(createRow))] : []),
     createSettingsSection(
       "Defaults",
       createSettingsRow("Reset all shortcuts", "", reset, { keywords: "restore keys" }),

@@ -12,6 +12,7 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["moveFolder", 2],
   ["copy", 2],
   ["delete", 4],
+  ["choose", 3],
   ["work", 16],
   ["pause", 8],
   ["connect", 8],

@@ -1,4 +1,5 @@
 import { TEST_VAULT_KEY } from "../../server/test-core";
+import type { VaultServerFrame } from "../../shared/account/vault-frames";
 import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { isSynced } from "../../ui/sync/records/path-kinds";
 import type { SyncStateStore } from "../../ui/sync/records/state-store";
@@ -16,6 +17,8 @@ export interface DeviceOptions {
   readonly createEngine: CreateEngine;
   readonly scheduler: Scheduler;
   readonly server: ModelServer;
+  /** Told of frames and the like, for whoever wants to see them. */
+  trace?(line: string): void;
   /** Told of what an engine must never throw. */
   fail(error: unknown): void;
 }
@@ -25,8 +28,7 @@ export class ModelDevice {
   /** The files as other programs see them: whatever they do is done at once. */
   readonly disk: MemoryVaultFs;
   private readonly state = new MemorySyncStateStore();
-  private process: { readonly life: Life; readonly engine: ModelEngine; readonly isStarted: Promise<void> } | null =
-    null;
+  private process: { readonly life: Life; readonly engine: ModelEngine } | null = null;
   private line: ModelLine | null = null;
   private drawn = 0;
 
@@ -69,8 +71,9 @@ export class ModelDevice {
       setTimer: (work, ms) => scheduler.setTimer(life, work, ms),
       clearTimer: (timer) => scheduler.clearTimer(timer),
       randomBytes: (count) => this.draw(count),
+      onError: this.options.fail,
     });
-    this.process = { life, engine, isStarted: engine.start() };
+    this.process = { life, engine };
   }
 
   /** The application ends in the middle of whatever it does. */
@@ -85,13 +88,16 @@ export class ModelDevice {
     if (!process || this.line) return;
     const { scheduler, server } = this.options;
     const life = new Life();
-    const line = new ModelLine(scheduler, server, life, (frame) => {
+    const take = (frame: VaultServerFrame) => {
       Promise.resolve(process.engine.handleServerMessage(frame)).catch(this.options.fail);
-    });
+    };
+    const line = new ModelLine(scheduler, server, life, take, (direction, frame) =>
+      this.options.trace?.(`${this.name} ${direction} ${JSON.stringify(frame, shorten)}`),
+    );
     this.line = line;
     const isCurrent = () => this.line === line;
-    void process.isStarted
-      .then(() => process.engine.buildSubscribe(server.credential))
+    void process.engine
+      .buildSubscribe(server.credential)
       .then((frames) => {
         if (!isCurrent()) return;
         for (const frame of frames) line.send(frame);
@@ -105,6 +111,10 @@ export class ModelDevice {
     this.line = null;
     line?.cut();
     this.process?.engine.setConnected(false);
+  }
+
+  get engine(): ModelEngine | null {
+    return this.process?.engine ?? null;
   }
 
   /** All files that travel, by their path. */
@@ -122,6 +132,11 @@ export class ModelDevice {
     bytes.set(text.subarray(0, count));
     return bytes;
   }
+}
+
+function shorten(name: string, value: unknown): unknown {
+  if (name === "encryptedContent" || name === "encryptedMeta") return value === null ? null : "…";
+  return ["vaultId", "vaultKey", "capabilities", "createdAt", "accountSessionToken"].includes(name) ? undefined : value;
 }
 
 /** State that may be cut off before or after each of its changes. */

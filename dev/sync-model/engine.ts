@@ -1,5 +1,7 @@
 import type { FileSyncSubscribe, VaultServerFrame } from "../../shared/account/vault-frames";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../ui/sync/records/conflict-resolution";
 import type { SyncStateStore } from "../../ui/sync/records/state-store";
+import type { SyncConflictSummary } from "../../ui/sync/records/sync-status";
 import type { SyncedVault } from "../../ui/sync/records/synced-vault";
 
 /** What a device gives its engine. */
@@ -14,14 +16,18 @@ export interface EnginePorts {
   setTimer(work: () => void, ms: number): unknown;
   clearTimer(timer: unknown): void;
   randomBytes(count: number): Uint8Array;
+  /** Told of what must not happen. */
+  onError(error: unknown): void;
 }
 
 /** What the model asks of an engine. */
 export interface ModelEngine {
-  start(): Promise<void>;
   look(paths: readonly string[]): void;
   /** What goes first over a new line, but for what only the account knows. */
   buildSubscribe(vaultKey: string): Promise<readonly FileSyncSubscribe[]>;
+  /** Files that wait for somebody to choose a version. */
+  conflicts(): readonly SyncConflictSummary[];
+  resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: VaultServerFrame): void | Promise<void>;
 }

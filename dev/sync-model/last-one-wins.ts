@@ -1,6 +1,7 @@
 import { VAULT_CAPABILITIES } from "../../shared/account/capabilities";
 import type { FileRevision, VaultServerFrame } from "../../shared/account/vault-frames";
 import { hashOf } from "../../shared/json/digest";
+import type { ConflictResolutionRequest } from "../../ui/sync/records/conflict-resolution";
 import { isSynced } from "../../ui/sync/records/path-kinds";
 import { decodeFilePayload, encodeFilePayload } from "../../ui/sync/safety/payload";
 import type { EnginePorts, ModelEngine } from "./engine";
@@ -15,8 +16,6 @@ export class LastOneWins implements ModelEngine {
 
   constructor(private readonly ports: EnginePorts) {}
 
-  async start(): Promise<void> {}
-
   look(paths: readonly string[]): void {
     for (const path of paths) if (this.isConnected && isSynced(path)) void this.put(path);
   }
@@ -26,6 +25,14 @@ export class LastOneWins implements ModelEngine {
     const capabilities = Object.values(VAULT_CAPABILITIES);
     const known = Object.fromEntries(this.heads);
     return [{ type: "file-sync-subscribe", vaultId, vaultKey, deviceId, capabilities, known, suppressed: {} } as const];
+  }
+
+  conflicts() {
+    return [];
+  }
+
+  async resolveConflict(request: ConflictResolutionRequest) {
+    return { ...request, kind: "no-longer-active" } as const;
   }
 
   setConnected(isConnected: boolean): void {

@@ -47,6 +47,8 @@ export class ModelLine {
     private readonly server: ModelServer,
     private readonly life: Life,
     private readonly take: (frame: VaultServerFrame) => void,
+    /** Hears of every frame, with the direction that it goes. */
+    private readonly trace: (direction: "->" | "<-", frame: VaultClientFrame | VaultServerFrame) => void,
   ) {}
 
   send(message: object | Uint8Array): void {
@@ -54,6 +56,7 @@ export class ModelLine {
     const frame: unknown = JSON.parse(text);
     if (!isVaultClientFrame(frame)) throw new Error(`The server would end the line over ${text.slice(0, 500)}`);
     requireSecrecy(frame);
+    this.trace("->", frame);
     const isRepeated = frame.type.startsWith("file-revision-") && this.scheduler.random() < REPEAT_CHANCE;
     for (let times = isRepeated ? 2 : 1; times > 0; times -= 1) {
       this.up.push(frame);
@@ -85,7 +88,11 @@ export class ModelLine {
   private answer(frame: VaultServerFrame): void {
     if (this.life.isOver) return;
     this.down.push(frame);
-    this.scheduler.add(this.life, () => this.take(this.down.shift()!));
+    this.scheduler.add(this.life, () => {
+      const next = this.down.shift()!;
+      this.trace("<-", next);
+      this.take(next);
+    });
   }
 
   private hangUp(): void {

@@ -1,6 +1,7 @@
 import { parseArgs } from "node:util";
 import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
 import { createModelEngine } from "./create-engine";
+import { play } from "./run";
 
 /** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
 export async function main(args: readonly string[]): Promise<number> {
@@ -10,6 +11,8 @@ export async function main(args: readonly string[]): Promise<number> {
     options: {
       seed: { type: "string", default: String(Date.now() % 1_000_000_000) },
       steps: { type: "string", default: "40" },
+      /** Tells every frame of the shortest failure. */
+      trace: { type: "boolean", default: false },
     },
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
@@ -25,7 +28,11 @@ export async function main(args: readonly string[]): Promise<number> {
     const shortest: Failure[] = [];
     for (const failure of failures.slice(0, 3)) shortest.push(await shrink(createModelEngine, failure));
     shortest.sort((a, b) => a.steps.length - b.steps.length);
-    console.log(printCase(shortest[0]!));
+    const [smallest] = shortest as [Failure];
+    console.log(printCase(smallest));
+    if (!values.trace) continue;
+    const { log } = await play(createModelEngine, { ...smallest.setup, isTraced: true }, smallest.steps);
+    console.log(log.join("\n"));
   }
   const failed = [...found.values()].reduce((sum, { length: count }) => sum + count, 0);
   console.log(`${times} runs of ${length} steps from seed ${first}: ${failed} failed`);

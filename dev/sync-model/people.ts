@@ -1,6 +1,6 @@
 import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
-import { type Words, wordsIn } from "./words";
+import { type Words, wordsIn, wordsInFile } from "./words";
 
 /** Few, so that names clash all the time. The last three are others of them in another letter case. */
 const NAMES = ["a.md", "b.md", "c.png", "F/a.md", "F/d.txt", "G/a.md", "G/c.png", "A.md", "f/a.md", "F/A.md"];
@@ -13,6 +13,12 @@ export class People {
     private readonly words: Words,
     private readonly log: (line: string) => void,
   ) {}
+
+  /** Notes of which there are several. */
+  private readonly copiedIds = new Set<string | undefined>();
+
+  /** Words that were removed from a file of a device. */
+  private readonly removedFrom = new Map<string, readonly string[]>();
 
   readonly actions = {
     create: async (device: ModelDevice) => {
@@ -30,6 +36,7 @@ export class People {
       this.tell(device, `adds ${word} to ${path}`);
       device.disk.put(path, this.withWord(path, text, word));
       this.words.write(word);
+      if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
     },
     remove: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
@@ -38,31 +45,40 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
       device.disk.put(path, text.replaceAll(`${word}\n`, ""));
-      this.words.remove([word]);
+      this.words.remove(word);
+      const key = device.name + path;
+      this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
     },
     move: async (device: ModelDevice) => {
       const [from, to] = [this.pick(visibleFiles(device)), this.pick(this.freeNames(device))];
       if (!from || !to || endingOf(from) !== endingOf(to)) return;
       this.tell(device, `moves ${from} to ${to}`);
+      this.moveWords(device, from);
       await device.disk.rename(from, to);
+      await removeEmptyFolder(device, from);
     },
     swap: async (device: ModelDevice) => {
       const from = this.pick(visibleFiles(device));
       const to = this.pick(visibleFiles(device).filter((path) => path !== from && endingOf(path) === endingOf(from!)));
       if (!from || !to) return;
       this.tell(device, `swaps ${from} and ${to}`);
+      const texts = device.disk.texts();
+      for (const path of [from, to]) this.moveWords(device, path);
+      // Without both ids nobody can tell an exchange from changes of both.
+      if ([from, to].some((path) => !idIn(texts[path]!))) this.words.copy(wordsIn(texts[from]! + texts[to]!));
       await device.disk.rename(from, "swap.tmp");
       await device.disk.rename(to, from);
       await device.disk.rename("swap.tmp", to);
     },
     moveFolder: async (device: ModelDevice) => {
       const [from, to] = this.scheduler.random() < 0.5 ? ["F", "G"] : ["G", "F"];
-      const names = this.freeNames(device);
       for (const path of visibleFiles(device)) {
         const target = to + path.slice(1);
-        if (!path.startsWith(`${from}/`) || !names.includes(target)) continue;
+        if (!path.startsWith(`${from}/`) || !this.freeNames(device).includes(target)) continue;
         this.tell(device, `moves ${path} to ${target}`);
+        this.moveWords(device, path);
         await device.disk.rename(path, target);
+        await removeEmptyFolder(device, path);
       }
     },
     copy: async (device: ModelDevice) => {
@@ -72,15 +88,42 @@ export class People {
       const text = device.disk.texts()[from]!;
       device.disk.put(to, text);
       this.words.copy(wordsIn(text));
+      this.copiedIds.add(idIn(text));
     },
     delete: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
       if (!path) return;
       this.tell(device, `deletes ${path}`);
-      this.words.remove(wordsIn(device.disk.texts()[path]!));
+      this.words.deleteFile(device.disk.texts()[path]!);
+      // It may have come just before the application was killed, which knows nothing of it then.
+      if (!device.isRunning) {
+        this.words.moveFile(device.disk.texts()[path]!);
+        this.words.copy(this.removedFrom.get(device.name + path) ?? []);
+      }
       await device.disk.delete(path);
+      await removeEmptyFolder(device, path);
+    },
+    choose: async ({ name, engine, disk }: ModelDevice) => {
+      const conflict = this.pick(engine?.conflicts() ?? []);
+      if (!engine || !conflict) return;
+      const { path, conflictId = "" } = conflict;
+      const resolution = this.scheduler.random() < 0.5 ? "keep-local" : "keep-incoming";
+      this.log(`${name} chooses ${resolution} for ${path}`);
+      // What the other version had goes, and what somebody removed may come back.
+      const texts = disk.texts();
+      const words = wordsInFile((texts[path] ?? "") + (texts[conflict.createdPath!] ?? ""));
+      this.words.loosen(words);
+      this.words.copy(words);
+      void engine.resolveConflict({ path, conflictId, resolution });
     },
   } as const;
+
+  /** A file without an id that is changed right after its move is another one for everybody else. */
+  private moveWords({ disk }: ModelDevice, path: string): void {
+    const text = disk.texts()[path]!;
+    this.words.moveFile(text);
+    if (!idIn(text)) this.words.copy(wordsIn(text));
+  }
 
   private withWord(path: string, text: string, word: string): string {
     if (!path.endsWith(".md")) return `${text}${word}\n`;
@@ -90,10 +133,10 @@ export class People {
 
   /** Names that another file of the device can take. */
   private freeNames({ disk, options }: ModelDevice): string[] {
-    const keyOf = (path: string) => (options.foldsCase ? path.toLowerCase() : path);
-    const taken = new Set(Object.keys(disk.texts()).map(keyOf));
-    const names = options.foldsCase ? NAMES.slice(0, -3) : NAMES;
-    return names.filter((path) => !taken.has(keyOf(path)));
+    const taken = Object.keys(disk.texts());
+    return NAMES.filter(
+      (path) => !taken.some((other) => other === path || (options.foldsCase && areAlike(path, other))),
+    );
   }
 
   private tell(device: ModelDevice, what: string): void {
@@ -111,12 +154,28 @@ export function visibleFiles(device: ModelDevice): string[] {
   return Object.keys(device.files()).filter((path) => !path.startsWith(".") && !path.includes(".sync-conflict."));
 }
 
+/** Whether a device that folds letter case can't have both: the names of one folder or file are spelled in two ways. */
+export function areAlike(path: string, other: string): boolean {
+  const [parts, others] = [path.split("/"), other.split("/")];
+  const differing = parts.findIndex((part, index) => part !== others[index]);
+  return differing >= 0 && parts[differing]!.toLowerCase() === others[differing]?.toLowerCase();
+}
+
+/** Its name is free again, however it is spelled. */
+async function removeEmptyFolder({ disk }: ModelDevice, path: string): Promise<void> {
+  if (path.includes("/")) await disk.deleteDir(path.split("/")[0]!).catch(() => {});
+}
+
+function idIn(text: string): string | undefined {
+  return /^---\nid: (\w+)/.exec(text)?.[1];
+}
+
 function endingOf(path: string): string {
   return path.slice(path.lastIndexOf("."));
 }
 
 function firstText(path: string, word: string, hasId: boolean): string {
   if (!path.endsWith(".md")) return `${word}\n`;
-  const header = hasId ? `---\nid: id-${word}\n---\n` : "";
+  const header = hasId ? `---\nid: id${word.slice(1, -1)}\n---\n` : "";
   return `${header}# One\n${word}\n\n# Two\n\n# Three\n`;
 }

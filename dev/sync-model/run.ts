@@ -1,10 +1,12 @@
+import { PathIdentityError } from "../../shared/fs/errors";
+import { CONFLICT_REPORT_SUFFIX } from "../../ui/sync/records/path-kinds";
 import { ModelDevice } from "./device";
 import type { CreateEngine } from "./engine";
 import { ModelServer } from "./line";
-import { type Action, People } from "./people";
+import { type Action, areAlike, People } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
-import { Words, wordsIn } from "./words";
+import { Words, wordsInFile } from "./words";
 
 export const MACHINE_ACTIONS = ["work", "pause", "connect", "disconnect", "start", "kill", "rest"] as const;
 
@@ -17,6 +19,8 @@ export interface RunSetup {
   readonly folding?: readonly number[];
   /** Of devices whose clocks are a day off. */
   readonly late?: readonly number[];
+  /** Tells every frame, too. */
+  readonly isTraced?: boolean;
 }
 
 const DAY = 24 * 3600_000;
@@ -24,6 +28,9 @@ const DAY = 24 * 3600_000;
 const TURNS = 40;
 /** No exchange takes longer. */
 const MAX_TURNS = 40_000;
+
+/** More conflicts than that come out of each other. */
+const MAX_CHOICES = 60;
 
 /** What a run found, with all that happened. */
 export interface RunResult {
@@ -38,7 +45,12 @@ export function play(createEngine: CreateEngine, setup: RunSetup, steps: readonl
     try {
       for (const step of steps) await run.step(step);
       await run.rest();
-      await run.check();
+      run.checkWords();
+      await run.chooseAll();
+      if (setup.isTraced) run.tellFiles();
+      run.checkWords();
+      run.checkFiles();
+      await run.checkQuiet();
       return { problem: null, log: run.log };
     } catch (error) {
       const problem = error instanceof Problem ? error.message : String((error as Error).stack ?? error);
@@ -58,7 +70,7 @@ class Run {
   private readonly devices: readonly ModelDevice[];
   private failure: unknown;
 
-  constructor(createEngine: CreateEngine, { devices, folding = [], late = [] }: RunSetup) {
+  constructor(createEngine: CreateEngine, { devices, folding = [], late = [], isTraced = false }: RunSetup) {
     const { scheduler, server } = this;
     this.devices = Array.from({ length: devices }, (_, index) => {
       const foldsCase = folding.includes(index);
@@ -66,7 +78,9 @@ class Run {
       const fail = (error: unknown) => {
         this.failure ??= error;
       };
-      return new ModelDevice({ name: `device-${index}`, foldsCase, clockError, createEngine, scheduler, server, fail });
+      const trace = isTraced ? { trace: (line: string) => this.log.push(`    ${line}`) } : {};
+      const world = { createEngine, scheduler, server, fail, ...trace };
+      return new ModelDevice({ name: `device-${index}`, foldsCase, clockError, ...world });
     });
     for (const device of this.devices) device.start();
   }
@@ -91,7 +105,10 @@ class Run {
         device[action]();
         break;
       default:
-        await this.people.actions[action](device);
+        // Their system refuses some names at that moment.
+        await this.people.actions[action](device).catch((error: unknown) => {
+          if (!(error instanceof PathIdentityError)) throw error;
+        });
     }
     const turns = Math.floor(this.scheduler.random() * TURNS);
     for (let turn = 0; turn < turns; turn += 1) await this.turn();
@@ -113,28 +130,64 @@ class Run {
     await this.settle();
   }
 
-  async check(): Promise<void> {
-    const { devices, server, words } = this;
-    const [first, ...others] = devices.map((device) => device.files());
-    const kept = devices.map(({ disk }) => Object.values(disk.texts()).join("\n")).join("\n");
-    const present = new Set(wordsIn(Object.values(first!).join("\n")));
-    const missing = words.missing(present);
-    if (missing.length > 0) {
-      const [all, found] = [new Set(wordsIn(kept)), missing.join(", ")];
-      throw new Problem(missing.every((word) => all.has(word)) ? `only copies have ${found}` : `lost ${found}`);
+  /** Somebody settles every conflict. */
+  async chooseAll(): Promise<void> {
+    for (let count = 0; count < MAX_CHOICES; count += 1) {
+      const device = this.devices.find(({ engine }) => engine!.conflicts().length > 0);
+      if (!device) return;
+      await this.people.actions.choose(device);
+      await this.settle();
     }
+    throw new Problem("there is always another conflict");
+  }
+
+  /** Whatever somebody wrote and nobody removed is in a file, or in the report of an open conflict. */
+  checkWords(): void {
+    const { devices } = this;
+    const present = new Set(devices.flatMap((device) => Object.values(device.files()).flatMap(wordsInFile)));
+    const missing = this.words.missing(present);
+    if (missing.length === 0) return;
+    const kept = new Set(devices.flatMap(({ disk }) => Object.values(disk.texts()).flatMap(wordsInFile)));
+    const isKept = missing.every((word) => kept.has(word));
+    throw new Problem(`${isKept ? "only copies have" : "lost"} ${missing.join(", ")}`);
+  }
+
+  /** Once nobody has anything left to choose, all devices have the same, and nothing that was removed. */
+  checkFiles(): void {
+    const { devices } = this;
+    const folders = devices.map((device) => device.files());
+    const [first, ...others] = folders;
+    const all = [...new Set(folders.flatMap((files) => Object.keys(files)))];
+    const isFolded = devices.some(({ options }) => options.foldsCase);
+    const alike = all.filter((path) => isFolded && all.some((other) => areAlike(path, other)));
+    // A device that can't have both leaves the second one out, or where it was.
+    const texts = new Set(folders.flatMap((files) => alike.map((path) => files[path])));
+    const isOdd = (path: string) =>
+      alike.includes(path) || folders.some((files) => path in files && texts.has(files[path]));
     others.forEach((files, index) => {
-      const differing = [...new Set([...Object.keys(first!), ...Object.keys(files)])].filter(
-        (path) => first![path] !== files[path],
-      );
+      const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);
     });
-    const returned = words.returned(present);
+    const returned = this.words.returned(all.filter((path) => !isOdd(path)).map((path) => first![path]!));
     if (returned.length > 0) throw new Problem(`removed words are back: ${returned.join(", ")}`);
-    const { taken } = server;
+    const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX));
+    if (reports.length > 0) throw new Problem(`there is a report without a conflict: ${reports.join(", ")}`);
+  }
+
+  async checkQuiet(): Promise<void> {
+    const { taken } = this.server;
     const hour = this.scheduler.now() + 3600_000;
     while (this.scheduler.skipTo(hour)) await this.settle(hour);
-    if (server.taken !== taken) throw new Problem("something is sent although nothing changed");
+    if (this.server.taken !== taken) throw new Problem("something is sent although nothing changed");
+  }
+
+  /** For whoever wants to see how it ended. */
+  tellFiles(): void {
+    for (const device of this.devices) {
+      for (const [path, text] of Object.entries(device.disk.texts())) {
+        this.log.push(`    ${device.name} has ${path}: ${JSON.stringify(text)}`);
+      }
+    }
   }
 
   private async settle(until = Number.POSITIVE_INFINITY): Promise<void> {

@@ -59,6 +59,7 @@ export class Scheduler {
 
   /** Lets one thing happen. False when nothing waits but timers. */
   async next(): Promise<boolean> {
+    await quiet();
     this.time += this.random() * LONGEST_TURN_MS;
     this.tasks = this.tasks.filter(({ life }) => !life.isOver);
     if (this.random() < REST_CHANCE) this.skipTo(this.time + 1000);
@@ -69,7 +70,6 @@ export class Scheduler {
     this.tasks = this.tasks.filter((other) => other !== task);
     this.clearTimer(task);
     if (!task.life.isOver) task.run();
-    await quiet();
     return true;
   }
 
@@ -84,6 +84,6 @@ export class Scheduler {
 }
 
 /** Once everything has gone on that waits for nothing but itself. */
-export function quiet(): Promise<void> {
+function quiet(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { playSeed, shrink } from "./campaign";
+import { playSeed, printCase, shrink } from "./campaign";
+import { createModelEngine } from "./create-engine";
 import { LastOneWins } from "./last-one-wins";
 
 it("says which words an engine loses in which the last one wins, and how little it takes", async () => {
@@ -12,4 +13,11 @@ it("says which words an engine loses in which the last one wins, and how little 
   expect(steps.length).toBeLessThan(8);
   // The same steps lead to the same end.
   expect((await playSeed(create, failure.seed, 40))?.result).toEqual(failure.result);
+});
+
+it("loses nothing, whatever happens on several devices at once", async () => {
+  for (let seed = 1; seed <= 12; seed += 1) {
+    const failure = await playSeed(createModelEngine, seed, 40);
+    if (failure) expect.fail(printCase(await shrink(createModelEngine, failure)));
+  }
 });

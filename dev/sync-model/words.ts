@@ -3,12 +3,27 @@ export function wordsIn(text: string): string[] {
   return text.match(/\bw\d+_/g) ?? [];
 }
 
+/** The words in a file. A conflict's report holds the exact bytes of its versions. */
+export function wordsInFile(text: string): string[] {
+  const versions = [...text.matchAll(/^```base64\n([^`]*)^```/gm)].map(([, content]) =>
+    Buffer.from(content!, "base64").toString(),
+  );
+  return [text, ...versions].flatMap(wordsIn);
+}
+
+const CLASH = /<!-- quimbel:clash-start .*<!-- quimbel:clash-end /gs;
+
 /** Which words must be somewhere. */
 export class Words {
   private count = 0;
   private readonly written = new Set<string>();
   private readonly removed = new Set<string>();
   private readonly copied = new Set<string>();
+  /** They may be there or not. */
+  private readonly loose = new Set<string>();
+  /** Files as they were when somebody deleted them. */
+  private readonly deleted = new Set<string>();
+  private readonly moved = new Set<string>();
 
   next(): string {
     this.count += 1;
@@ -19,9 +34,21 @@ export class Words {
     this.written.add(word);
   }
 
-  /** Somebody wanted them gone, or it can't be told any more. */
-  remove(words: readonly string[]): void {
-    for (const word of words) this.removed.add(word);
+  /** Somebody wanted it gone. */
+  remove(word: string): void {
+    this.removed.add(word);
+  }
+
+  /** They may be there or not, as in one of two versions between which somebody chose. */
+  loosen(words: readonly string[]): void {
+    for (const word of words) this.loose.add(word);
+  }
+
+  /** Somebody deleted a file. What another had changed in it meanwhile may stay, but not the file as it was. */
+  deleteFile(text: string): void {
+    const words = wordsIn(text);
+    for (const word of words) this.loose.add(word);
+    if (words.length > 0) this.deleted.add(text);
   }
 
   /** They are in several files now, and removed from one of them they aren't gone. */
@@ -29,11 +56,22 @@ export class Words {
     for (const word of words) this.copied.add(word);
   }
 
-  missing(present: ReadonlySet<string>): string[] {
-    return [...this.written].filter((word) => !this.removed.has(word) && !present.has(word));
+  /** Whoever moves a file at the moment of its deletion keeps it. */
+  moveFile(text: string): void {
+    this.moved.add(text);
   }
 
-  returned(present: ReadonlySet<string>): string[] {
-    return [...this.removed].filter((word) => !this.copied.has(word) && present.has(word));
+  missing(present: ReadonlySet<string>): string[] {
+    return [...this.written].filter((word) => !this.removed.has(word) && !this.loose.has(word) && !present.has(word));
+  }
+
+  /** What is there although somebody removed it. Where people have to choose, both versions stand. */
+  returned(texts: readonly string[]): string[] {
+    const present = new Set(texts.flatMap((text) => wordsIn(text.replace(CLASH, ""))));
+    const isNews = (word: string) => !this.copied.has(word) && !this.loose.has(word) && present.has(word);
+    const files = texts.filter(
+      (text) => this.deleted.has(text) && !this.moved.has(text) && !wordsIn(text).some((word) => this.copied.has(word)),
+    );
+    return [...[...this.removed].filter(isNews), ...files.map((text) => `the file with ${wordsIn(text)}`)];
   }
 }

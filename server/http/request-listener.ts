@@ -73,8 +73,7 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
 
   function fail(error: unknown, request: IncomingMessage, response: ServerResponse): void {
     const failure = toCallError(error);
-    // Whoever hangs up in the middle causes nothing that must not happen.
-    if (failure.code === "server_error" && !request.socket.destroyed) onError(error);
+    if (failure.code === "server_error" && !request.destroyed) onError(error);
     if (response.headersSent) {
       response.destroy();
       return;

@@ -226,7 +226,8 @@ export class MemoryVaultFs implements IVaultFs {
     if (this.key(from) !== this.key(to) && this.find(to)?.kind === "dir") throw new Error(`Not a file: ${to}`);
     // With what was written to it until this step.
     const present = this.find(from);
-    const { bytes, modifiedAt } = present?.kind === "file" ? present : source;
+    if (present?.kind !== "file") throw fileNotFoundError(from);
+    const { bytes, modifiedAt } = present;
     this.disk.nodes.delete(this.key(from));
     this.putFile(to, bytes, modifiedAt);
   }

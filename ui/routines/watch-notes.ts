@@ -1,11 +1,11 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { fileChangesOf } from "../vault/index/file-changes";
+import { listNotesAndFilesOfType } from "../vault/index/file-records";
 import type { NoteMeta } from "../vault/index/records";
 
 const REST_MS = 50;
 
 type Listener = (notes: readonly NoteMeta[]) => void;
-type Watched = Pick<VaultDataLayer, "listFilesOfType" | "onVaultChange">;
+type Watched = Pick<VaultDataLayer, "listAllMeta" | "listBare" | "onVaultChange">;
 
 export function watchTasks(data: Watched, listener: Listener): () => void {
   return watchNotes(data, "task", listener);
@@ -16,15 +16,14 @@ export function watchNotes(data: Watched, wanted: string, listener: Listener): (
   let known = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const read = () => {
-    const notes = data.listFilesOfType(wanted);
+    const notes = listNotesAndFilesOfType(data, wanted);
     known = new Set(notes.map(({ id }) => id));
     listener(notes);
   };
-  const stop = data.onVaultChange((event) => {
-    const { affectedTypes, fullReset } = event;
+  const stop = data.onVaultChange(({ affectedTypes, changes, fullReset }) => {
     const isAffected =
       affectedTypes.includes(wanted) ||
-      fileChangesOf(event).some(({ id, meta }) => meta?.type === wanted || (id !== undefined && known.has(id)));
+      changes.some(({ id, meta }) => meta?.type === wanted || (id !== undefined && known.has(id)));
     if (!isAffected && !fullReset) return;
     // A thousand changes in a row are one.
     clearTimeout(timer);

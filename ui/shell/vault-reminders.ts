@@ -6,7 +6,9 @@ import { createReminderTray } from "../routines/reminders/reminder-tray";
 import { remindAtKey } from "../routines/reminders/reminders";
 import { watchTasks } from "../routines/watch-notes";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { adoptedNoteId } from "../vault/data-layer/notes/adopted-id";
 import { getSettings } from "../vault/settings/settings";
+import { goOnWhenReady } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
 
@@ -14,16 +16,19 @@ import { shellActions } from "./workspace-renderer/records/shell-actions";
 export function showVaultReminders(vault: VaultDataLayer): () => void {
   const data = createPaneData(vault);
   const writeRemindAt = async (taskId: string, value: string) => {
-    const noteId = await vault.ensureId(taskId);
+    const noteId = await adoptedNoteId(vault, taskId);
     if (value === "" && data.deleteProperty) await data.deleteProperty(noteId, remindAtKey);
     else await writeNoteProperty(noteId, remindAtKey, value, { data });
   };
   const tray = createReminderTray({
-    openNote: (noteId) => shellActions.shellNavigate?.("notes", { noteId }),
+    openNote: (id) =>
+      void goOnWhenReady(adoptedNoteId(vault, id), (noteId) => shellActions.shellNavigate?.("notes", { noteId })).catch(
+        (error: unknown) => showToast({ message: `The task could not be opened: ${messageOf(error)}` }),
+      ),
     subscribeTasks: (listener) => watchTasks(vault, listener),
     writeRemindAt,
     async completeTask(task) {
-      const id = await vault.ensureId(task.id);
+      const id = await adoptedNoteId(vault, task.id);
       // The index knows too little of a rule to tell whether the task comes back.
       const note = await vault.get(id);
       if (!note) throw new Error("The task is no longer there.");
@@ -46,7 +51,7 @@ export function showVaultReminders(vault: VaultDataLayer): () => void {
     showToast,
     notifier: getReminderNotifier(),
     isPublic: (noteId) => {
-      const meta = vault.getFile(noteId);
+      const meta = vault.getDerivedReadableMetaById(noteId);
       return meta != null && meta.private !== true;
     },
   });

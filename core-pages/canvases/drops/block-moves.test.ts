@@ -4,7 +4,8 @@ import { type BlockMoveData, dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes
 /** Notes in memory. `meanwhile` runs once, before the first write of a note. */
 function notes(bodies: Record<string, string>, meanwhile: Record<string, () => void> = {}) {
   const dataApi = {
-    readText: async (id: string) => bodies[id] ?? null,
+    getOpenBody: () => null,
+    get: async (id: string) => (id in bodies ? { content: bodies[id] } : null),
     applyStructuralBody: async (id: string, change: (body: string) => string) => {
       change(bodies[id]!);
       meanwhile[id]?.();

@@ -15,7 +15,8 @@ async function measureTree(count: number): Promise<Record<string, number>> {
   let notes = Array.from({ length: count }, (_, index) => noteAt(index));
   let tell: (event: VaultIndexChangeEvent) => void = () => {};
   const vault = {
-    listFiles: () => notes,
+    listAllMeta: () => notes,
+    listBare: () => [],
     listAssets: async () => [],
     listFolderTree: async () => ({ name: "", path: "", children: [], files: [] }),
     refreshFolderChildren: async () => ({}),
@@ -61,11 +62,11 @@ async function measureTree(count: number): Promise<Record<string, number>> {
   let change = 0;
   const drawn = new Promise<void>((resolve) => {
     // Not the wait for more changes, but the work that ends in the new picture.
-    const { listFiles } = vault;
-    vault.listFiles = () => {
+    const { listAllMeta } = vault;
+    vault.listAllMeta = () => {
       change = performance.now();
-      vault.listFiles = listFiles;
-      return listFiles();
+      vault.listAllMeta = listAllMeta;
+      return listAllMeta();
     };
     rendered = () => void nextFrame().then(() => resolve());
   });

@@ -3,7 +3,6 @@ import { languageLabel, languageOptions, normalizeLanguageCode } from "../../not
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { wrapPasswordInput } from "../../shell/kit/password-input";
 import {
   createSettingsRow,
   createSettingsSection,
@@ -39,6 +38,7 @@ import {
   type ModelOptionGroup,
   providerGroups,
 } from "./model-options";
+import { wrapPasswordInput } from "./password-input";
 import "./ai-settings.css";
 
 const CONVERSATION_MODES = [

@@ -11,6 +11,7 @@ function openNote(values: NoteFrontmatter) {
   const port = createNotePropertyPort(
     {
       identity: { noteId: "a" },
+      frontmatter: null,
       getPropertySnapshot: () => snapshot,
       subscribeProperties(listener) {
         tell = listener;

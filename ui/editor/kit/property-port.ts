@@ -44,6 +44,7 @@ export interface PropertyWriteRequest {
   readonly note: PropertySnapshot["values"];
   readonly creating: boolean;
   readonly currentValue: FrontmatterValue | undefined;
+  readonly liveDoc: { readonly frontmatter: { get(key: string): unknown } } | null;
 }
 
 export interface NotePropertyPortOptions {
@@ -64,7 +65,7 @@ export interface PropertyDefinitionSource {
 
 export type PropertySource = Pick<
   NoteSessionLease,
-  "identity" | "getPropertySnapshot" | "subscribeProperties" | "getAuthority" | "subscribeAuthority"
+  "identity" | "frontmatter" | "getPropertySnapshot" | "subscribeProperties" | "getAuthority" | "subscribeAuthority"
 >;
 
 /** The live properties of the note that a session holds open. Release it before the session. */
@@ -179,6 +180,7 @@ class NotePropertyPort implements PropertyPort {
         note: snapshot.values,
         creating: !this.has(key),
         currentValue: this.get(key),
+        liveDoc: this.lease.frontmatter ? { frontmatter: this.lease.frontmatter } : null,
         ...(source === "inline" && expected && { expected: this.expectationNow(key, expected) }),
       });
       if (result.status === "written") this.written.set(key, value);

@@ -5,7 +5,6 @@ import { checkPluginApiCompatibility } from "../plugin-api/records/compatibility
 import { createPluginActivationApi } from "./activation-api";
 import type { ContributionRegistry } from "./contribution-generation";
 import type { LoadedNativePlugin, LoadNativePlugin, PluginStyleHandle } from "./native-plugin";
-import { PluginGate } from "./plugin-gate";
 import type { PluginRegistry } from "./plugin-registry";
 import { createPluginScope } from "./plugin-scope";
 import { activationCancelled, withTimeLimit } from "./time-limit";
@@ -28,8 +27,7 @@ export class NativeActivation {
     readonly loaded: LoadedNativePlugin;
     readonly generation: ContributionRegistry;
     readonly styles: PluginStyleHandle;
-    readonly gate: PluginGate;
-    readonly jobs: ActivationServices["jobs"];
+    readonly services: ActivationServices;
   } | null = null;
   private result: unknown;
 
@@ -55,10 +53,8 @@ export class NativeActivation {
     return this.prepared!.styles;
   }
 
-  /** To be called once the plug-in has its place. */
-  async startJobs(): Promise<void> {
-    const { gate, jobs } = this.prepared!;
-    await jobs?.activate(gate.enter("assets.watch"));
+  get services(): ActivationServices {
+    return this.prepared!.services;
   }
 
   /**
@@ -109,17 +105,23 @@ export class NativeActivation {
       caller: "native",
       preview: scope.preview,
     } as const;
-    const { methods, jobs } = this.ports.openServices(activation);
-    const own = { "packageAssets.getUrl": resources.packageAssets.getUrl };
-    const gate = new PluginGate(activation, { ...methods, ...own }, this.ports.timers);
-    this.prepared = { loaded, generation, styles, gate, jobs };
+    const opened = this.ports.openServices(activation);
+    const methods = { ...opened.methods, "packageAssets.getUrl": resources.packageAssets.getUrl };
+    const services = { ...opened, methods };
+    this.prepared = { loaded, generation, styles, services };
     const { version: negotiatedVersion } = compatibility;
-    const api = createPluginActivationApi({ activation, negotiatedVersion, generation, gate, jobs });
+    const api = createPluginActivationApi({
+      activation,
+      negotiatedVersion,
+      generation,
+      services,
+      timers: this.ports.timers,
+    });
     this.result = await module.activate(api);
     if (scope.aborted) throw activationCancelled();
     generation.registerDeclaredNavigationItems();
     generation.validateComplete();
-    jobs?.validateComplete();
+    services.jobs?.validateComplete();
   }
 
   /** Lets the plug-in end its own things: what `activate` gave back, then its module. */

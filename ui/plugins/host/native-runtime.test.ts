@@ -146,8 +146,7 @@ describe("native plug-ins", () => {
     await settled();
     await runtime.reconcile();
     expect([states(), statuses(), runs]).toEqual([["a failed"], ["a failed plugin.activation"], ["a broken"]]);
-    await runtime.retry("a");
-    expect(runtime.isRunning("a")).toBe(false);
+    expect((await runtime.retry("a")).state).toBe("failed");
     await settled();
     expect([statuses(), runs.length]).toEqual([["a failed plugin.activation"], 2]);
     // Whoever approves another version means it.
@@ -168,8 +167,7 @@ describe("native plug-ins", () => {
     await settled();
     expect([statuses(), cache.size]).toEqual([["a failed plugin.snapshot-corrupt"], 0]);
     acquire.mockRestore();
-    await runtime.retry("a");
-    expect(runtime.isRunning("a")).toBe(true);
+    expect((await runtime.retry("a")).state).toBe("active");
   });
 
   it("that hang hold up no other, and can be turned off at once", async () => {

@@ -2,9 +2,7 @@ import { WriteQueues } from "../../../shared/write-queues";
 import type { PluginHostDiagnostic, ReportPluginError } from "../contracts/errors";
 import type { PluginInventory, PluginSnapshotLease } from "../contracts/inventory";
 import type { CommandRecord } from "../contracts/registry";
-import type { PackageRuntime } from "../contracts/runtime";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
-import type { PluginActivationController } from "./activation-controller";
+import type { PluginActivationController, PluginActivationState } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
 import type { NativePluginSnapshotLoader } from "./native-loader";
 import type { LoadNativePlugin } from "./native-plugin";
@@ -22,8 +20,7 @@ export interface NativeRuntimeOptions {
 }
 
 /** Keeps the native plug-ins that run in line with what is installed, approved and turned on. */
-export class NativePluginRuntime implements PackageRuntime {
-  readonly kind = "native";
+export class NativePluginRuntime {
   readonly host: PluginActivationController;
   private readonly manager: PluginManager;
   private readonly loader: NativeRuntimeOptions["loader"];
@@ -89,7 +86,7 @@ export class NativePluginRuntime implements PackageRuntime {
   private async run(pluginId: string, lease: PluginSnapshotLease): Promise<void> {
     const { vault } = this;
     const { digest } = lease;
-    const failure = await this.tryToRun(pluginId, lease);
+    const failure = await this.start(pluginId, lease);
     // What happened in another vault says nothing about the plug-ins of this one.
     if (vault !== this.vault || failure?.code === "plugin.activation-cancelled") return;
     if (!failure) await this.manager.promoteActiveSnapshot(pluginId, digest);
@@ -103,7 +100,7 @@ export class NativePluginRuntime implements PackageRuntime {
   }
 
   /** Gives what went wrong. */
-  private async tryToRun(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
+  private async start(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
     const { vault } = this;
     try {
       const snapshot = await this.verify(lease);
@@ -147,7 +144,7 @@ export class NativePluginRuntime implements PackageRuntime {
     return state === "active" ? null : (diagnostics.at(-1) ?? describeFailure(pluginId, null, "activation"));
   }
 
-  /** It ends at once, even while it starts, and whether or not that can be noted. */
+  /** Turns a plug-in off on this device. It ends at once, even while it starts, and whether or not that can be noted. */
   async disable(pluginId: string): Promise<PluginInventory> {
     void this.host.disable(pluginId);
     try {
@@ -157,26 +154,12 @@ export class NativePluginRuntime implements PackageRuntime {
     }
   }
 
-  async retry(pluginId: string): Promise<void> {
+  /** Tries a plug-in that failed once more. */
+  async retry(pluginId: string): Promise<PluginActivationState> {
     this.failed.delete(pluginId);
     await this.manager.retry(pluginId);
-    await this.start(pluginId);
-  }
-
-  start(pluginId: string): Promise<void> {
-    return this.inTurn(pluginId, () => this.settle(pluginId));
-  }
-
-  isRunning(pluginId: string): boolean {
-    return this.host.activeDigest(pluginId) !== null;
-  }
-
-  activeManifest(pluginId: string): PackagedManifest | null {
-    return this.host.activeManifest(pluginId);
-  }
-
-  diagnosticsOf(pluginId: string): readonly PluginHostDiagnostic[] {
-    return this.host.state(pluginId).diagnostics;
+    await this.inTurn(pluginId, () => this.settle(pluginId));
+    return this.host.state(pluginId);
   }
 
   /** Runs a command of a plug-in. When the plug-in's own code fails, the plug-in ends. */

@@ -58,7 +58,7 @@ function openInput() {
 }
 
 it.each([
-  ["t", ["type:", "tag:", "title:", '"Two words":']],
+  ["t", ["type:", "tag:", "title:"]],
   ["-st", ["-status:", "-start:", "-Stage:"]],
   [
     "due:t",
@@ -76,7 +76,7 @@ it.each([
   ["stage:", ['Stage:"in review"', "Stage:done"]],
   ["status:done", []],
   ["and", []],
-  ["two", ['"Two words":']],
+  ["two", []],
   ['"quoted st', []],
   ["", []],
 ])("offers what can follow: %s", (text, expected) => {

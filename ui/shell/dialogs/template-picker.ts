@@ -13,12 +13,6 @@ export interface TemplatePickerItem {
 export interface TemplatePickerOptions {
   readonly heading?: string;
   readonly placeholder?: string;
-  /** Finds items by their second line, too. */
-  readonly searchesDetails?: boolean;
-  /** What is looked for at first. */
-  readonly query?: string;
-  /** Aborting closes the dialog as a cancel does. */
-  readonly signal?: AbortSignal;
 }
 
 /** Rows are drawn in portions, as far as one scrolls: a vault may have tens of thousands of notes. */
@@ -27,17 +21,10 @@ const PORTION = 100;
 /** Lets the user pick one of the items by typing a part of its title. Null when dismissed. */
 export function showTemplatePickerDialog<T extends TemplatePickerItem>(
   items: readonly T[],
-  options: TemplatePickerOptions = {},
+  { heading = "Insert template", placeholder = "Filter templates…" }: TemplatePickerOptions = {},
 ): Promise<T | null> {
-  const { heading = "Insert template", placeholder = "Filter templates…", searchesDetails, query, signal } = options;
-  if (signal?.aborted) return Promise.resolve(null);
   return new Promise((resolve) => {
-    const shell = openModalFrame({ testIdPrefix: "template-picker", onCancel: () => answer(null), onKey });
-    const answer = (item: T | null) => {
-      signal?.removeEventListener("abort", shell.cancel);
-      shell.close();
-      resolve(item);
-    };
+    const shell = openModalFrame({ testIdPrefix: "template-picker", onCancel: () => resolve(null), onKey });
     const list = buildElement("div", {
       class: "template-picker-list",
       id: `${shell.titleId}-list`,
@@ -51,7 +38,6 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     const input = buildElement("input", {
       type: "text",
       class: "kit-input",
-      value: query,
       placeholder,
       role: "combobox",
       "aria-label": placeholder,
@@ -67,15 +53,12 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     shell.titleEl.textContent = heading;
     shell.body.append(input, list);
     shell.footer.remove();
-    signal?.addEventListener("abort", shell.cancel);
-    if (query) filter();
-    else draw();
+    draw();
     input.focus();
 
     function filter(): void {
       const query = input.value.trim().toLowerCase();
-      const isFound = (text: string | undefined) => text?.toLowerCase().includes(query);
-      shown = items.filter(({ title, detail }) => isFound(title) || (searchesDetails && isFound(detail)));
+      shown = items.filter(({ title }) => title.toLowerCase().includes(query));
       active = 0;
       draw();
     }
@@ -126,7 +109,9 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     }
 
     function choose(item: T | undefined): void {
-      if (item && !shell.isClosed()) answer(item);
+      if (!item || shell.isClosed()) return;
+      shell.close();
+      resolve(item);
     }
 
     function onKey(event: KeyboardEvent): boolean {

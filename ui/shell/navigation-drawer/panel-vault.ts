@@ -3,14 +3,16 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 /** What the panel uses of the open vault. */
 export type PanelVault = Pick<
   VaultDataLayer,
-  | "listFiles"
+  | "listAllMeta"
+  | "listBare"
   | "listAssets"
   | "listFolderTree"
   | "refreshFolderChildren"
   | "onVaultChange"
   | "onVaultFileChange"
   | "getCanvas"
-  | "getFile"
+  | "getDerivedReadableMetaById"
+  | "adoptAndOpen"
   | "rename"
   | "reviseNote"
   | "delete_"
@@ -20,6 +22,7 @@ export type PanelVault = Pick<
   | "deleteVaultFile"
   | "renameVaultFile"
   | "readFile"
+  | "allowWriting"
   | "moveFiles"
   | "findMoveConflicts"
   | "listTrash"

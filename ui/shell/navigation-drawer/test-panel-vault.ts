@@ -28,7 +28,8 @@ export class TestPanelVault {
   }
 
   readonly port = {
-    listFiles: () => this.notes,
+    listAllMeta: () => this.notes,
+    listBare: () => [],
     listAssets: async () => [],
     listFolderTree: async (): Promise<FolderTreeNode> => {
       this.listings++;
@@ -37,7 +38,7 @@ export class TestPanelVault {
     },
     refreshFolderChildren: async () => ({ exists: true, changedPaths: [] }),
     findMoveConflicts: async () => [],
-    getFile: (id: string) => this.notes.find((note) => note.id === id) ?? null,
+    getDerivedReadableMetaById: (id: string) => this.notes.find((note) => note.id === id) ?? null,
     onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
       this.listeners.add(listener);
       return () => this.listeners.delete(listener);

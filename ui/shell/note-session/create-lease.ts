@@ -1,5 +1,5 @@
 import { createNoteBodyHistory } from "./body-history";
-import type { NoteSessionEntry, OpenedNote } from "./entry";
+import { livePersistenceView, type NoteSessionEntry, type OpenedNote } from "./entry";
 import { NoteSessionReleasedError, NoteSessionRevisionError, NoteSessionUnsupportedError } from "./errors";
 import type { NoteBodyHistory, NoteEditOptions, NoteSessionLease, SubscribeOptions } from "./lease";
 import type { LeaseRecord } from "./lease-record";
@@ -7,7 +7,7 @@ import type { Listeners } from "./listeners";
 
 export function createLease(
   entry: NoteSessionEntry,
-  { capabilities, body, file }: OpenedNote,
+  { mode, capabilities, body, frontmatter, file }: OpenedNote,
   record: LeaseRecord,
   release: () => Promise<void>,
 ): NoteSessionLease {
@@ -40,14 +40,15 @@ export function createLease(
     return Object.hasOwn(options, "origin") ? options.origin : localOrigin;
   }
 
+  const getPersistence = () => file?.view ?? livePersistenceView(body.revision);
+
   const lease: NoteSessionLease = {
-    get mode() {
-      return entry.mode;
-    },
+    mode,
     capabilities,
     identity: entry.identity,
     ydoc: body.ydoc,
     ytext: body.ytext,
+    frontmatter,
     localOrigin,
 
     getCurrent() {
@@ -64,7 +65,7 @@ export function createLease(
     },
     getPersistence() {
       assertActive();
-      return file.view;
+      return getPersistence();
     },
 
     subscribe: (listener, options = {}) => subscribe(body.changes, () => body.snapshot, listener, options, "A body"),
@@ -72,8 +73,13 @@ export function createLease(
       subscribe(entry.propertyChanges, () => entry.properties, listener, options, "A property"),
     subscribeAuthority: (listener, options = {}) =>
       subscribe(entry.authorityChanges, () => entry.authority, listener, options, "An authority"),
-    subscribePersistence: (listener, options = {}) =>
-      subscribe(file.views, () => file.view, listener, options, "A persistence"),
+    subscribePersistence(listener, options = {}) {
+      if (file) return subscribe(file.views, getPersistence, listener, options, "A persistence");
+      assertActive();
+      if (typeof listener !== "function") throw new TypeError("A persistence listener is required");
+      if (options.emitCurrent ?? true) listener(getPersistence());
+      return () => {};
+    },
 
     getSharedRevisionValue(key, factory) {
       assertActive();
@@ -89,7 +95,7 @@ export function createLease(
       assertActive();
       if (typeof text !== "string") throw new TypeError("The replacement body must be a string");
       const changed = body.replace(text, admitEdit(options));
-      if (!options.force) return changed;
+      if (!options.force || !file) return changed;
       file.scheduleSave("retry");
       return true;
     },
@@ -122,7 +128,7 @@ export function createLease(
     },
     async flushPersistence() {
       assertActive();
-      return file.flush();
+      return file ? file.flush() : getPersistence();
     },
     isOwnOrigin: ({ origin }) => origin === localOrigin,
     release,

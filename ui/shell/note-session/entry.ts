@@ -3,8 +3,10 @@ import { jsonEqual } from "../../../shared/json/values";
 import { copyPlain, deepFreeze, emptyRecord } from "../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { liveBodyText } from "../../vault/live/file-bytes";
+import { liveFrontmatterObject } from "../../vault/live/live-fields";
+import type { LiveDocHandle } from "../../vault/live/ports";
 import { isWrittenOrigin } from "../../vault/live/transaction-origins";
-import { asAcquisitionError } from "./classify-error";
+import { asAcquisitionError, isRunnerNotReady } from "./classify-error";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
 import { FileBacking } from "./file-backing";
 import type { LeaseRecord } from "./lease-record";
@@ -12,6 +14,7 @@ import type { LeftTexts } from "./left-texts";
 import { Listeners } from "./listeners";
 import type { FileBackedNote, NoteReferenceBodySource, NoteSessionPorts } from "./ports";
 import type {
+  NotePersistenceView,
   NotePropertySnapshot,
   NoteSessionAuthority,
   NoteSessionCapabilities,
@@ -20,17 +23,30 @@ import type {
 } from "./records";
 import { SessionBody } from "./session-body";
 
-export type NoteSessionState = "starting" | "reading-file" | "open" | "closing" | "failed" | "released";
+export type NoteSessionState =
+  | "starting"
+  | "opening"
+  | "waiting-for-runner"
+  | "reading-file"
+  | "live"
+  | "file-backed"
+  | "closing"
+  | "failed"
+  | "released";
 
 /** What `start` made of the entry: the parts that a lease works on. */
 export interface OpenedNote {
+  readonly mode: NoteSessionMode;
   readonly capabilities: NoteSessionCapabilities;
   readonly body: SessionBody;
-  readonly file: FileBacking;
+  readonly frontmatter: Y.Map<unknown> | null;
+  /** Null for a live note, which sync saves. */
+  readonly file: FileBacking | null;
 }
 
 const STARTING: NoteSessionAuthority = Object.freeze({ status: "read-only", readOnly: true, reason: "starting" });
 const STORAGE_SWITCH = "storage-switch";
+const LIVE_CAPABILITIES: NoteSessionCapabilities = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
 
 /** One open note, shared by all its leases. */
 export class NoteSessionEntry {
@@ -42,6 +58,8 @@ export class NoteSessionEntry {
   properties: NotePropertySnapshot = Object.freeze({ revision: 0, values: Object.freeze(emptyRecord<never>()) });
   /** Also those that wait for the start. */
   readonly leases = new Set<LeaseRecord>();
+  /** Ends the wait for a runner of live documents, while there is one. */
+  cancelWait: (() => void) | null = null;
   readonly ready: Promise<OpenedNote>;
   private inputPaused = false;
   private authorityToRestore: NoteSessionAuthority | null = null;
@@ -64,10 +82,6 @@ export class NoteSessionEntry {
 
   get isDisposed(): boolean {
     return this.state === "released" || this.state === "failed";
-  }
-
-  get mode(): NoteSessionMode {
-    return this.ports.isLive() ? "live" : "file-backed";
   }
 
   /** Refuses an edit of somebody who may not make it now. */
@@ -98,7 +112,8 @@ export class NoteSessionEntry {
 
   private async start(): Promise<OpenedNote> {
     try {
-      return await this.open();
+      const live = await this.openLive();
+      return live ? this.goLive(live) : await this.goFileBacked();
     } catch (error) {
       this.dispose();
       if (error instanceof NoteSessionReleasedError) throw error;
@@ -107,7 +122,52 @@ export class NoteSessionEntry {
     }
   }
 
-  private async open(): Promise<OpenedNote> {
+  /** Null when the note is to be edited in its file. */
+  private async openLive(): Promise<LiveDocHandle | null> {
+    const { noteId } = this.identity;
+    if (this.ports.isNoteLocked(noteId, this.identity)) return null;
+    this.state = "opening";
+    const first = await this.tryLive();
+    if (first) return first;
+    this.state = "waiting-for-runner";
+    this.assertWanted();
+    const cancelled = new Promise<void>((resolve) => {
+      this.cancelWait = resolve;
+    });
+    await Promise.race([this.ports.whenLiveDocReady(this.identity), cancelled]);
+    this.cancelWait = null;
+    this.assertWanted();
+    this.state = "opening";
+    return this.tryLive();
+  }
+
+  private async tryLive(): Promise<LiveDocHandle | null> {
+    try {
+      const handle = await this.ports.openLiveDoc(this.identity.noteId, this.identity);
+      if (this.leases.size === 0 || this.isDisposed) {
+        handle.release();
+        throw new NoteSessionReleasedError();
+      }
+      return handle;
+    } catch (error) {
+      if (isRunnerNotReady(error)) return null;
+      throw error;
+    }
+  }
+
+  private goLive(handle: LiveDocHandle): OpenedNote {
+    const { ydoc, body: ytext, frontmatter } = handle;
+    this.cleanups.push(() => handle.release());
+    const body = new SessionBody(ydoc, ytext, () => {});
+    this.cleanups.push(() => body.dispose());
+    const readProperties = () => this.publishProperties(liveFrontmatterObject(frontmatter));
+    frontmatter.observeDeep(readProperties);
+    this.cleanups.push(() => frontmatter.unobserveDeep(readProperties));
+    readProperties();
+    return this.finishStart({ mode: "live", capabilities: LIVE_CAPABILITIES, body, frontmatter, file: null });
+  }
+
+  private async goFileBacked(): Promise<OpenedNote> {
     const { identity, ports } = this;
     const { noteId } = identity;
     this.state = "reading-file";
@@ -156,13 +216,19 @@ export class NoteSessionEntry {
     this.cleanups.push(() => backing.dispose());
     this.cleanups.push(ports.registerFileBackedSession(identity, backing.session));
     const capabilities = ports.getFileBackedCapability(noteId, identity);
-    this.cleanups.push(ports.registerFileReferenceBodySource(identity, this.referenceSource(body)));
-    this.opened = { capabilities, body, file };
-    this.state = "open";
+    const opened = this.finishStart({ mode: "file-backed", capabilities, body, frontmatter: null, file });
+    for (const [report, internal] of early) file.noteReported(report, internal);
+    return opened;
+  }
+
+  private finishStart(opened: OpenedNote): OpenedNote {
+    const { identity, ports } = this;
+    this.cleanups.push(ports.registerFileReferenceBodySource(identity, this.referenceSource(opened.body)));
+    this.opened = opened;
+    this.state = opened.mode;
     this.cleanups.push(ports.subscribeAuthority(identity, (authority) => this.applyAuthority(authority)));
     this.applyAuthority(ports.getAuthority(identity));
-    for (const [report, internal] of early) file.noteReported(report, internal);
-    return this.opened;
+    return opened;
   }
 
   private referenceSource(body: SessionBody): NoteReferenceBodySource {
@@ -209,6 +275,11 @@ export class NoteSessionEntry {
   private assertWanted(): void {
     if (this.leases.size === 0 || this.isDisposed) throw new NoteSessionReleasedError();
   }
+}
+
+/** How a live note is saved is the business of sync. */
+export function livePersistenceView(revision: number): NotePersistenceView {
+  return Object.freeze({ status: "idle", dirty: false, revision, error: null });
 }
 
 function normalizeAuthority({ status, readOnly, reason }: NoteSessionAuthority): NoteSessionAuthority {

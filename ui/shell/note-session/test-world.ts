@@ -1,6 +1,5 @@
-import type { FileBackedBodySession } from "../../vault/data-layer/notes/body-sessions";
 import { NoteFileChangedError } from "./errors";
-import type { FileBackedNote, NoteSessionPorts, UnsavedNote } from "./ports";
+import type { FileBackedNote, NoteBodySession, NoteSessionPorts, UnsavedNote } from "./ports";
 import type { NoteSessionAuthority } from "./records";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "./registry";
 
@@ -27,7 +26,7 @@ export class TestWorld {
   locked = false;
   authority = WRITABLE;
   time = 0;
-  session: FileBackedBodySession | null = null;
+  session: NoteBodySession | null = null;
   registry: NoteSessionRegistry;
   /** While true, storage and watcher wait for `step`. */
   stepwise = false;
@@ -68,12 +67,12 @@ export class TestWorld {
     if (!session) return;
     await session.withPersistencePaused(async () => {
       await this.gate();
-      const base = session.getBody();
-      const text = change(base);
+      const text = change(session.getBody());
       await this.gate();
       if (this.failing || this.file === null) return;
       this.replaceFile(text);
-      session.applyBody(text, base);
+      session.applyBody(text);
+      session.markPersisted(text);
     });
   }
 
@@ -126,6 +125,9 @@ export class TestWorld {
   }
 
   private ports(): NoteSessionPorts {
+    const noRunner = async () => {
+      throw new Error("openLiveDoc: sync runner not initialised");
+    };
     const read = async (): Promise<FileBackedNote> => {
       await this.gate();
       if (this.file === null) throw new Error("Note not found: n");
@@ -134,7 +136,8 @@ export class TestWorld {
       return { content, frontmatter: HEADER };
     };
     return {
-      isLive: () => false,
+      openLiveDoc: noRunner,
+      whenLiveDocReady: async () => {},
       registerFileReferenceBodySource: () => () => {},
       registerFileBackedSession: (_, session) => {
         this.session = session;

@@ -24,7 +24,8 @@ const event = (changes: VaultIndexChangeEvent["changes"]): VaultIndexChangeEvent
 function openVault(notes: NoteMeta[]) {
   let tell = (_: VaultIndexChangeEvent) => {};
   const vault: QuickOpenVault = {
-    listFiles: () => [...notes, note("bare:in/Loose.md", "Loose", "in")],
+    listAllMeta: () => notes,
+    listBare: () => [{ subdir: "in", filename: "Loose.md" }] as unknown as ReturnType<QuickOpenVault["listBare"]>,
     onVaultChange: (listener) => {
       tell = listener;
       return () => {};

@@ -8,7 +8,6 @@ import {
   type RecentItem,
   recentItemKey,
   recentItemParams,
-  renameRecentItems,
 } from "./records/recent-items";
 
 /** How many visits are remembered. */
@@ -68,11 +67,9 @@ export class RecentItems {
   }
 
   rewriteRecentItemPaths(moves: readonly PathMove[]): void {
-    this.replace(moveRecentItems(this.loadRecentItems(), moves));
-  }
-
-  renameRecentItems(keys: ReadonlyMap<string, string>): void {
-    this.replace(renameRecentItems(this.loadRecentItems(), keys));
+    const before = this.loadRecentItems();
+    const after = moveRecentItems(before, moves);
+    if (after !== before) this.save(after);
   }
 
   removeRecentItem(key: string): void {
@@ -83,10 +80,6 @@ export class RecentItems {
   subscribeRecentItems(listener: () => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
-  }
-
-  private replace(items: readonly RecentItem[]): void {
-    if (items !== this.loadRecentItems()) this.save(items);
   }
 
   private storageKey(): string {

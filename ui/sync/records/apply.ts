@@ -1,5 +1,6 @@
+import type { FilePayloadMeta } from "./file-payload";
 import type { ManifestEntry, ManifestStore } from "./manifest";
-import type { RemoteChangeDecision } from "./remote-change";
+import type { HandwritingMerger } from "./merge-outcome";
 import type { RevisionStore } from "./revision-store";
 import type { SyncedVault } from "./synced-vault";
 
@@ -8,13 +9,9 @@ export interface IncomingRevision {
   readonly path: string;
   readonly revId: string;
   readonly parentRevId: string | null;
-  readonly file: string;
+  readonly meta: FilePayloadMeta;
   /** Null for a deletion. */
   readonly bytes: Uint8Array | null;
-  readonly contentHash: string | null;
-  /** Of a deletion: the file lives on at another path, or in a shared folder. */
-  readonly goesOn?: "elsewhere" | "share";
-  readonly settles?: readonly string[];
   /** It answers a put of this device: then it counts even if it is older than what was accepted. */
   readonly isAnswer?: boolean;
 }
@@ -24,25 +21,27 @@ export interface RemoteApplyContext {
   readonly vault: SyncedVault;
   readonly manifest: ManifestStore;
   readonly revisions: RevisionStore;
+  readonly handwriting: HandwritingMerger;
   now(): number;
+  /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */
+  lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
 }
 
-/** What a revision does to its file, decided in the file's turn. Place and content are decided apart. */
-export interface ApplyPlan {
-  readonly revision: IncomingRevision;
-  /** Where the file lies now and where it goes; null for nowhere. */
-  readonly from: string | null;
-  readonly to: string | null;
-  /** What the file held when this was decided: it is written only if it still does. */
-  readonly seen: Uint8Array | null;
-  readonly content: RemoteChangeDecision;
-  /** The entry once all is done. */
-  readonly next: ManifestEntry | null;
+export interface RevisionAncestor {
+  readonly revId: string;
+  /** Null for a deletion. */
+  readonly contentHash: string | null;
 }
 
 export type ApplyResult =
-  | { readonly kind: "applied" | "deleted" | "merged" | "unchanged" | "ignored" | "conflicted" }
-  /** The file changed meanwhile, or its editor was saving: the road starts over. */
-  | { readonly kind: "retry" }
+  | { readonly kind: "applied" | "ignored" | "conflicted" }
+  /**
+   * The files are no longer as this device knows them. Once it has looked at these paths the revision is tried again:
+   * nothing was lost, and what was done will be found.
+   */
+  | { readonly kind: "retry"; readonly look: readonly string[] }
   /** Set aside by name, so that the rest goes on. */
-  | { readonly kind: "refused"; readonly path: string; readonly revId: string; readonly problem: string };
+  | { readonly kind: "refused"; readonly problem: string };
+
+/** An entry whose file is here. */
+export type PresentEntry = ManifestEntry & { readonly path: string };

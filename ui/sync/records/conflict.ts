@@ -1,3 +1,5 @@
+import type { FilePayloadMeta } from "./file-payload";
+
 export const SYNC_CONFLICT_KINDS = ["merge-failed", "delete-conflict"] as const;
 /** Both sides changed the content, or one changed what the other deleted. */
 export type SyncConflictKind = (typeof SYNC_CONFLICT_KINDS)[number];
@@ -32,6 +34,12 @@ export interface SyncConflictRecord {
   /** In a word or a few, for diagnostics and tests. */
   readonly reason: string;
   readonly remoteRevId: string;
+  /** What that revision holds; null for a deletion. */
+  readonly remote: Pick<FilePayloadMeta, "contentHash" | "size" | "compression"> | null;
+  /** What the file held here when the conflict came; null for no file. */
+  readonly localHash: string | null;
+  /** Conflicts of the same file that this one goes on from. Their sections go with its own. */
+  readonly earlier?: readonly string[];
   /** The report beside the file. */
   readonly createdPath: string;
   readonly createdAt: number;
@@ -46,3 +54,8 @@ export interface SyncConflictRecord {
 export const REPORT_SECTION_START = "\n---\n\n## Conflict ";
 /** The line with the conflict's id, in backticks. */
 export const REPORT_ID_LINE = "- Conflict generation: ";
+
+/** The sections of the report that are about an open conflict. */
+export function sectionsOf({ conflictId, earlier = [] }: SyncConflictRecord): readonly string[] {
+  return [...earlier, conflictId];
+}

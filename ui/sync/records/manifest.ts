@@ -1,4 +1,5 @@
 import type { SyncConflictRecord } from "./conflict";
+import type { FilePayloadMeta } from "./file-payload";
 import type { FileOutboxEntry } from "./outbox";
 
 /** What the server has at a path. A deleted path keeps its head: the next file there names the deletion as its parent. */
@@ -10,12 +11,8 @@ export interface ServerHead {
   readonly file: string | null;
 }
 
-/** What a device knows of one file. The file is its number, not its path: it may move here, there, or both. */
-export interface ManifestEntry {
-  /** Given by the device that sent it first, and kept through every move. */
-  readonly file: string;
-  /** Where it lies here, null when it doesn't. */
-  readonly path: string | null;
+/** What a device and the server agree on, for one file. */
+export interface AcceptedVersion {
   /**
    * Where the server has it. Null before it was sent, and while another file lies in its old place there: its own
    * revision, or the end of catch-up, brings the new one.
@@ -33,6 +30,17 @@ export interface ManifestEntry {
   readonly baseBytesRef: string | null;
   /** SHA-256 in lower-case hexadecimal; null for a deletion and before anything was accepted. */
   readonly baseHash: string | null;
+  readonly baseSize: number;
+  /** How it lies on the server. A move says it again. */
+  readonly baseCompression: FilePayloadMeta["compression"];
+}
+
+/** What a device knows of one file. The file is its number, not its path: it may move here, there, or both. */
+export interface ManifestEntry extends AcceptedVersion {
+  /** Given by the device that sent it first, and kept through every move. */
+  readonly file: string;
+  /** Where it lies here, null when it doesn't. */
+  readonly path: string | null;
 
   /** The content as it was seen last; null when there was no file. */
   readonly contentHash: string | null;
@@ -46,10 +54,10 @@ export interface ManifestEntry {
   readonly lastAppliedRemoteAt: number | null;
   readonly conflict: SyncConflictRecord | null;
 
-  /** A revision that is being written. If the file already has this content after a crash, only the entry follows. */
-  readonly applying?: { readonly revId: string; readonly contentHash: string | null };
-  /** Sections of the conflict report that the next revision settles. */
-  readonly settles?: readonly string[];
+  /** What holds once the file has this content. If it does after a crash, only the entry follows. */
+  readonly applying?: AcceptedVersion & { readonly contentHash: string | null };
+  /** Sections of a conflict report that the next revision settles. They go once the server has it. */
+  readonly settles?: { readonly report: string; readonly sections: readonly string[] };
   /** The server lost it, or a choice has to be told: it is sent even if nothing changed. */
   readonly mustSend?: true;
   /** Its base or its evidence is missing: nothing moves before the server's head is known. */
@@ -97,8 +105,11 @@ export interface ManifestStore {
   readonly outboxSize: number;
   nextClientSeq(): number;
   summary(): ManifestSummary;
-  /** In memory once it is on the disk. Changes take effect in the order of the calls. */
-  write(change: SyncRecordsChange): Promise<void>;
+  /**
+   * In memory once it is on the disk. Changes take effect in the order of the calls: a function is asked when all
+   * before it are in.
+   */
+  write(change: SyncRecordsChange | (() => SyncRecordsChange)): Promise<void>;
   /** Called after each write. */
   onChange(listener: (change: SyncRecordsChange) => void): () => void;
 }

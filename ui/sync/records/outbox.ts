@@ -1,3 +1,5 @@
+import type { FilePayloadMeta } from "./file-payload";
+
 /** Why an entry is not sent before somebody did something about it. */
 export const OUTBOX_BLOCKED_REASONS = ["file-too-large", "wire-limit", "storage-full"] as const;
 export type OutboxBlockedReason = (typeof OUTBOX_BLOCKED_REASONS)[number];
@@ -28,6 +30,9 @@ export interface OutgoingPut extends OutboxEntry {
   /** Of the plain bytes; null for a deletion. */
   readonly contentHash: string | null;
   readonly size: number;
+  readonly compression: FilePayloadMeta["compression"];
+  /** Sections of the conflict report that it settles. */
+  readonly settles?: readonly string[];
   /** The plain bytes, which become the base once the server has them. */
   readonly baseBytesRef: string | null;
 }

@@ -87,3 +87,12 @@ export function isSynced(path: string): boolean {
 export function foldCase(name: string): string {
   return name.normalize("NFC").toUpperCase().toLowerCase().normalize("NFC");
 }
+
+/** Whether a storage that folds letter case can't have both paths: the names of one file or folder, spelled in two ways. */
+export function areAlike(path: string, other: string): boolean {
+  const [names, others] = [path.split("/"), other.split("/")];
+  const differing = names.findIndex((name, index) => name !== others[index]);
+  return (
+    differing >= 0 && others[differing] !== undefined && foldCase(names[differing]!) === foldCase(others[differing])
+  );
+}

@@ -1,4 +1,14 @@
-import { exactly, holding, isSha256, isText, isWhole, oneOf, optional } from "../../../shared/account/checks";
+import {
+  exactly,
+  holding,
+  isSha256,
+  isText,
+  isWhole,
+  listOf,
+  oneOf,
+  optional,
+  orNull,
+} from "../../../shared/account/checks";
 import { sha256Hex } from "../../../shared/json/digest";
 import { CONFLICT_ID_PATTERN } from "../../vault/history/records/conflict-report";
 import {
@@ -71,7 +81,7 @@ export function transitionConflictState(current: SyncConflictRecord | null, even
   }
 }
 
-const isId = (value: unknown) => isText(value) && CONFLICT_ID_PATTERN.test(value);
+const isId = (value: unknown): value is string => isText(value) && CONFLICT_ID_PATTERN.test(value);
 const isBoundText = (value: unknown) => isText(value) && value !== "" && value.length <= MAX_REVISION_ID_LENGTH;
 const isUnavailable = exactly<Extract<EvidenceAvailability, { availability: "unavailable" }>>({
   availability: oneOf("unavailable"),
@@ -86,6 +96,15 @@ export const isSyncConflictRecord = holding<SyncConflictRecord>(
     kind: oneOf(...SYNC_CONFLICT_KINDS),
     reason: isText,
     remoteRevId: isBoundText,
+    remote: orNull(
+      exactly<NonNullable<SyncConflictRecord["remote"]>>({
+        contentHash: isSha256,
+        size: isWhole,
+        compression: oneOf("gzip", "identity"),
+      }),
+    ),
+    localHash: orNull(isSha256),
+    earlier: optional(listOf(isId)),
     createdPath: isBoundText,
     createdAt: isWhole,
     evidenceRefs: optional(

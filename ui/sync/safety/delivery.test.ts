@@ -46,6 +46,7 @@ function openOutbox(state = new MemorySyncStateStore()) {
       deleted: content === null,
       contentHash: null,
       size: 1,
+      compression: "identity",
       baseBytesRef: null,
       ...changes,
     };

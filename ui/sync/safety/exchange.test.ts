@@ -46,8 +46,16 @@ function openSender(device: TestDevice) {
     async put(path: string, parentRevId: string | null, text: string) {
       const place = { vaultId, path, parentRevId, deleted: false };
       const sealed = await encodeFilePayload(KEY, { place, file: "f", bytes: bytes(text), now: 1 });
-      const { encryptedMeta, contentHash, size } = sealed;
-      const entry = { kind: "put", path, baseRevId: parentRevId, encryptedMeta, contentHash, size } as const;
+      const { encryptedMeta, contentHash, size, compression } = sealed;
+      const entry = {
+        kind: "put",
+        path,
+        baseRevId: parentRevId,
+        encryptedMeta,
+        contentHash,
+        size,
+        compression,
+      } as const;
       return send({ ...common(), ...entry, deleted: false, baseBytesRef: null }, sealed.encryptedContent);
     },
     async move(fromPath: string, toPath: string, fromBaseRevId: string, head: FileRevision) {

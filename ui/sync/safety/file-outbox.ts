@@ -67,11 +67,11 @@ export class FileOutbox {
       get: (file) => manifest.outgoing(file),
       id: ({ file }) => file,
       put: (entry) => this.store(entry),
-      remove: ({ file }) => manifest.write({ outbox: new Map([[file, null]]) }),
+      remove: (entry) => this.store(entry, null),
       // An account that was full is asked again after a while.
       blocked: ({ blockedReason }) => blockedReason !== undefined && blockedReason !== "storage-full",
       block: (entry, error) => blockedBy(entry, error),
-      addresses: (entry) => (entry.kind === "put" ? [entry.path] : [entry.fromPath, entry.toPath]),
+      addresses: addressesOf,
       eligible: (entry) => !this.uploads.has(entry.file) && (options.canPublish?.(entry) ?? true),
       prepare: (entry) => this.prepare(entry),
       send: (bytes, { file }) => {
@@ -151,13 +151,23 @@ export class FileOutbox {
     return undefined;
   }
 
-  private store(entry: FileOutboxEntry): Promise<void> {
-    return this.options.manifest.write({ outbox: new Map([[entry.file, entry]]) });
+  /** Does nothing to an entry that was given up or replaced meanwhile. */
+  private store(entry: FileOutboxEntry, next: FileOutboxEntry | null = entry): Promise<void> {
+    const { manifest } = this.options;
+    return manifest.write(() => {
+      const isCurrent = manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
+      return isCurrent ? { outbox: new Map([[entry.file, next]]) } : {};
+    });
   }
 
   private async prepare(entry: FileOutboxEntry) {
     if (entry.kind === "move") return { bytes: encode(this.moveFrame(entry)), entry };
     const content = entry.deleted || entry.blobRef ? null : await this.options.manifest.sealedContent(entry.file);
+    if (!entry.deleted && !entry.blobRef && content === null) {
+      // It is being replaced, or its content is gone: then the file is sealed anew.
+      await this.store(entry, null);
+      return null;
+    }
     if (travelsAsBlob(entry.path, content)) {
       void this.upload(entry, content);
       return null;
@@ -215,6 +225,11 @@ export class FileOutbox {
       this.delivery.schedule();
     }
   }
+}
+
+/** The places on the server that an entry changes. */
+export function addressesOf(entry: FileOutboxEntry): readonly string[] {
+  return entry.kind === "put" ? [entry.path] : [entry.fromPath, entry.toPath];
 }
 
 function retryDelay(attempts: number): number {

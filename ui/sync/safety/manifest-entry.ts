@@ -25,6 +25,8 @@ export function newManifestEntry(file: string): ManifestEntry {
     serverRevId: null,
     baseBytesRef: null,
     baseHash: null,
+    baseSize: 0,
+    baseCompression: "identity",
     contentHash: null,
     size: 0,
     mtime: 0,
@@ -59,15 +61,22 @@ export function isNewer(revId: string, than: string | null): boolean {
 const isTime = (value: unknown) => typeof value === "number" && Number.isFinite(value);
 const isPath = (value: unknown) => isText(value) && value !== "";
 const isTrue = oneOf(true);
+const isCompression = oneOf("gzip", "identity");
 
-export const isManifestEntry = holding<ManifestEntry>({
-  file: isPath,
-  path: orNull(isPath),
+const ACCEPTED_MEMBERS = {
   serverPath: orNull(isPath),
   staysAt: optional(orNull(isPath)),
   serverRevId: orNull(isPath),
   baseBytesRef: orNull(isSha256),
   baseHash: orNull(isSha256),
+  baseSize: isWhole,
+  baseCompression: isCompression,
+} as const;
+
+export const isManifestEntry = holding<ManifestEntry>({
+  ...ACCEPTED_MEMBERS,
+  file: isPath,
+  path: orNull(isPath),
   contentHash: orNull(isSha256),
   size: isWhole,
   mtime: isTime,
@@ -77,9 +86,9 @@ export const isManifestEntry = holding<ManifestEntry>({
   lastAppliedRemoteAt: orNull(isTime),
   conflict: orNull(isSyncConflictRecord),
   applying: optional(
-    exactly<{ revId: string; contentHash: string | null }>({ revId: isPath, contentHash: orNull(isSha256) }),
+    holding<NonNullable<ManifestEntry["applying"]>>({ ...ACCEPTED_MEMBERS, contentHash: orNull(isSha256) }),
   ),
-  settles: optional(listOf(isText)),
+  settles: optional(exactly<NonNullable<ManifestEntry["settles"]>>({ report: isPath, sections: listOf(isText) })),
   mustSend: optional(isTrue),
   revisionRecovery: optional(isTrue),
   changedWhileShared: optional(isTrue),
@@ -107,6 +116,8 @@ const isOutgoingPut = holding<OutgoingPut>({
   blobSize: optional(isPositive),
   contentHash: orNull(isSha256),
   size: isWhole,
+  compression: isCompression,
+  settles: optional(listOf(isText)),
   baseBytesRef: orNull(isSha256),
 });
 const isOutgoingMove = holding<OutgoingMove>({

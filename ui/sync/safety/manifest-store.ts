@@ -134,8 +134,9 @@ export class StoredManifest implements ManifestStore {
     };
   }
 
-  write(change: SyncRecordsChange): Promise<void> {
+  write(wanted: SyncRecordsChange | (() => SyncRecordsChange)): Promise<void> {
     const written = this.writing.then(async () => {
+      const change = typeof wanted === "function" ? wanted() : wanted;
       const heads = this.otherHeadsAfter(change);
       await this.state.write(this.scope, this.recordsOf(change, heads));
       this.take(change, heads);

@@ -30,6 +30,8 @@ export interface FilePayloadInput {
   readonly bytes: Uint8Array | null;
   readonly now: number;
   readonly moved?: "share";
+  /** Of a deletion: the path at which the file lives on. */
+  readonly movedTo?: string;
   readonly settles?: readonly string[];
 }
 
@@ -38,6 +40,7 @@ export interface EncodedFilePayload {
   readonly encryptedMeta: string;
   readonly contentHash: string;
   readonly size: number;
+  readonly compression: FilePayloadMeta["compression"];
 }
 
 export interface DecodedFilePayload {
@@ -54,28 +57,30 @@ const EMPTY_HASH = sha256Hex("");
  */
 export async function encodeFilePayload(
   vaultKey: Uint8Array,
-  { place, file, bytes, now, moved, settles }: FilePayloadInput,
+  { place, file, bytes, now, moved, movedTo, settles }: FilePayloadInput,
   options?: SealOptions,
 ): Promise<EncodedFilePayload> {
-  if (moved && bytes) throw new TypeError("only a tombstone can mark a file as moved");
+  if ((moved || movedTo !== undefined) && bytes) throw new TypeError("only a tombstone can mark a file as moved");
   if (place.deleted !== (bytes === null)) throw new TypeError("deleted file revisions must pass bytes=null");
   const isPacked = bytes !== null && gzipStreamsAvailable();
   const contentHash = bytes ? await hashOf(bytes) : EMPTY_HASH;
   const size = bytes?.length ?? 0;
+  const compression = isPacked ? "gzip" : "identity";
   const meta: FilePayloadMeta = {
     contentHash,
     size,
-    compression: isPacked ? "gzip" : "identity",
+    compression,
     createdAt: now,
     file,
     ...(moved && { moved }),
+    ...(movedTo !== undefined && { movedTo: pathDigest(movedTo) }),
     // The rest of so many is asked about once more.
     ...(settles?.length && { settles: settles.slice(0, MAX_SETTLED_SECTIONS) }),
   };
   const content = bytes && (isPacked ? await gzipBytes(bytes) : bytes);
   const sealed = content && (await sealEnvelope(vaultKey, content, contentBinding(place.vaultId, file), options));
   const encryptedMeta = await sealMeta(vaultKey, place, meta, options);
-  return { encryptedContent: sealed && toBase64(sealed), encryptedMeta, contentHash, size };
+  return { encryptedContent: sealed && toBase64(sealed), encryptedMeta, contentHash, size, compression };
 }
 
 export interface MovePayloadInput {

@@ -109,6 +109,7 @@ const put = (file: string, clientSeq: number, changes: Partial<OutgoingPut> = {}
   deleted: false,
   contentHash: hash("a"),
   size: 1,
+  compression: "identity",
   baseBytesRef: null,
   ...changes,
 });
@@ -126,6 +127,8 @@ it("holds manifest and outbox, finds files by their place, and comes back after 
     kind: "delete-conflict",
     reason: "x",
     remoteRevId: "2",
+    remote: null,
+    localHash: hash("a"),
     createdPath: "c.sync-conflict.md",
     createdAt: 1,
   } as const;
@@ -209,7 +212,16 @@ it("keeps versions by what they are, and lets go of all that nobody names", asyn
 
 it("moves a conflict on only when something new happened, and ends it only by a choice about this one", () => {
   const observation = (remoteRevId: string, conflictId: string) =>
-    ({ conflictId, kind: "merge-failed", reason: "x", remoteRevId, createdPath: "r", createdAt: 1 }) as const;
+    ({
+      conflictId,
+      kind: "merge-failed",
+      reason: "x",
+      remoteRevId,
+      remote: null,
+      localHash: null,
+      createdPath: "r",
+      createdAt: 1,
+    }) as const;
   const first = transitionConflictState(null, { type: "record-terminal-conflict", observation: observation("1", "a") });
   expect(first).toMatchObject({ outcome: "created" });
   const open = observation("1", "a");

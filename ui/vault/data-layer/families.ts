@@ -3,7 +3,6 @@ import { assetOperations } from "./files/assets";
 import { rawFileOperations } from "./files/raw-files";
 import { sidecarOperations } from "./files/sidecars";
 import { historyOperations } from "./history/history";
-import { importOperations } from "./import/imports";
 import { inkOperations } from "./ink/ink-notes";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { discoveryOperations } from "./lifecycle/discovery";
@@ -21,9 +20,7 @@ import { habitOperations } from "./notes/habits";
 import { markdownFileOperations } from "./notes/markdown-files";
 import { mealOperations } from "./notes/meals";
 import { noteOperations } from "./notes/notes";
-import { textOperations } from "./notes/present-text";
 import { taskOperations } from "./notes/tasks";
-import { pluginOperations } from "./plugins/plugins";
 import { referenceRepairOperations } from "./references/reference-repair";
 import { referenceOperations } from "./references/references";
 import { placementOperations } from "./settings/placements";
@@ -37,7 +34,6 @@ const families = [
   writeOperations,
   noteOperations,
   markdownFileOperations,
-  textOperations,
   taskOperations,
   habitOperations,
   flashcardOperations,
@@ -63,8 +59,6 @@ const families = [
   folderOperations,
   lockedNoteOperations,
   inkOperations,
-  pluginOperations,
-  importOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

@@ -18,6 +18,7 @@ const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
 export type DataLayerExtras = Pick<
   DataLayerDeps,
   | "settings"
+  | "live"
   | "getSubdirForType"
   | "onNoteChanged"
   | "onNoteDeleted"
@@ -25,7 +26,6 @@ export type DataLayerExtras = Pick<
   | "onLinksLeftBehind"
   | "onLinksDelayed"
   | "onInkWorkUnfinished"
-  | "loadImportScopes"
 >;
 
 export interface VaultDataPorts

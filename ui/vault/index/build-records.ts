@@ -89,7 +89,6 @@ export function buildBareFileMeta(
   filename: string,
   subdir: string,
   lastModified: number,
-  body?: string,
 ): NoteMeta {
   const written = frontmatter?.["title"];
   const title = typeof written === "string" && written.trim() !== "" ? written : baseNameOf(filename);
@@ -103,7 +102,7 @@ export function buildBareFileMeta(
     locked: _locked,
     lockedAssets: _assets,
     ...meta
-  } = buildNoteMeta(header, filename, subdir, lastModified, body);
+  } = buildNoteMeta(header, filename, subdir, lastModified);
   return meta;
 }
 

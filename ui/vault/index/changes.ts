@@ -32,7 +32,6 @@ export interface KeyChange {
   readonly kind: "adopted" | "moved";
   readonly from: FileKey;
   readonly id: FileKey;
-  readonly meta: NoteMeta;
 }
 
 /** A note's text on its way to the search index. */

@@ -43,5 +43,6 @@ export interface EmbeddedPartOptions {
 export interface EmbeddedPart {
   /** Who only reads a note doesn't change another one through it. */
   setHostReadOnly?(readOnly: boolean): void;
+  focusAt?(x: number, y: number): void;
   destroy(): void;
 }

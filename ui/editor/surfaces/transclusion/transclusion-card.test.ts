@@ -1,18 +1,27 @@
 // @vitest-environment happy-dom
-import { EditorView } from "@codemirror/view";
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { TestWorld } from "../../../shell/note-session/test-world";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { setNestedEditorExtensionsFactory } from "../../kit/nested-editors";
 import { openMarkedEditor } from "../../kit/test-editor";
-import { editSharedText } from "../../note-editor/shared-text";
+import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { EditorEmbedHost } from "./editor-host";
 import { TransclusionCard } from "./transclusion-card";
 
-it("leaves an embedded file of another program as it is until something is typed, and goes on in the same editor", async () => {
-  const { data, text } = await openTestVault({ "Old list.md": "bread" });
+vi.mock("../../../shell/note-session/note-sessions", () => ({
+  acquireNoteSession: () => new TestWorld("bread").open(),
+}));
+
+it("shows a pressed file's editor only with the caret in it, however long the file takes to become a note", async () => {
+  const { data } = await openTestVault({ "Old list.md": "bread" });
   installActiveDataLayer(data);
-  setNestedEditorExtensionsFactory(({ ytext }) => editSharedText(ytext!));
+  setNestedEditorExtensionsFactory(() => []);
+  let finish = () => {};
+  const slow = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  vi.spyOn(data, "_upgradeFilePlacementTargets").mockReturnValue(slow);
   const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
   const card = new TransclusionCard(new EditorEmbedHost(openMarkedEditor("|")), {
     ...place,
@@ -20,14 +29,13 @@ it("leaves an embedded file of another program as it is until something is typed
   });
   onTestFinished(() => card.destroy());
   document.body.append(card.element);
-  const findEditor = () => EditorView.findFromDOM(card.element.querySelector<HTMLElement>(".cm-editor")!)!;
   await expect.poll(() => card.element.textContent).toContain("bread");
-  expect(await text("Old list.md")).toBe("bread");
 
-  const editor = findEditor();
-  editor.dispatch({ changes: { from: 5, insert: ", milk" } });
-  await expect.poll(() => text("Old list.md")).toMatch(/^---\nid: [\s\S]*\n---\n\n?bread, milk$/);
-  editor.dispatch({ changes: { from: 0, insert: "1 " } });
-  await expect.poll(() => text("Old list.md")).toContain("1 bread, milk");
-  expect(findEditor()).toBe(editor);
+  const preview = card.element.querySelector<HTMLElement>(".cm-transclusion-text")!;
+  const heard = new Promise<void>((resolve) => onTestFinished(whenVaultChanges(resolve)));
+  preview.click();
+  await heard;
+  expect(preview.isConnected).toBe(true);
+  finish();
+  await expect.poll(() => document.activeElement?.getAttribute("aria-label")).toBe("Embedded text of Old list");
 });

@@ -1,7 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { convertNoteOrTask, noteTaskConversionLabel } from "../../../editor/pane/note-task-conversion";
 import { showFileInFilePanel } from "../../../note-actions/file-reveal";
-import { pluginNoteActionEntries } from "../../../note-actions/plugin-note-actions";
 import { type MenuEntry, openMenu } from "../../../shell/kit/menu";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
@@ -42,7 +41,7 @@ export function offerFileContextMenu(view: SearchView, event: MouseEvent, row: V
       ...(row._asset && { asset: true }),
       x: event.clientX,
       y: event.clientY,
-      items: [...selectEntry(view, row), ...pluginEntries(row)],
+      items: selectEntry(view, row),
     },
   });
   return !window.dispatchEvent(request);
@@ -63,7 +62,7 @@ export function openRowContextMenu(
   const { can } = view;
   const conversion = isOne && can.editValues ? noteTaskConversionLabel(row) : null;
   const entries: MenuEntry[] = [
-    ...(isOne ? [...selectEntry(view, row), ...pluginEntries(row)] : []),
+    ...(isOne ? selectEntry(view, row) : []),
     ...(can.reveal
       ? [{ label: "Show in file browser", icon: "folder", onSelect: () => void showFileInFilePanel(row.path) } as const]
       : []),
@@ -88,11 +87,6 @@ function selectEntry(view: SearchView, { id }: ViewRow): MenuEntry[] {
   const { selection } = view.parts;
   if (!selection || !view.can.select || selection.selectedIds.has(id)) return [];
   return [{ label: "Select", icon: "check", onSelect: () => selection.toggle(id) }];
-}
-
-/** What plug-ins do with the note. */
-function pluginEntries({ id, _asset }: ViewRow): readonly MenuEntry[] {
-  return _asset ? [] : pluginNoteActionEntries(id, "search");
 }
 
 async function convert(view: SearchView, row: ViewRow): Promise<void> {

@@ -1,7 +1,6 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { showFileInFilePanel } from "../../../note-actions/file-reveal";
 import type { FavouriteItem } from "../../../vault/favourites/favourites";
-import { fileKeyOf, isNotePath } from "../../../vault/index/path-rules";
 import { builtAssetPageRoute } from "../../asset-page-route";
 import { shellActions } from "../../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../../workspace-vault";
@@ -18,7 +17,7 @@ export function nameOfFavourite(item: FavouriteItem): {
   if (item.kind === "session") return { name: item.displayName || "Untitled Session", isMissing: false };
   const path = assetPathOfFavourite(item);
   if (path) return { name: item.displayName || fileNameOf(path), path, isMissing: false };
-  const meta = openVaultData()?.getFile(item.id);
+  const meta = openVaultData()?.getDerivedReadableMetaById(item.id);
   return { name: item.displayName || meta?.title || "Untitled", isMissing: !meta };
 }
 
@@ -38,14 +37,13 @@ export async function openFavourite(item: FavouriteItem): Promise<void> {
     return;
   }
   const route = builtAssetPageRoute(path);
-  if (isNotePath(path)) openNoteOfVault(fileKeyOf(path));
-  else if (route) shellActions.shellNavigate?.(route.pageId, route.params);
+  if (route) shellActions.shellNavigate?.(route.pageId, route.params);
   else await showFileInFilePanel(path);
 }
 
 /** On the page that shows its type. */
 export function openNoteOfVault(id: string): void {
-  const type = openVaultData()?.getFile(id)?.type;
+  const type = openVaultData()?.getDerivedReadableMetaById(id)?.type;
   if (type === "canvas") shellActions.navigateToCanvas?.(id);
   else if (type === "drawing") shellActions.navigateToDrawing?.(id);
   else shellActions.navigateToNote?.(id);

@@ -25,16 +25,13 @@ export function rewriteParamPaths(pageId: string, params: PageParams, moves: rea
   return moved === path ? params : { ...params, [key]: moved };
 }
 
-/** Gives the params of a page that follow what it shows; themselves when nothing is to change. */
-export type ParamRewrite = (pageId: string, params: PageParams) => PageParams;
-
-/** Lets the tabs and floating panes of a layout follow what they show. The layout itself when none has to. */
-export function rewriteNavigation<Layout extends Pick<WorkspaceLayout, "root" | "floats">>(
+/** Lets the tabs and floating panes of a layout follow moved files. The layout itself when none shows one. */
+export function rewriteWorkspaceNavigationPaths<Layout extends Pick<WorkspaceLayout, "root" | "floats">>(
   layout: Layout,
-  rewrite: ParamRewrite,
+  moves: readonly PathMove[],
 ): Layout {
   const follow = <Pane extends { pageId: string; params: PageParams }>(pane: Pane): Pane => {
-    const params = rewrite(pane.pageId, pane.params);
+    const params = rewriteParamPaths(pane.pageId, pane.params, moves);
     return params === pane.params ? pane : { ...pane, params };
   };
   const root = mapTabGroups(layout.root, (group) => {

@@ -20,6 +20,7 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
+import { joinedBody } from "../notes/open-bodies";
 import type {
   AuditedBodyChange,
   AuditedMutationOptions,
@@ -53,12 +54,11 @@ export async function mutateAuditedProperties(
   if (!data.workspace.isPersonal) throw personalOnlyError();
   assertAuditedMutationOptions(edits, audit, options.allowTypeMutation);
   const mutation = { noteId, edits, audit, bodyChange, options };
-  const change = async () => {
+  return data._lockedWrite(noteId, async () => {
     await recover(noteId);
     const note = await readAuditedNote(data, noteId, null, options);
     return changeNote(data, note, mutation, batch);
-  };
-  return data._text(noteId).pause(() => data._lockedWrite(noteId, change));
+  });
 }
 
 export function personalOnlyError(): PropertyAuditError {
@@ -89,8 +89,8 @@ async function changeNote(
 
   const changes = changesOf(file, edits);
   const isCurrent = propertiesRevision === audit.expectedPropertiesRevision;
-  const text = data._text(noteId);
-  const body = bodyChange ? text.join(file.content) : file.content;
+  const session = bodyChange ? data._openBodySession(noteId) : null;
+  const body = session ? joinedBody(session, file.content) : file.content;
   const newBody = bodyChange && bodyChange.next !== body ? bodyChange.next : undefined;
   if (changes.length === 0 && newBody === undefined) {
     return unchanged(isCurrent || options.acceptAlreadyApplied?.() ? "unchanged" : "stale");
@@ -140,7 +140,10 @@ async function changeNote(
     if (error instanceof StaleNoteError) return unchanged("stale");
     throw error;
   }
-  if (newBody !== undefined) text.written(newBody, body);
+  if (newBody !== undefined) {
+    session?.applyBody(newBody, body);
+    session?.markPersisted?.(newBody);
+  }
   await (journal ? journal.finish(publish) : publish());
 
   const after = data.index.getNoteMeta(noteId) ?? meta;

@@ -6,6 +6,7 @@ import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals, InkNotes } from "../internals";
 import { requireNote } from "../notes/note-store";
+import { inBodyTurn, joinedBody } from "../notes/open-bodies";
 import type { NoteStep } from "../operations/file-operations";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
 import { sameBytes } from "../writing/file-comparison";
@@ -19,7 +20,7 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
   data.triggerDeferredScan();
   // Ink that is still on its way into its file belongs to the deleted note.
   await data.ink?.settleEditors(noteId);
-  const deleteInTurn = async () => {
+  await inBodyTurn(data, noteId, async () => {
     await saveOpenBody(data, noteId);
     const meta = requireNote(data, noteId);
     const batch = createIndexChangeBatch(origin);
@@ -35,8 +36,7 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     data.deps.onNoteDeleted?.(noteId);
     if (data.index.isDuplicateNoteId(noteId)) await showCopy(data, noteId, notePath(meta));
-  };
-  await data._text(noteId).pause(() => data._lockedWrite(noteId, deleteInTurn));
+  });
 }
 
 /** Another file that claims the id of a deleted note was kept out of sight by it, and is the note now. */
@@ -57,17 +57,16 @@ async function showCopy({ index, fs }: DataLayerInternals, noteId: string, delet
 
 /** The trash gets the note as it stands in its editor. */
 async function saveOpenBody(data: DataLayerInternals, noteId: string): Promise<void> {
-  const text = data._text(noteId);
-  if (!text.isOpen) return;
+  const session = data._openBodySession(noteId);
+  if (!session || data.index.getNoteMeta(noteId)?.locked) return;
   try {
-    let body = "";
     await data._doUpdate(noteId, {}, undefined, "delete", "delete", undefined, undefined, {
       revise({ content }) {
-        body = text.join(content);
+        const body = joinedBody(session, content);
         return body === content.replaceAll("\r\n", "\n") ? null : { body };
       },
     });
-    text.written(body, body);
+    session.markPersisted?.(session.getBody());
   } catch (error) {
     // A full disk must not keep anybody from deleting. The editor puts the rest into History.
     console.warn("The last words of a deleted note are not in the trash", noteId, error);

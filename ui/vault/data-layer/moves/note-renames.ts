@@ -3,6 +3,7 @@ import { joinPath } from "../../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
 import { recordFrom } from "../../../note/properties/plain-data";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
@@ -11,8 +12,9 @@ import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { retitledBytes } from "../../locked/locked-note-service";
+import type { LiveDocPathChange } from "../deps";
 import type { DataLayerInternals } from "../internals";
-import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import { NoteLockedError, parseNoteFile, readNoteFile } from "../notes/note-files";
 import { isSameEntry, probeNoteFile } from "../notes/note-names";
 import { assertWritable, UNKNOWN_WRITE } from "../notes/note-store";
 import type { FreeFilename } from "../operations/notes";
@@ -52,7 +54,8 @@ export interface RenamedNote {
   readonly oldText: string;
   /** The old file, as it was when its text was read. */
   readonly kept: Pick<VaultFsStat, "size" | "modifiedAt">;
-  readonly condition: Required<VaultCondition>;
+  /** None for a live note, whose text isn't from its file. */
+  readonly condition: VaultCondition;
   readonly body: string;
   readonly oldBody: string;
   readonly updated: string | undefined;
@@ -67,35 +70,46 @@ async function renameTo(
 ): Promise<boolean> {
   const { fs, index } = data;
   const oldPath = notePath(meta);
+  const live = await data.live.beginLiveDocPathChange(noteId, oldPath, newPath);
   let replaces = false;
   let isKept = true;
-  const note = await untilReplaced(oldPath, async (isFirst) => {
-    const renamed = await retitle(data, noteId, meta, newTitle);
-    // What another program adds meanwhile stays in the file.
-    if (isFirst) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
-    else assertNotEmptied(renamed.oldText.length);
-    isKept = isFirst;
-    const collides =
-      newPath !== oldPath &&
-      !isSameEntry(oldPath, newPath) &&
-      (await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? ""));
-    replaces ||= collides;
-    index.markNoteWriteStarted(noteId);
-    await moveWritten(data, { noteId, from: oldPath, to: newPath }, renamed, collides).catch((error) => {
-      index.markNoteWriteFailed(noteId);
-      throw error;
+  let note: RenamedNote;
+  try {
+    note = await untilReplaced(oldPath, async (isFirst) => {
+      const renamed = await retitle(data, noteId, meta, newTitle, live);
+      // What another program adds meanwhile stays in the file.
+      if (isFirst) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
+      else assertNotEmptied(renamed.oldText.length);
+      isKept = isFirst;
+      const collides =
+        newPath !== oldPath &&
+        !isSameEntry(oldPath, newPath) &&
+        (await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? ""));
+      replaces ||= collides;
+      index.markNoteWriteStarted(noteId);
+      await moveWritten(data, { noteId, from: oldPath, to: newPath }, renamed, collides).catch((error) => {
+        index.markNoteWriteFailed(noteId);
+        throw error;
+      });
+      return renamed;
     });
-    return renamed;
-  });
+  } catch (error) {
+    live?.abort();
+    throw error;
+  }
 
   // From here on the note is renamed. A time that can't be told is found by the next look at the vault.
   const stat = await fs.stat(newPath).catch(() => null);
   const lastModified = stat?.modifiedAt ?? data.now();
   const size = note.bytes.length;
-  const isIndexed = index.getSourceFingerprint(oldPath)?.hash === note.condition.replaces.sha256;
+  const { replaces: old } = note.condition;
+  const isIndexed = !old || index.getSourceFingerprint(oldPath)?.hash === old.sha256;
   if (newPath !== oldPath) data._recordFileMove(oldPath, newPath);
   const { updated, body, oldBody } = note;
-  index.patchNoteMeta(noteId, { title: newTitle, filename, lastModified, ...(updated !== undefined && { updated }) });
+  const patch = () =>
+    index.patchNoteMeta(noteId, { title: newTitle, filename, lastModified, ...(updated !== undefined && { updated }) });
+  if (live && updated !== undefined) await live.commit(note.bytes, { title: newTitle, updated }, patch);
+  else patch();
   data.ownWrites.set(noteId, isKept ? { lastModified, size } : UNKNOWN_WRITE);
   // What another program wrote just before is still to be read, at the file's own event.
   index.setSourceFingerprint(
@@ -117,9 +131,11 @@ export async function retitle(
   noteId: string,
   meta: NoteMeta,
   newTitle: string,
+  live: LiveDocPathChange | null,
 ): Promise<RenamedNote> {
   const path = notePath(meta);
   if (meta.locked) {
+    if (live) throw new NoteLockedError(path);
     const kept = await statOf(data, path);
     const bytes = await data.fs.read(path);
     const oldText = parseNoteFile(bytes).rawText;
@@ -133,14 +149,22 @@ export async function retitle(
       updated: undefined,
     };
   }
-  const file = await readNoteFile(data.fs, path);
-  assertWritable(file, noteId, path);
-  const kept = { size: file.size, modifiedAt: file.lastModified };
+  let file: ReturnType<typeof parseNoteFile>;
+  let kept: RenamedNote["kept"];
+  if (live) {
+    kept = await statOf(data, path);
+    file = parseNoteFile(live.bytes);
+  } else {
+    const read = await readNoteFile(data.fs, path);
+    assertWritable(read, noteId, path);
+    kept = { size: read.size, modifiedAt: read.lastModified };
+    file = read;
+  }
   const updated = new Date(data.now()).toISOString();
   const frontmatter = recordFrom([...Object.entries(file.frontmatter), ["title", newTitle], ["updated", updated]]);
-  const body = data._normalizeBlockIdsForWrite(file.content);
+  const body = live ? file.content : data._normalizeBlockIdsForWrite(file.content);
   const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
-  const condition = await ifStill(file.rawText);
+  const condition = live ? {} : await ifStill(file.rawText);
   return { bytes, oldText: file.rawText, kept, condition, body, oldBody: file.content, updated };
 }
 
@@ -155,7 +179,7 @@ async function moveWritten(
   replaces: boolean,
 ): Promise<void> {
   const { fs } = data;
-  const { from, to } = rename;
+  const { noteId, from, to } = rename;
   if (from === to) {
     await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes, condition));
     return;
@@ -175,8 +199,12 @@ async function moveWritten(
     if (replaces) await fs.write(to, bytes);
     else await fs.writeNew(to, bytes);
     try {
+      const now = await fs.stat(from);
       // Another program has moved or deleted the note: the new file would be a second one.
-      if (!(await fs.stat(from))) throw fileChangedError();
+      if (!now && condition.replaces) throw fileChangedError();
+      if (now && !condition.replaces && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
+        await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
+      }
       await fs.delete(from, condition);
     } catch (error) {
       await fs.delete(to, await ifStill(bytes)).catch(() => {});
@@ -300,9 +328,9 @@ export async function moveFileByCopy(
 ): Promise<void> {
   await (replaces ? fs.write(to, bytes) : fs.writeNew(to, bytes));
   try {
-    await fs.delete(from, await ifStill(bytes));
+    await fs.delete(from);
   } catch (error) {
-    await fs.delete(to, await ifStill(bytes)).catch(() => {});
+    await fs.delete(to).catch(() => {});
     throw error;
   }
 }

@@ -21,11 +21,11 @@ import type { HabitOccurrence, HabitSchedule } from "../../../routines/records/t
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations } from "../operations/habits";
-import type { NoteFields } from "../operations/notes";
-import type { TextChange } from "../operations/texts";
+import type { NoteFields, NoteRevision } from "../operations/notes";
 import { HabitRefresher } from "./habit-refresh";
 import { readNoteFile } from "./note-files";
-import { authorOf, requireFile } from "./note-store";
+import { authorOf, requireFile, requireNote } from "./note-store";
+import { inBodyTurn, reviseNote } from "./open-bodies";
 
 const NOT_A_HABIT = "Habit command requires a habit note";
 
@@ -186,11 +186,14 @@ async function changeHabit(
   noteId: string,
   defaultSource: string,
   { source = defaultSource, origin }: HabitChangeOptions = {},
-  revise: TextChange,
+  revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
 ): Promise<void> {
   data.triggerDeferredScan();
   const { origin: author, sessionId } = authorOf(origin);
-  await data._text(noteId).revise(revise, { origin: author, sessionId, source });
+  await inBodyTurn(data, noteId, () => {
+    data._assertNoteMutation(requireNote(data, noteId), "update");
+    return reviseNote(data, noteId, { origin: author, sessionId, source }, revise);
+  });
 }
 
 function assertHabit(frontmatter: NoteFrontmatter, refusal = NOT_A_HABIT): void {

@@ -6,6 +6,7 @@ import { validDateKey } from "../../../routines/records/date-keys";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { completeTaskOccurrencePlan } from "../../../routines/records/task-occurrence-plan";
 import {
+  type AppendTaskOccurrenceOptions,
   appendTaskOccurrence,
   readTaskOccurrenceStore,
   removeTaskOccurrence,
@@ -148,7 +149,10 @@ async function recordedOccurrences(
 
 async function recordOccurrence(data: DataLayerInternals, noteId: string, record: TaskOccurrenceRecord): Promise<void> {
   const historyLimit = data.deps.settings?.get("general.recurringTaskHistoryLimit");
-  await appendTaskOccurrence(data, noteId, record, typeof historyLimit === "number" ? historyLimit : undefined);
+  await appendTaskOccurrence(data.fs, noteId, record, {
+    ...(typeof historyLimit === "number" && { historyLimit }),
+    writeSynced: writeSynced(data),
+  });
 }
 
 /** A repeating task that got an older text back: the occurrence that is due again isn't done. */
@@ -162,9 +166,16 @@ export async function forgetUndoneOccurrence(
   const { occurrence } = completeTaskOccurrencePlan({ taskId: noteId, rule, currentDue: due }, rule.start);
   if (rule.completedUntil !== null && rule.completedUntil >= occurrence.due) return;
   // The task has its text back, whatever becomes of the record.
-  await removeTaskOccurrence(data, noteId, occurrence.occurrenceId).catch((error: unknown) =>
-    console.warn("The record of an undone task stays", error),
+  await removeTaskOccurrence(data.fs, noteId, occurrence.occurrenceId, { writeSynced: writeSynced(data) }).catch(
+    (error: unknown) => console.warn("The record of an undone task stays", error),
   );
+}
+
+function writeSynced(data: DataLayerInternals): AppendTaskOccurrenceOptions["writeSynced"] {
+  return async (path, bytes, write) => {
+    await data._mutateSynced([{ path, bytes }], write);
+    data.index.notifyVaultFileChanged(path);
+  };
 }
 
 function writeTask(

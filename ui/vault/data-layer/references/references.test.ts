@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import type { ReferenceTarget } from "../../references/records";
-import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
+import type { FileBackedBodySession } from "../notes/body-sessions";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const opened: TestVault[] = [];
 const open = async (...args: Parameters<typeof openTestVault>) => {
@@ -86,10 +87,15 @@ it("counts what open notes and canvases hold before it is saved", async () => {
   const vault = await open(FILES);
   const { data } = vault;
   const target = path("img/b.png");
-  const editor = typedText("nothing");
-  const close = data.registerFileBackedReferenceSession("a", editor);
+  let body = "nothing";
+  const session: FileBackedBodySession = {
+    getBody: () => body,
+    applyBody: () => {},
+    withPersistencePaused: (work) => work(),
+  };
+  const close = data.registerFileBackedReferenceSession("a", session);
   expect(await referring(vault, target)).not.toContain("A.md markdown-link");
-  editor.body = "![x](img/b.png)";
+  body = "![x](img/b.png)";
   expect(await referring(vault, target)).toContain("A.md markdown-image");
   close();
 

@@ -8,13 +8,13 @@ import type { LocalWriteRecord, SyncCommitOptions, SyncWriteHook } from "./sync-
 export async function runSyncedMutation<T>(
   hook: SyncWriteHook | null,
   entries: readonly SyncedEntry[],
-  mutate: () => Promise<T>,
+  mutate: (records: readonly LocalWriteRecord[]) => Promise<T>,
   commitOptions?: SyncCommitOptions,
 ): Promise<T> {
   const records: LocalWriteRecord[] = [];
   try {
     for (const { path, bytes } of hook ? entries : []) records.push(await hook!.beginLocalWrite(path, bytes));
-    const result = await mutate();
+    const result = await mutate(records);
     for (const record of records) await hook!.commitLocalWrite(record, commitOptions);
     return result;
   } catch (error) {

@@ -1,0 +1,61 @@
+import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
+import type { ManifestEntry, ServerHead } from "../records/manifest";
+import { isNewer } from "../safety/manifest-entry";
+import { Arrival } from "./arrival";
+import { areOtherNotes, noteIdIn } from "./note-identity";
+
+/**
+ * The one road of files that come from elsewhere. What a revision says of a file's place and of its content is compared
+ * with this device apart, and only revisions of one file with each other.
+ */
+export async function applyRevision(context: RemoteApplyContext, revision: IncomingRevision): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { path, revId, meta, bytes, isAnswer = false } = revision;
+  const head = manifest.head(path);
+  if (head && (head.revId === revId || (!isAnswer && !isNewer(revId, head.revId)))) return { kind: "ignored" };
+  const last = head?.file ? manifest.get(head.file) : undefined;
+  /** The file that the server had there until now, as far as this device knows. */
+  const before = last?.serverPath === path ? last : undefined;
+  const heads = new Map([[path, headOf(revision)]]);
+
+  if (bytes === null) {
+    const isDeleted = before?.file === meta.file && !meta.movedTo && !meta.moved;
+    if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
+    await manifest.write({ files: leftBehind(before), heads });
+    return { kind: "applied" };
+  }
+  const displaced = before?.file === meta.file ? undefined : before;
+  const known = manifest.get(meta.file);
+  if (known) return new Arrival(context, revision, known, { files: leftBehind(displaced), heads }).run();
+  const unsent = manifest.at(path);
+  const isTheSame =
+    unsent?.serverRevId === null && !areOtherNotes(unsent.noteId, noteIdIn(path, bytes)) && unsent !== displaced;
+  if (!isTheSame) return new Arrival(context, revision, undefined, { files: leftBehind(displaced), heads }).run();
+  // Both had the file before they met, and the server's number holds.
+  const files = new Map(leftBehind(displaced)).set(unsent.file, null);
+  return new Arrival(context, revision, { ...unsent, file: meta.file }, { files, heads }).run();
+}
+
+/** A file whose own revision never came: it was deleted, and its place taken by another. */
+export function settleHomeless(context: RemoteApplyContext, entry: ManifestEntry): Promise<ApplyResult> {
+  const { file, path, serverRevId } = entry;
+  const deletion: IncomingRevision = {
+    path: path ?? "",
+    revId: serverRevId!,
+    parentRevId: serverRevId,
+    meta: { ...DELETION, file },
+    bytes: null,
+  };
+  return new Arrival(context, deletion, entry, {}).run();
+}
+
+const DELETION = { contentHash: "", size: 0, compression: "identity", createdAt: 0 } as const;
+
+/** Its own revision tells where it lives now. If none comes, it was deleted. */
+function leftBehind(entry: ManifestEntry | undefined): ReadonlyMap<string, ManifestEntry | null> {
+  return entry ? new Map([[entry.file, { ...entry, serverPath: null }]]) : new Map();
+}
+
+function headOf({ path, revId, meta, bytes }: IncomingRevision): ServerHead {
+  return { path, revId, file: bytes === null ? null : meta.file };
+}

@@ -1,0 +1,336 @@
+import {
+  alreadyExistsError,
+  fileChangedError,
+  isErrorNamed,
+  isFileChangedError,
+  isMissingEntryError,
+} from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { recordConflict } from "../conflicts/record-conflict";
+import { removeSectionsInTurn } from "../conflicts/report-file";
+import { conflictReportPath } from "../conflicts/report-path";
+import { classifyRemoteChange } from "../merge/classify-remote-change";
+import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
+import { sectionsOf } from "../records/conflict";
+import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../records/manifest";
+import { syncedFileKind } from "../records/path-kinds";
+import type { MergeAncestor, RemoteChangeDecision } from "../records/remote-change";
+import type { SharedBodyAccess } from "../records/synced-vault";
+import { isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { releaseBases } from "../safety/release-bases";
+import { freePathBeside } from "./free-path";
+import { type LocalContent, LocalFiles } from "./local-files";
+import { areOtherNotes, noteIdIn } from "./note-identity";
+
+/** Where a file lies after a revision. `staysAt` as in its entry. */
+interface Place {
+  readonly path: string | null;
+  readonly staysAt?: string | null;
+}
+
+/** What somebody chose for a file in conflict, with the sections of its report that this settles. */
+export interface Choice {
+  readonly version: "local" | "incoming";
+  readonly settles: NonNullable<ManifestEntry["settles"]>;
+}
+
+const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
+
+/** One revision on its way into the vault. What it says of the file's content and of its place is decided apart. */
+export class Arrival {
+  private readonly local: LocalFiles;
+  /** The entries that change with it, by the file's number. */
+  private readonly files: Map<string, ManifestEntry | null>;
+  private readonly isMovedThere: boolean;
+  /** The server has the file at two paths, and this is the older one. Its place goes once its words are here. */
+  private readonly isSecondPlace: boolean;
+
+  constructor(
+    private readonly context: RemoteApplyContext,
+    private readonly revision: IncomingRevision,
+    private readonly entry: ManifestEntry | undefined,
+    /** What else changes with it. */
+    private readonly besides: Pick<SyncRecordsChange, "files" | "heads">,
+    private readonly choice?: Choice,
+  ) {
+    this.files = new Map(besides.files);
+    this.local = new LocalFiles(context);
+    const isElsewhere = revision.bytes !== null && entry?.serverPath !== revision.path;
+    const latest = entry?.conflict?.remoteRevId ?? entry?.serverRevId;
+    this.isSecondPlace = isElsewhere && latest != null && !isNewer(revision.revId, latest);
+    this.isMovedThere = isElsewhere && !this.isSecondPlace;
+  }
+
+  async run(): Promise<ApplyResult> {
+    const { context, revision, entry, local } = this;
+    const from = entry?.path ?? null;
+    const to = from === null || this.isMovedThere ? revision.path : from;
+    const reports = [conflictReportPath(to), entry?.conflict?.createdPath];
+    const paths = [from, to, ...reports].filter((path) => path != null);
+    if (to !== from && context.manifest.at(to)) paths.push(this.spareFor(to));
+    try {
+      return await context.vault.inTurn(paths, async (open) => {
+        const result = await this.settle(from, to, open);
+        await context.vault.changed(local.changes);
+        return result;
+      });
+    } catch (error) {
+      if (isOutdated(error)) return { kind: "retry", look: paths };
+      throw error;
+    }
+  }
+
+  private async settle(
+    from: string | null,
+    to: string,
+    open: ReadonlyMap<string, SharedBodyAccess>,
+  ): Promise<ApplyResult> {
+    const { revision, entry } = this;
+    const before = from === null ? null : await this.local.read(from, open.get(from));
+    // Files were exchanged, and nobody has said so yet.
+    if (before && areOtherNotes(entry!.noteId, noteIdIn(from!, before.onDisk.bytes))) throw fileChangedError();
+    const decision = await this.decide(before);
+    if (decision.kind === "conflict") {
+      const place = before ? await this.takePlace(from, to) : { path: null };
+      return this.conflict(decision, before, place);
+    }
+    const after = decision.kind === "remote" ? revision.bytes : decision.bytes;
+    for (const backup of decision.kind === "merged" && decision.localBackup ? [decision.localBackup] : []) {
+      for (const { bytes, reason } of [backup, ...(backup.additional ?? [])]) {
+        await this.local.keep(from ?? to, bytes, "sync-merge", reason);
+      }
+    }
+    const accepted = await this.accept();
+    const place = before || after ? await this.takePlace(from, to) : { path: null };
+    const written = await this.write(place, before, after, accepted);
+    await this.finish(written, before, after, accepted);
+    return { kind: "applied" };
+  }
+
+  // What the file holds
+
+  private async decide(local: LocalContent | null): Promise<RemoteChangeDecision> {
+    const { context, revision, entry, choice } = this;
+    const { path, bytes: incoming, meta } = revision;
+    const incomingHash = incoming && meta.contentHash;
+    if (choice?.version === "local") return { kind: "local", bytes: local?.bytes ?? null };
+    if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
+    const isDeletedHere = entry?.path === null && entry.staysAt !== null && entry.serverRevId !== null;
+    // The deletion goes after the file, which only has another place there.
+    if (isDeletedHere && incomingHash === entry.baseHash) return { kind: "local", bytes: null };
+    const ancestor: MergeAncestor =
+      entry?.serverRevId == null || entry.staysAt === null
+        ? { kind: "known", bytes: null }
+        : await this.ancestor(entry, local, incomingHash);
+    const cameAfter = async () => {
+      const isNext = revision.parentRevId === entry?.serverRevId;
+      const lineage = local && !isNext ? await context.lineageOf(revision) : [];
+      return lineage.some(({ contentHash }) => contentHash === local?.hash);
+    };
+    const request = {
+      path,
+      ancestor,
+      local: local?.bytes ?? null,
+      incoming,
+      conflicted: entry?.conflict != null,
+      localPrecedesIncoming: cameAfter,
+    };
+    return classifyRemoteChange(request, context.handwriting);
+  }
+
+  /** Somebody chose elsewhere, between the versions that are at stake here. */
+  private isSettled(local: LocalContent | null): boolean {
+    const { revision, entry } = this;
+    const conflict = entry?.conflict;
+    if (!conflict || !revision.meta.settles?.includes(conflict.conflictId)) return false;
+    return (local?.hash ?? null) === conflict.localHash;
+  }
+
+  /** The version that both sides began with. Known only if the revision came after the accepted one. */
+  private async ancestor(
+    { serverRevId, baseHash, baseBytesRef }: ManifestEntry,
+    local: LocalContent | null,
+    incomingHash: string | null,
+  ): Promise<MergeAncestor> {
+    const { context, revision } = this;
+    if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
+    const follows =
+      revision.parentRevId === serverRevId ||
+      (isNewer(revision.revId, serverRevId) &&
+        (await context.lineageOf(revision)).some(({ revId }) => revId === serverRevId));
+    if (!follows) return { kind: "unavailable" };
+    // Only what neither side still has must be read.
+    if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
+    if (incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
+    return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
+  }
+
+  /** What is agreed on with the server once the file holds the result. */
+  private async accept(): Promise<AcceptedVersion | null> {
+    const { context, revision, entry } = this;
+    const { path, revId, meta, bytes } = revision;
+    if (this.isSecondPlace) return entry!;
+    if (bytes === null) return null;
+    const isMergeable = syncedFileKind(path) !== "opaque";
+    return {
+      serverPath: path,
+      serverRevId: revId,
+      baseBytesRef: isMergeable ? await context.revisions.putBaseBytes(meta.file, revId, bytes) : null,
+      baseHash: meta.contentHash,
+      baseSize: meta.size,
+      baseCompression: meta.compression,
+    };
+  }
+
+  /** Gives the place again, unless the name can't be used here after all. */
+  private async write(
+    place: Place,
+    before: LocalContent | null,
+    after: Uint8Array | null,
+    accepted: AcceptedVersion | null,
+  ): Promise<Place> {
+    const { context, revision, entry, local } = this;
+    const { path } = place;
+    if (path === null || (before && after && sameBytes(before.onDisk.bytes, after))) return place;
+    if (!after) {
+      await local.delete(path, before!);
+      return { path: null };
+    }
+    if (accepted) {
+      const applying = { ...accepted, staysAt: place.staysAt, contentHash: await hashOf(after) };
+      const { file } = revision.meta;
+      const noteId = entry?.noteId ?? noteIdIn(path, after);
+      const next = { ...(entry ?? newManifestEntry(file)), path, noteId, applying };
+      const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
+      await context.manifest.write({ files });
+    }
+    return (await local.write(path, before, after)) ? place : { path: null, staysAt: null };
+  }
+
+  private async finish(
+    { path, staysAt }: Place,
+    before: LocalContent | null,
+    content: Uint8Array | null,
+    accepted: AcceptedVersion | null,
+  ): Promise<void> {
+    const { context, revision, entry, files } = this;
+    const { file } = revision.meta;
+    const isThere = path !== null && content !== null;
+    let settles = this.choice?.settles ?? entry?.settles;
+    const conflict = entry?.conflict;
+    // Both sides came to the same by themselves.
+    if (conflict && !this.choice) await removeSectionsInTurn(context, conflict.createdPath, sectionsOf(conflict));
+    const isToldByNobody = !isThere && (!accepted || staysAt === null);
+    if (settles && isToldByNobody) {
+      await removeSectionsInTurn(context, settles.report, settles.sections);
+      settles = undefined;
+    }
+    if (!accepted && !isThere) files.set(file, null);
+    else {
+      files.set(file, {
+        ...(entry ?? newManifestEntry(file)),
+        // Deleted there, but not here: it goes up as if it had never been sent.
+        ...(accepted ? acceptedMembers(accepted) : acceptedMembers(newManifestEntry(file))),
+        ...(isThere ? await this.local.describe(path, content, before) : NOWHERE),
+        staysAt,
+        lastAppliedRemoteAt: context.now(),
+        conflict: null,
+        applying: undefined,
+        revisionRecovery: undefined,
+        // A choice is still to be told.
+        settles,
+        mustSend: settles ? true : undefined,
+      });
+    }
+    await this.store();
+  }
+
+  private async store(): Promise<void> {
+    const { context, revision, entry, files, besides } = this;
+    const heads = new Map(besides.heads);
+    // Until its deletion comes, the server has the file in its old place as well.
+    const { serverPath, serverRevId, file } = entry ?? {};
+    if (this.isMovedThere && serverPath != null && serverRevId != null && !heads.has(serverPath)) {
+      heads.set(serverPath, { path: serverPath, revId: serverRevId, file: file! });
+    }
+    await context.manifest.write({ files, heads });
+    await releaseBases(context, revision.meta.file);
+  }
+
+  // Where the file lies
+
+  /** Moves the file to its place on the server, and whatever is there to a free name. */
+  private async takePlace(from: string | null, to: string): Promise<Place> {
+    const { entry, local, isMovedThere } = this;
+    if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
+    await this.makeRoomAt(to, from);
+    if (from === null || (await local.move(from, to))) return { path: to };
+    return { path: from, staysAt: from };
+  }
+
+  private async makeRoomAt(path: string, from: string | null): Promise<void> {
+    const { context, files, local } = this;
+    const occupant = context.manifest.at(path);
+    if (!occupant || occupant.path === from) return;
+    const spare = this.spareFor(path);
+    if (!(await local.move(path, spare))) throw alreadyExistsError();
+    files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
+  }
+
+  private spareFor(path: string): string {
+    const { manifest } = this.context;
+    return freePathBeside(path, (free) => manifest.at(free) !== undefined || manifest.head(free)?.file != null);
+  }
+
+  private async conflict(
+    { conflictKind, reason }: Extract<RemoteChangeDecision, { kind: "conflict" }>,
+    local: LocalContent | null,
+    place: Place,
+  ): Promise<ApplyResult> {
+    const { context, revision, entry, files } = this;
+    const { file, contentHash, size, compression } = revision.meta;
+    const conflict = await recordConflict(context, {
+      file,
+      path: place.path ?? revision.path,
+      kind: conflictKind,
+      reason,
+      local: local?.bytes ?? null,
+      incoming: revision.bytes,
+      revId: revision.revId,
+      remote: revision.bytes && { contentHash, size, compression },
+      ancestor: entry?.baseBytesRef ?? null,
+      previous: entry?.conflict ?? null,
+    });
+    files.set(file, {
+      ...(entry ?? newManifestEntry(file)),
+      ...(revision.bytes ? { serverPath: revision.path } : acceptedMembers(newManifestEntry(file))),
+      staysAt: place.staysAt,
+      ...(place.path !== null && local ? await this.local.describe(place.path, local.onDisk.bytes, local) : NOWHERE),
+      conflict,
+      applying: undefined,
+    });
+    await this.store();
+    return { kind: "conflicted" };
+  }
+}
+
+/** A file that gives way. One that can't have its own name here anyway is left where it is then. */
+export function movedAside(entry: ManifestEntry, path: string): ManifestEntry {
+  return { ...entry, path, ...(entry.staysAt !== undefined && { staysAt: path }) };
+}
+
+/** Somebody else has changed, moved or removed the file in between. */
+function isOutdated(error: unknown): boolean {
+  return (
+    isFileChangedError(error) ||
+    isMissingEntryError(error) ||
+    isErrorNamed(error, "AlreadyExistsError") ||
+    isErrorNamed(error, "PathIdentityError")
+  );
+}
+
+function acceptedMembers(version: AcceptedVersion): AcceptedVersion {
+  const { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression } = version;
+  return { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression };
+}

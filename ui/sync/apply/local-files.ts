@@ -1,0 +1,111 @@
+import { PathIdentityError } from "../../../shared/fs/errors";
+import { folderOf } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { mergeSyncedFile } from "../merge/merge-synced-file";
+import type { RemoteApplyContext } from "../records/apply";
+import type { ManifestEntry } from "../records/manifest";
+import type { SharedBodyAccess, SyncedPathChange } from "../records/synced-vault";
+import { removeIfEmpty } from "../safety/empty-folders";
+import { noteIdIn } from "./note-identity";
+
+/** The content of a file here. */
+export interface LocalContent {
+  /** With what is typed in its editor and not saved yet. */
+  readonly bytes: Uint8Array;
+  readonly hash: string;
+  readonly onDisk: { readonly bytes: Uint8Array; readonly sha256: string; readonly mtime: number };
+  readonly open: SharedBodyAccess | undefined;
+}
+
+/** What an entry says of a file as it lies here. */
+export type LocalMembers = Pick<ManifestEntry, "path" | "contentHash" | "size" | "mtime" | "noteId" | "lastSeenAt">;
+
+/** What one revision does to the files here, in their turn. Whatever it replaces is kept first. */
+export class LocalFiles {
+  /** For the index. */
+  readonly changes: SyncedPathChange[] = [];
+
+  constructor(private readonly context: RemoteApplyContext) {}
+
+  async read(path: string, open: SharedBodyAccess | undefined): Promise<LocalContent> {
+    const { fs } = this.context.vault;
+    // Its time before it is read: whatever is written from then on shows.
+    const mtime = (await fs.stat(path))?.modifiedAt ?? 0;
+    const onDisk = await fs.read(path);
+    const sha256 = await hashOf(onDisk);
+    const bytes = open?.getCurrentBytes() ?? onDisk;
+    const hash = open ? await hashOf(bytes) : sha256;
+    return { bytes, hash, onDisk: { bytes: onDisk, sha256, mtime }, open };
+  }
+
+  /** False when another file here has the name, but for letter case or Unicode form. */
+  async move(from: string, to: string): Promise<boolean> {
+    const { fs } = this.context.vault;
+    try {
+      await fs.rename(from, to, { isNew: true });
+    } catch (error) {
+      if (error instanceof PathIdentityError) return false;
+      throw error;
+    }
+    this.changes.push({ kind: "move", from, to });
+    await removeIfEmpty(fs, folderOf(from));
+    return true;
+  }
+
+  /** False when the name can't be used here, as with `move`. */
+  async write(path: string, before: LocalContent | null, after: Uint8Array): Promise<boolean> {
+    const { fs } = this.context.vault;
+    if (before) await this.keep(path, before.onDisk.bytes, "sync-remote", "clean-replacement");
+    try {
+      if (before) {
+        const { bytes, sha256 } = before.onDisk;
+        await fs.write(path, after, { replaces: { size: bytes.length, sha256 } });
+      } else await fs.writeNew(path, after);
+    } catch (error) {
+      // The way there was made first.
+      await removeIfEmpty(this.context.vault.fs, folderOf(path));
+      if (!before && error instanceof PathIdentityError) return false;
+      throw error;
+    }
+    if (before) this.give(before, path, after);
+    this.changes.push({ kind: "upsert", path, bytes: after });
+    return true;
+  }
+
+  async delete(path: string, { onDisk: { bytes, sha256 } }: LocalContent): Promise<void> {
+    await this.keep(path, bytes, "sync-delete", "destructive-delete");
+    await this.context.vault.fs.delete(path, { replaces: { size: bytes.length, sha256 } });
+    this.changes.push({ kind: "delete", path });
+    await removeIfEmpty(this.context.vault.fs, folderOf(path));
+  }
+
+  async keep(path: string, bytes: Uint8Array, source: string, reason: string): Promise<void> {
+    const hasHistory = source !== "sync-delete" && noteIdIn(path, bytes) !== null;
+    const retention = hasHistory ? "history-only" : "safety-trash";
+    await this.context.vault.keep({ path, bytes, source, reason, retention });
+  }
+
+  /** What an entry says of a file with this content, which lay here before or was just written. */
+  async describe(path: string, content: Uint8Array, before: LocalContent | null): Promise<LocalMembers> {
+    const isUntouched = before && sameBytes(before.onDisk.bytes, content);
+    const mtime = isUntouched ? before.onDisk.mtime : ((await this.context.vault.fs.stat(path))?.modifiedAt ?? 0);
+    return {
+      path,
+      contentHash: await hashOf(content),
+      size: content.length,
+      mtime,
+      noteId: noteIdIn(path, content),
+      // Somebody may have written right after. The next look reads the file.
+      lastSeenAt: isUntouched ? this.context.now() : mtime,
+    };
+  }
+
+  /** What was typed since the file was read is merged into what the editor gets, and saved like all typing. */
+  private give({ bytes, open }: LocalContent, path: string, after: Uint8Array): void {
+    if (!open) return;
+    const now = open.getCurrentBytes();
+    const merged = mergeSyncedFile({ path, base: bytes, ours: now, theirs: after }, this.context.handwriting);
+    if (merged.kind === "clean") open.applyMergedBytes(merged.bytes);
+  }
+}

@@ -1,0 +1,57 @@
+import type {
+  ConflictEvidenceRefs,
+  ConflictEvidenceStatus,
+  EVIDENCE_SIDES,
+  EvidenceAvailability,
+  EvidenceSide,
+} from "../records/conflict";
+import type { ConflictEvidenceSide } from "../records/conflict-inspection";
+import { MAX_EVIDENCE_BYTES, MAX_EVIDENCE_BYTES_TOGETHER } from "../records/constants";
+import type { RevisionStore } from "../records/revision-store";
+
+export type ConflictVersions = Readonly<Record<EvidenceSide, ConflictEvidenceSide>>;
+
+export interface KeptEvidence {
+  readonly evidenceRefs: ConflictEvidenceRefs;
+  readonly evidenceStatus: ConflictEvidenceStatus;
+}
+
+/** Keeps the versions that a conflict is about, as far as there is room. What isn't kept is named, never a failure. */
+export async function keepEvidence(
+  revisions: RevisionStore,
+  file: string,
+  revId: string,
+  versions: ConflictVersions,
+): Promise<KeptEvidence & { readonly kept: ConflictVersions }> {
+  const evidenceRefs: Partial<Record<`${EvidenceSide}BytesRef`, string>> = {};
+  const status = {} as Record<EvidenceSide, EvidenceAvailability>;
+  const kept = { ...versions };
+  let total = 0;
+  // The incoming version is the one that nobody else here has.
+  for (const side of ["incoming", "local", "ancestor"] satisfies (typeof EVIDENCE_SIDES)[number][]) {
+    const version = versions[side];
+    if (version.availability !== "available") {
+      status[side] =
+        version.availability === "absent"
+          ? { availability: "absent" }
+          : { availability: "unavailable", reason: "source-unavailable" };
+      continue;
+    }
+    const { length } = version.bytes;
+    const reason =
+      length > MAX_EVIDENCE_BYTES
+        ? "item-limit-exceeded"
+        : total + length > MAX_EVIDENCE_BYTES_TOGETHER
+          ? "aggregate-limit-exceeded"
+          : null;
+    if (reason) {
+      status[side] = { availability: "unavailable", reason };
+      kept[side] = { availability: "unavailable", reason, byteLength: length };
+      continue;
+    }
+    total += length;
+    evidenceRefs[`${side}BytesRef`] = await revisions.putBaseBytes(file, `${revId} ${side}`, version.bytes);
+    status[side] = { availability: "available" };
+  }
+  return { evidenceRefs, evidenceStatus: status, kept };
+}

@@ -1,0 +1,107 @@
+import type {
+  FileRevisionAck,
+  FileRevisionConflict,
+  FileRevisionRenameAck,
+} from "../../../shared/account/vault-frames";
+import { removeSections } from "../conflicts/report-file";
+import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../records/manifest";
+import type { FileOutboxEntry, OutgoingMove, OutgoingPut } from "../records/outbox";
+import type { OutboxAnswer } from "../safety/file-outbox";
+import { newManifestEntry } from "../safety/manifest-entry";
+import { releaseBases } from "../safety/release-bases";
+import type { EngineInternals } from "./internals";
+
+/** Takes in what the server says of something that was sent. */
+export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer): Promise<void> {
+  await engine.outbox.answered(answer, async (outgoing) => {
+    const change = changeFor(engine, outgoing, answer);
+    const report = engine.manifest.get(outgoing.file)?.settles?.report;
+    const isAccepted = answer.type === "file-revision-ack" && outgoing.kind === "put";
+    // Whoever has the choice needs the report no more. If this fails, the server gives its answer again.
+    if (isAccepted && report !== undefined && outgoing.settles) await removeSections(engine, report, outgoing.settles);
+    await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
+    await releaseBases(engine, outgoing.file);
+    return "keep";
+  });
+}
+
+function changeFor(engine: EngineInternals, outgoing: FileOutboxEntry, answer: OutboxAnswer): SyncRecordsChange {
+  const entry = engine.manifest.get(outgoing.file);
+  if (!entry) return {};
+  if (answer.type === "file-revision-ack" && outgoing.kind === "put")
+    return putAccepted(engine, entry, outgoing, answer);
+  if (answer.type === "file-revision-rename-ack" && outgoing.kind === "move")
+    return moveAccepted(entry, outgoing, answer);
+  if (answer.type === "file-revision-conflict") return refused(engine, entry, outgoing, answer);
+  return {};
+}
+
+function putAccepted(
+  { manifest, now }: EngineInternals,
+  entry: ManifestEntry,
+  put: OutgoingPut,
+  { revId }: FileRevisionAck,
+): SyncRecordsChange {
+  const { file } = entry;
+  if (put.deleted) {
+    const heads = new Map([[put.path, { path: put.path, revId, file: null }]]);
+    // The older one of two places, or the file is back already.
+    if (entry.serverPath !== put.path) return { heads };
+    return { heads, files: new Map([[file, entry.path === null ? null : neverSent(entry)]]) };
+  }
+  const sections = entry.settles?.sections.filter((section) => !put.settles?.includes(section)) ?? [];
+  const isSettled = sections.length === 0;
+  const accepted: ManifestEntry = {
+    ...entry,
+    serverPath: put.path,
+    serverRevId: revId,
+    baseBytesRef: put.baseBytesRef,
+    baseHash: put.contentHash,
+    baseSize: put.size,
+    baseCompression: put.compression,
+    lastUploadedAt: now(),
+    settles: isSettled ? undefined : { report: entry.settles!.report, sections },
+    mustSend: isSettled ? undefined : true,
+  };
+  const last = manifest.head(put.path)?.file;
+  const displaced = last != null && last !== file ? manifest.get(last) : undefined;
+  const files = new Map([[file, accepted]]);
+  if (displaced?.serverPath === put.path) files.set(displaced.file, { ...displaced, serverPath: null });
+  return { files };
+}
+
+function moveAccepted(
+  entry: ManifestEntry,
+  { fromPath, toPath }: OutgoingMove,
+  { fromRevId, toRevId }: FileRevisionRenameAck,
+): SyncRecordsChange {
+  const moved = { ...entry, serverPath: toPath, serverRevId: toRevId, staysAt: undefined };
+  return {
+    files: new Map([[entry.file, moved]]),
+    heads: new Map([[fromPath, { path: fromPath, revId: fromRevId, file: null }]]),
+  };
+}
+
+/** The server has something else there, which is dealt with like any revision before this file is sent again. */
+function refused(
+  engine: EngineInternals,
+  entry: ManifestEntry,
+  outgoing: FileOutboxEntry,
+  { path, current }: FileRevisionConflict,
+): SyncRecordsChange {
+  if (current) {
+    engine.receive(current, { isAnswer: true });
+    // Nobody has heard of a file that was deleted before it got there.
+    const isForgotten = entry.serverRevId === null && entry.path === null && !entry.conflict;
+    return isForgotten ? { files: new Map([[entry.file, null]]) } : {};
+  }
+  // The server has lost what was to be moved.
+  const isLost = outgoing.kind === "move" && path === entry.serverPath;
+  return isLost ? { files: new Map([[entry.file, neverSent(entry)]]) } : {};
+}
+
+function neverSent(entry: ManifestEntry): ManifestEntry {
+  const { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression } = newManifestEntry(entry.file);
+  const nothing: AcceptedVersion = { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression };
+  return { ...entry, ...nothing, staysAt: undefined };
+}

@@ -1,0 +1,54 @@
+import type {
+  BlobDownloadResponse,
+  BlobError,
+  BlobUploadResponse,
+  VaultServerFrame,
+} from "../../../shared/account/vault-frames";
+import { contentOfBlob, type SealedBlob } from "../safety/blobs";
+import type { EngineInternals } from "./internals";
+
+/** The server has no room for it, or wants none of it. */
+export class BlobRefusedError extends Error {
+  override readonly name = "BlobRefusedError";
+
+  constructor(readonly code: BlobError["code"]) {
+    super(`The server refused a file's content: ${code}.`);
+  }
+}
+
+export async function uploadContent(
+  { options, questions }: Pick<EngineInternals, "options" | "questions">,
+  path: string,
+  { blobRef, hash, bytes }: SealedBlob,
+): Promise<void> {
+  const { vaultId, transfer } = options;
+  const answer = await questions.ask(
+    { type: "blob-upload-request", vaultId, fileId: path, hash, size: bytes.length },
+    (frame): frame is BlobUploadResponse | BlobError =>
+      (frame.type === "blob-upload-response" || isBlobError(frame)) && frame.blobRef === blobRef,
+  );
+  if (answer.type === "error") throw new BlobRefusedError(answer.code);
+  await transfer.upload(answer.uploadUrl, bytes);
+}
+
+/** The sealed content that a revision refers to; undefined when the path has a newer one. */
+export async function downloadContent(
+  { options, questions }: Pick<EngineInternals, "options" | "questions">,
+  { path, revId, blobRef }: { readonly path: string; readonly revId: string; readonly blobRef: string },
+): Promise<string | undefined> {
+  const { vaultId, transfer } = options;
+  const answer = await questions.ask(
+    { type: "blob-download-request", vaultId, fileId: path, revId, blobRef },
+    (frame): frame is BlobDownloadResponse | BlobError =>
+      (frame.type === "blob-download-response" || isBlobError(frame)) && frame.blobRef === blobRef,
+  );
+  if (answer.type === "error") {
+    if (answer.code === "staleHead") return undefined;
+    throw new BlobRefusedError(answer.code);
+  }
+  return contentOfBlob(vaultId, blobRef, await transfer.download(answer.downloadUrl));
+}
+
+function isBlobError(frame: VaultServerFrame): frame is BlobError {
+  return frame.type === "error" && "fileId" in frame;
+}

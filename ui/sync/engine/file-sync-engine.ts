@@ -1,0 +1,170 @@
+import { bytesToHex } from "@noble/hashes/utils.js";
+import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { SyncEndpoint } from "../records/endpoint";
+import { isSynced } from "../records/path-kinds";
+import type { SyncConflictSummary } from "../records/sync-status";
+import { FileOutbox } from "../safety/file-outbox";
+import { StoredManifest } from "../safety/manifest-store";
+import { QuietPaths } from "../safety/quiet-paths";
+import { StoredRevisions } from "../safety/revision-store";
+import { uploadContent } from "./blobs";
+import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
+import type { EngineInternals, FileSyncEngineOptions } from "./internals";
+import { Lineages } from "./lineage";
+import { EngineLoop } from "./loop";
+import { openRevision } from "./open-revision";
+import { Questions } from "./questions";
+import { placeOf, resolveConflict } from "./resolve";
+import { scan } from "./scan";
+import { settleApplying } from "./settle-applying";
+import { buildSubscribe } from "./subscribe";
+import { Worklist } from "./worklist";
+
+/** Keeps the files of one vault equal on the devices of a person. */
+export class FileSyncEngine implements SyncEndpoint {
+  private readonly engine: EngineInternals;
+  private readonly loop: EngineLoop;
+  private readonly quiet: QuietPaths;
+  private readonly isStarted: Promise<void>;
+
+  constructor(options: FileSyncEngineOptions) {
+    this.quiet = new QuietPaths({ ...options, onQuiet: (paths) => this.loop.look(paths) });
+    this.engine = this.createInternals(options);
+    this.loop = new EngineLoop(this.engine);
+    this.isStarted = this.start();
+  }
+
+  look(paths: readonly string[]): void {
+    const { engine } = this;
+    this.quiet.look(paths.filter((path) => engine.isSyncedHere(path)));
+  }
+
+  async settled(): Promise<void> {
+    await this.isStarted;
+    this.loop.look(this.quiet.takeAll());
+    await this.loop.settled();
+  }
+
+  async stop(): Promise<void> {
+    this.quiet.dispose();
+    this.setConnected(false);
+    await this.loop.stop();
+  }
+
+  /** What goes first over a new line, but for the account's own members. */
+  async buildSubscribe(vaultKey: string): Promise<readonly FileSyncSubscribe[]> {
+    await this.isStarted;
+    return buildSubscribe(this.engine, vaultKey);
+  }
+
+  /** Files that wait for somebody to choose a version. */
+  conflicts(): readonly SyncConflictSummary[] {
+    return this.engine.manifest.summary().conflicts.map((entry) => {
+      const { conflictId, createdPath } = entry.conflict!;
+      return { path: placeOf(entry), conflictId, createdPath };
+    });
+  }
+
+  resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
+    return this.loop.do(() => resolveConflict(this.engine, request));
+  }
+
+  setConnected(isConnected: boolean): void {
+    const { engine } = this;
+    engine.line = isConnected ? "catching-up" : "none";
+    if (!isConnected) {
+      engine.incoming.clear();
+      engine.questions.lineLost();
+    }
+    engine.outbox.setConnected(isConnected);
+  }
+
+  handleServerMessage(frame: VaultServerFrame): void {
+    const { engine, loop } = this;
+    if (engine.questions.take(frame)) return;
+    switch (frame.type) {
+      case "file-sync-catch-up":
+        for (const revision of frame.revisions) engine.receive(revision);
+        engine.incoming.push({ kind: "page", catchUpId: frame.catchUpId });
+        break;
+      case "file-sync-ok":
+        for (const revision of frame.changes) engine.receive(revision);
+        engine.incoming.push({ kind: "all", missingLocal: frame.missingLocal });
+        break;
+      case "file-revision":
+        engine.receive(frame.revision);
+        break;
+      case "file-revision-renamed":
+        engine.receive(frame.toRevision);
+        engine.receive(frame.fromRevision);
+        break;
+      case "file-revision-ack":
+      case "file-revision-conflict":
+      case "file-revision-rename-ack":
+        loop.answer(frame);
+        break;
+      case "error":
+        if ("clientSeq" in frame) loop.answer(frame);
+        break;
+    }
+    loop.wake();
+  }
+
+  private async start(): Promise<void> {
+    const { engine, loop } = this;
+    await engine.manifest.hydrate();
+    await settleApplying(engine);
+    engine.worklist.fill();
+    loop.look(await scan(engine));
+  }
+
+  private createInternals(options: FileSyncEngineOptions): EngineInternals {
+    const { vaultId, vault, state, handwriting, now, setTimer = setTimeout } = options;
+    const manifest = new StoredManifest(state, vaultId);
+    const questions = new Questions(options);
+    const lineages = new Lineages(options, manifest, questions);
+    const outbox: FileOutbox = new FileOutbox({
+      ...options,
+      manifest,
+      uploadBlob: (path, blob) => uploadContent({ options, questions }, path, blob),
+      // What may have arrived before goes first, also while there is news to take in.
+      canPublish: ({ file }) => this.engine.line === "live" || outbox.mayHaveArrived(file),
+    });
+    const incoming = new IncomingQueue();
+    return {
+      options,
+      vault,
+      handwriting,
+      manifest,
+      revisions: new StoredRevisions(state, vaultId),
+      outbox,
+      worklist: new Worklist(manifest),
+      incoming,
+      questions,
+      missing: new Map(),
+      line: "none",
+      now,
+      lineageOf: (revision) => lineages.of(revision),
+      isSyncedHere: (path) => isSynced(path) && !options.isIgnored?.(path),
+      createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
+      lookNow: (paths) => this.loop.look(paths),
+      lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
+      receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),
+      refuse: () => {},
+      setTimer: (work, ms) => setTimer(work, ms),
+    };
+  }
+
+  private receive(received: FileRevision, isAnswer: boolean): void {
+    const { engine, loop } = this;
+    const item: WaitingRevision = { kind: "revision", received, isAnswer, file: null, opened: null };
+    if (isAnswer) engine.incoming.unshift(item);
+    else engine.incoming.push(item);
+    void openRevision(engine, item).then(() => loop.wake());
+  }
+}
+
+function secureRandomBytes(count: number): Uint8Array {
+  return crypto.getRandomValues(new Uint8Array(count));
+}

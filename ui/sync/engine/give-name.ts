@@ -1,0 +1,28 @@
+import { isFileHeadMessage } from "../../../shared/account/vault-frames";
+import type { EngineInternals } from "./internals";
+import { moveHere } from "./step-aside";
+
+/** Gives a file the name that it has on the server, now that no other file here is in the way. */
+export async function giveName(engine: EngineInternals, file: string): Promise<void> {
+  const { options, manifest, worklist, questions } = engine;
+  const entry = manifest.get(file);
+  const isDone = () => worklist.renamable.delete(file);
+  if (!entry || entry.staysAt === undefined || entry.serverPath === null || entry.path !== entry.staysAt) {
+    isDone();
+    return;
+  }
+  const { path, serverPath } = entry;
+  if (path !== null) {
+    isDone();
+    const isMoved = await moveHere(engine, path, serverPath);
+    if (isMoved) await manifest.write({ files: new Map([[file, { ...entry, path: serverPath, staysAt: undefined }]]) });
+    return;
+  }
+  // It comes once more, as if this device had never heard of it.
+  const { vaultId } = options;
+  const { revision } = await questions.ask({ type: "file-heads-get", vaultId, paths: [serverPath] }, isFileHeadMessage);
+  isDone();
+  if (!revision) return;
+  await manifest.write({ files: new Map([[file, null]]) });
+  engine.receive(revision);
+}

@@ -1,0 +1,85 @@
+import type { FileRevision } from "../../../shared/account/vault-frames";
+import type { IncomingRevision } from "../records/apply";
+
+/** What came of opening a revision. */
+export type OpenedRevision =
+  | { readonly kind: "opened"; readonly revision: IncomingRevision }
+  | { readonly kind: "refused"; readonly problem: string }
+  /** There is a newer one, or the line broke: it comes again. */
+  | { readonly kind: "gone" };
+
+export interface WaitingRevision {
+  readonly kind: "revision";
+  readonly received: FileRevision;
+  /** It came instead of the acceptance of something that was sent. */
+  readonly isAnswer: boolean;
+  /** The file's number, as soon as it is known. */
+  file: string | null;
+  /** Null while its content is on the way. */
+  opened: OpenedRevision | null;
+}
+
+export type WaitingItem =
+  | WaitingRevision
+  /** Everything before it is a page of the catch-up. */
+  | { readonly kind: "page"; readonly catchUpId: string }
+  /** Everything that the server had is before it. */
+  | { readonly kind: "all"; readonly missingLocal: readonly string[] };
+
+export interface RevisionState {
+  /** What it is about: paths and files. */
+  readonly concerns: readonly string[];
+  readonly isReady: boolean;
+}
+
+/** What came from the server, in its order. What has to wait lets pass whatever has nothing to do with it. */
+export class IncomingQueue {
+  private items: WaitingItem[] = [];
+
+  get size(): number {
+    return this.items.length;
+  }
+
+  push(item: WaitingItem): void {
+    this.items.push(item);
+  }
+
+  /** Before everything else. */
+  unshift(item: WaitingRevision): void {
+    this.items.unshift(item);
+  }
+
+  remove(item: WaitingItem): void {
+    this.items = this.items.filter((other) => other !== item);
+  }
+
+  clear(): void {
+    this.items = [];
+  }
+
+  /** Whether something is to come for a path of the server, or for a file. */
+  concerns(path: string | null, file: string | null): boolean {
+    return this.items.some(
+      (item) => item.kind === "revision" && (item.received.path === path || (file !== null && item.file === file)),
+    );
+  }
+
+  /** The first item that can be dealt with. */
+  next(stateOf: (item: WaitingRevision) => RevisionState): WaitingItem | null {
+    const held = new Set<string>();
+    let isAllHere = true;
+    for (const item of this.items) {
+      if (item.kind === "page") return item;
+      if (item.kind === "all") {
+        if (isAllHere) return item;
+        continue;
+      }
+      const { concerns, isReady } = stateOf(item);
+      if (isReady && !concerns.some((concern) => held.has(concern))) return item;
+      for (const concern of concerns) held.add(concern);
+      // A video may take an hour. What else there is doesn't wait for it.
+      isAllHere &&= item.opened === null && item.file !== null;
+    }
+    return null;
+  }
+}

@@ -1,0 +1,63 @@
+import type { FileRevision, VaultClientFrame } from "../../../shared/account/vault-frames";
+import type { RemoteApplyContext } from "../records/apply";
+import type { HandwritingMerger } from "../records/merge-outcome";
+import type { SyncStateStore } from "../records/state-store";
+import type { SyncedVault } from "../records/synced-vault";
+import type { FileOutbox } from "../safety/file-outbox";
+import type { StoredManifest } from "../safety/manifest-store";
+import type { IncomingQueue } from "./incoming-queue";
+import type { Questions } from "./questions";
+import type { Worklist } from "./worklist";
+
+/** Brings sealed bytes to an address of the server, and back from one. */
+export interface BlobTransfer {
+  upload(url: string, bytes: Uint8Array): Promise<void>;
+  download(url: string): Promise<Uint8Array>;
+}
+
+export interface FileSyncEngineOptions {
+  readonly vaultId: string;
+  readonly deviceId: string;
+  readonly vaultKey: Uint8Array;
+  readonly vault: SyncedVault;
+  readonly state: SyncStateStore;
+  readonly handwriting: HandwritingMerger;
+  readonly transfer: BlobTransfer;
+  /** Resolves once the line has taken the message. */
+  send(message: VaultClientFrame | Uint8Array): Promise<void>;
+  /** Whether the vault's own rules keep a path on this device. */
+  isIgnored?(path: string): boolean;
+  /** Told of what must not happen. */
+  onError(error: unknown): void;
+  now(): number;
+  readonly setTimer?: (work: () => void, ms: number) => unknown;
+  readonly clearTimer?: (timer: unknown) => void;
+  /** Replaces the secure random source. */
+  readonly randomBytes?: (count: number) => Uint8Array;
+}
+
+/** What the modules of the engine share. All that changes records runs one after the other. */
+export interface EngineInternals extends RemoteApplyContext {
+  readonly options: FileSyncEngineOptions;
+  readonly manifest: StoredManifest;
+  readonly outbox: FileOutbox;
+  readonly worklist: Worklist;
+  readonly incoming: IncomingQueue;
+  readonly questions: Questions;
+  /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
+  readonly missing: Map<string, number>;
+  /** "live" once this device has everything that the server had. */
+  line: "none" | "catching-up" | "live";
+  /** Whether a path's file travels, as far as this device is concerned. */
+  isSyncedHere(path: string): boolean;
+  createNumber(): string;
+  /** Looks at these paths before anything else happens. */
+  lookNow(paths: readonly string[]): void;
+  /** Looks at them after this time. */
+  lookLater(paths: readonly string[], ms: number): void;
+  /** Takes in a revision, in its turn or as the answer to something that was sent. */
+  receive(revision: FileRevision, options?: { readonly isAnswer: boolean }): void;
+  /** Sets a revision aside by name, so that the rest goes on. */
+  refuse(revision: FileRevision, problem: string): void;
+  setTimer(work: () => void, ms: number): unknown;
+}

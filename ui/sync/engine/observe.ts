@@ -1,0 +1,235 @@
+import { isMissingEntryError } from "../../../shared/fs/errors";
+import { fileNameOf, folderOf } from "../../../shared/fs/paths";
+import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
+import { areOtherNotes, noteIdIn } from "../apply/note-identity";
+import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
+import type { ManifestEntry } from "../records/manifest";
+import { newManifestEntry } from "../safety/manifest-entry";
+import type { EngineInternals } from "./internals";
+
+/** A file as it was just seen. */
+export type Sight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "noteId">;
+
+/**
+ * Looks at what is at these paths, and finds out which file is which: by its place, unless another note lies there, else
+ * by its bytes, else by its note's id. A file that is nowhere may still turn up, so it counts as deleted only at the
+ * second look.
+ */
+export async function observe(engine: EngineInternals, paths: readonly string[]): Promise<void> {
+  await new Observation(engine).run(paths);
+}
+
+class Observation {
+  /** Null where nothing is. */
+  private readonly sights = new Map<string, Sight | null>();
+  private readonly files = new Map<string, ManifestEntry | null>();
+  private known: KnownFiles | null = null;
+
+  constructor(private readonly engine: EngineInternals) {}
+
+  async run(paths: readonly string[]): Promise<void> {
+    for (const path of await this.expand(paths)) await this.lookAt(path);
+    // Where a file came from, nobody may have said yet.
+    for (let others = this.unseenCandidates(); others.length > 0; others = this.unseenCandidates()) {
+      for (const path of others) if (!this.sights.has(path)) await this.lookAt(path);
+    }
+    for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
+    this.assign();
+    this.expire();
+    if (this.files.size > 0) await this.engine.manifest.write({ files: this.files });
+  }
+
+  /** The files that a path stands for: a folder for all that is or was in it. */
+  private async expand(paths: readonly string[]): Promise<string[]> {
+    const { engine } = this;
+    const { fs } = engine.vault;
+    const all = new Set<string>();
+    const folders = new Set<string>();
+    for (const path of paths) {
+      const stat = engine.manifest.at(path) ? null : await fs.stat(path);
+      if (stat?.kind === "dir") {
+        for await (const entry of fs.walk(path)) if (entry.kind === "file") all.add(entry.path);
+      } else all.add(path);
+      if (stat?.kind !== "file") folders.add(path);
+    }
+    for (const { path } of folders.size > 0 ? engine.manifest.entries() : []) {
+      if (path !== null && isBelow(path, folders)) all.add(path);
+    }
+    return [...all].filter((path) => engine.isSyncedHere(path));
+  }
+
+  private async lookAt(path: string): Promise<void> {
+    const { vault, manifest } = this.engine;
+    this.sights.set(path, await lookAtFile(vault.fs, path, manifest.at(path)));
+  }
+
+  /** Paths with a file that isn't the one that was there. */
+  private unclaimed(): string[] {
+    return [...this.sights].flatMap(([path, sight]) => {
+      const entry = this.engine.manifest.at(path);
+      return sight && (!entry || this.isOther(entry, sight)) ? [path] : [];
+    });
+  }
+
+  /**
+   * Whether another file lies in this one's place. A note may have got or lost its id where it is, unless the note with
+   * that id was here before, and isn't where it was.
+   */
+  private isOther(entry: ManifestEntry, { noteId }: Sight): boolean {
+    if (entry.noteId === noteId) return false;
+    if (entry.noteId !== null && noteId !== null) return true;
+    if (noteId === null) return [...this.sights.values()].some((other) => other?.noteId === entry.noteId);
+    return this.filesWith(noteId).some(({ path }) => path !== null && this.sights.get(path)?.noteId !== noteId);
+  }
+
+  private unseenCandidates(): string[] {
+    const changed = [...this.sights].flatMap(([path, sight]) => {
+      const entry = this.engine.manifest.at(path);
+      return sight && entry?.noteId !== sight.noteId ? [path] : [];
+    });
+    return [...this.unclaimed(), ...changed]
+      .flatMap((path) => this.filesLike(path))
+      .flatMap(({ path }) => (path === null || this.sights.has(path) ? [] : [path]));
+  }
+
+  private filesLike(path: string): readonly ManifestEntry[] {
+    const { noteId, contentHash } = this.sights.get(path)!;
+    return [...this.filesWith(noteId), ...this.filesWith(contentHash)];
+  }
+
+  private filesWith(trait: string | null): readonly ManifestEntry[] {
+    this.known ??= new KnownFiles(this.engine.manifest.entries());
+    return this.known.with(trait);
+  }
+
+  private assign(): void {
+    const unclaimed = new Set(this.unclaimed());
+    const lost = new Map<string, ManifestEntry>();
+    for (const [path, sight] of this.sights) {
+      const entry = this.engine.manifest.at(path);
+      if (entry && sight && !unclaimed.has(path)) this.found(entry, path, sight);
+      else if (entry) lost.set(entry.file, entry);
+    }
+    for (const path of unclaimed) {
+      for (const entry of this.filesLike(path)) if (entry.path === null) lost.set(entry.file, entry);
+    }
+    for (const isLike of [hasBytes, hasNoteId]) {
+      for (const path of unclaimed) {
+        const sight = this.sights.get(path)!;
+        const [match] = [...lost.values()]
+          .filter((entry) => isLike(entry, sight))
+          .sort((a, b) => Number(isNamesake(b, path)) - Number(isNamesake(a, path)));
+        if (!match) continue;
+        this.found(match, path, sight);
+        lost.delete(match.file);
+        unclaimed.delete(path);
+      }
+    }
+    for (const path of unclaimed)
+      this.found(newManifestEntry(this.engine.createNumber()), path, this.sights.get(path)!);
+    for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
+  }
+
+  private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId }: Sight): void {
+    const { missing, now } = this.engine;
+    missing.delete(entry.file);
+    const isSame = entry.path === path && entry.contentHash === contentHash && entry.mtime === mtime;
+    if (isSame && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
+    this.files.set(entry.file, { ...entry, path, contentHash, size, mtime, noteId, lastSeenAt: now() });
+  }
+
+  private lose(entry: ManifestEntry, path: string): void {
+    const { missing, now, lookLater } = this.engine;
+    const since = missing.get(entry.file);
+    if (since === undefined) {
+      missing.set(entry.file, now());
+      lookLater([path], MOVE_WINDOW_MS);
+    }
+    const isReplaced = this.sights.get(path) !== null;
+    const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS;
+    if (isGone) missing.delete(entry.file);
+    if (isGone || isReplaced) this.files.set(entry.file, this.withoutPlace(entry, isGone));
+  }
+
+  /** Files whose place another one has taken, and that turned up nowhere. */
+  private expire(): void {
+    const { missing, manifest, now } = this.engine;
+    for (const [file, since] of missing) {
+      const entry = this.files.get(file) ?? manifest.get(file);
+      if (entry?.path !== null && entry) continue;
+      if (entry && now() - since < MOVE_WINDOW_MS) continue;
+      missing.delete(file);
+      if (entry) this.files.set(file, this.withoutPlace(entry, true));
+    }
+  }
+
+  /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
+  private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
+    const isSecret = entry.serverRevId === null && !entry.conflict && !this.engine.manifest.outgoing(entry.file);
+    return isGone && isSecret ? null : { ...entry, path: null, contentHash: null, size: 0, mtime: 0 };
+  }
+}
+
+/** What a file holds now; null where there is none. It isn't read if it still is as its entry says. */
+export async function lookAtFile(fs: IVaultFs, path: string, entry?: ManifestEntry): Promise<Sight | null> {
+  try {
+    const stat = await fs.stat(path);
+    if (stat?.kind !== "file" || stat.symbolicLink) return null;
+    if (entry && isAsSeen(entry, stat)) return entry;
+    const bytes = await fs.read(path);
+    const contentHash = await hashOf(bytes);
+    return { contentHash, size: bytes.length, mtime: stat.modifiedAt, noteId: noteIdIn(path, bytes) };
+  } catch (error) {
+    if (isMissingEntryError(error)) return null;
+    throw error;
+  }
+}
+
+/** A file of this size and time needn't be read, unless it was written so shortly before the last look that nobody can tell. */
+export function isAsSeen({ size, mtime, lastSeenAt }: ManifestEntry, stat: VaultFsStat): boolean {
+  return stat.size === size && stat.modifiedAt === mtime && lastSeenAt - mtime > COARSE_TIME_MS;
+}
+
+function isBelow(path: string, folders: ReadonlySet<string>): boolean {
+  for (let folder = folderOf(path); folder !== ""; folder = folderOf(folder)) if (folders.has(folder)) return true;
+  return folders.has("");
+}
+
+function isNamesake({ path, serverPath }: ManifestEntry, other: string): boolean {
+  return fileNameOf(path ?? serverPath ?? "") === fileNameOf(other);
+}
+
+function lastHashOf({ contentHash, baseHash }: ManifestEntry): string | null {
+  return contentHash ?? baseHash;
+}
+
+function hasBytes(entry: ManifestEntry, sight: Sight): boolean {
+  return lastHashOf(entry) === sight.contentHash && !areOtherNotes(entry.noteId, sight.noteId);
+}
+
+function hasNoteId({ noteId }: ManifestEntry, sight: Sight): boolean {
+  return noteId !== null && noteId === sight.noteId;
+}
+
+/** Of many equal files, which one moved makes no difference. */
+const MAX_LIKE = 16;
+
+/** Finds files by what they hold, wherever they are. */
+class KnownFiles {
+  private readonly byTrait = new Map<string, ManifestEntry[]>();
+
+  constructor(entries: Iterable<ManifestEntry>) {
+    for (const entry of entries) {
+      for (const trait of [entry.noteId, lastHashOf(entry)]) {
+        const same = trait === null ? null : (this.byTrait.get(trait) ?? []);
+        if (same && same.length < MAX_LIKE) this.byTrait.set(trait!, [...same, entry]);
+      }
+    }
+  }
+
+  /** Those with a note's id, or with bytes of this hash. */
+  with(trait: string | null): readonly ManifestEntry[] {
+    return trait === null ? [] : (this.byTrait.get(trait) ?? []);
+  }
+}

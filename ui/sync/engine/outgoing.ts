@@ -1,0 +1,78 @@
+import { freePathBeside } from "../apply/free-path";
+import type { ManifestEntry } from "../records/manifest";
+import { addressesOf } from "../safety/file-outbox";
+import { isInPlace } from "../safety/manifest-entry";
+import type { EngineInternals } from "./internals";
+
+/** What is to be done next for a file that has something to send. */
+export type OutgoingStep =
+  | { readonly kind: "put"; readonly entry: ManifestEntry; readonly path: string; readonly baseRevId: string | null }
+  | { readonly kind: "delete"; readonly entry: ManifestEntry; readonly path: string; readonly baseRevId: string }
+  | { readonly kind: "move"; readonly entry: ManifestEntry; readonly from: string; readonly to: string }
+  /** Here, so that another file can have the name on the server. */
+  | { readonly kind: "step-aside"; readonly entry: ManifestEntry; readonly to: string }
+  /** For an answer, a revision, or the proof of a deletion. */
+  | { readonly kind: "wait" };
+
+const WAIT = { kind: "wait" } as const;
+
+/**
+ * One step at a time: first whatever is in the way on the server moves, and two files that exchange their names go over
+ * a free one.
+ */
+export function planOutgoing(engine: EngineInternals, entry: ManifestEntry): OutgoingStep {
+  return new Planner(engine).next(entry, new Set());
+}
+
+class Planner {
+  private readonly addresses: ReadonlySet<string>;
+
+  constructor(private readonly engine: EngineInternals) {
+    this.addresses = new Set([...engine.manifest.outbox()].flatMap(addressesOf));
+  }
+
+  next(entry: ManifestEntry, before: ReadonlySet<string>): OutgoingStep {
+    const { engine } = this;
+    const { file, path, serverPath, serverRevId } = entry;
+    if (engine.manifest.outgoing(file) || engine.missing.has(file)) return WAIT;
+    if (entry.conflict || entry.revisionRecovery || this.isBusy(serverPath, file)) return WAIT;
+    if (path === null) {
+      if (serverPath === null || serverRevId === null || entry.staysAt === null) return WAIT;
+      return { kind: "delete", entry, path: serverPath, baseRevId: serverRevId };
+    }
+    if (serverRevId !== null && serverPath === null) return WAIT;
+    if (serverRevId !== null && serverPath !== null && isInPlace(entry)) {
+      return { kind: "put", entry, path: serverPath, baseRevId: serverRevId };
+    }
+    if (this.isBusy(path, file)) return WAIT;
+    const head = engine.manifest.head(path);
+    if (head?.file != null && head.file !== file) return this.makeWay(entry, path, head.file, before);
+    if (serverPath === null) return { kind: "put", entry, path, baseRevId: head?.revId ?? null };
+    return { kind: "move", entry, from: serverPath, to: path };
+  }
+
+  /** What frees a name on the server for a file that has it here. */
+  private makeWay(entry: ManifestEntry, path: string, occupant: string, before: ReadonlySet<string>): OutgoingStep {
+    const other = this.engine.manifest.get(occupant);
+    const stepAside = { kind: "step-aside", entry, to: this.freePath(path) } as const;
+    // Only this device's own doing frees the name.
+    if (!other || other.conflict || other.staysAt === null || other.serverPath !== path) return stepAside;
+    if (isInPlace(other)) return stepAside;
+    if (!before.has(occupant)) return this.next(other, new Set([...before, entry.file]));
+    const { serverPath } = other;
+    if (this.engine.manifest.outgoing(occupant) || this.isBusy(serverPath, occupant)) return WAIT;
+    return { kind: "move", entry: other, from: path, to: this.freePath(path) };
+  }
+
+  private isBusy(path: string | null, file: string): boolean {
+    return (path !== null && this.addresses.has(path)) || this.engine.incoming.concerns(path, file);
+  }
+
+  private freePath(path: string): string {
+    const { manifest } = this.engine;
+    return freePathBeside(
+      path,
+      (free) => manifest.at(free) !== undefined || manifest.head(free)?.file != null || this.addresses.has(free),
+    );
+  }
+}

@@ -1,0 +1,17 @@
+import type { EngineInternals } from "./internals";
+import { isAsSeen } from "./observe";
+
+/** Goes through the whole vault and gives what has to be looked at: new files, changed ones, and those that are gone. */
+export async function scan(engine: EngineInternals): Promise<string[]> {
+  const { vault, manifest } = engine;
+  const differing: string[] = [];
+  const present = new Set<string>();
+  for await (const { path, kind, ...stat } of vault.fs.walk()) {
+    if (kind !== "file" || !engine.isSyncedHere(path)) continue;
+    present.add(path);
+    const entry = manifest.at(path);
+    if (!entry || !isAsSeen(entry, { kind, ...stat })) differing.push(path);
+  }
+  for (const { path } of manifest.entries()) if (path !== null && !present.has(path)) differing.push(path);
+  return differing;
+}

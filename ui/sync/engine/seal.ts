@@ -1,0 +1,74 @@
+import { isMissingEntryError } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
+import { MAX_SETTLED_SECTIONS } from "../records/constants";
+import type { ManifestEntry } from "../records/manifest";
+import type { OutgoingMove, OutgoingPut } from "../records/outbox";
+import { syncedFileKind } from "../records/path-kinds";
+import { encodeFilePayload, encodeMovePayload } from "../safety/payload";
+import type { EngineInternals } from "./internals";
+import type { OutgoingStep } from "./outgoing";
+
+type Put = Extract<OutgoingStep, { kind: "put" }>;
+type Move = Extract<OutgoingStep, { kind: "move" }>;
+type Deletion = Omit<Extract<OutgoingStep, { kind: "delete" }>, "kind"> & { readonly movedTo?: string };
+
+function common({ manifest, now }: EngineInternals, file: string) {
+  const createdAt = now();
+  return { file, clientSeq: manifest.nextClientSeq(), attempts: 0, nextAttemptAt: createdAt, createdAt };
+}
+
+/** As many sections as one revision has room for. The rest goes with the next one. */
+function settlesOf({ settles }: ManifestEntry): { readonly settles?: readonly string[] } {
+  return settles ? { settles: settles.sections.slice(0, MAX_SETTLED_SECTIONS) } : {};
+}
+
+/** Seals a file's content as it was seen last. False when it has changed since. */
+export async function sealPut(engine: EngineInternals, { entry, path, baseRevId }: Put): Promise<boolean> {
+  const { options, manifest, revisions, vault, now } = engine;
+  const { vaultId, vaultKey } = options;
+  const { file } = entry;
+  const settles = settlesOf(entry);
+  const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
+    if (isMissingEntryError(error)) return null;
+    throw error;
+  });
+  if (!bytes || (await hashOf(bytes)) !== entry.contentHash) return false;
+  const head = common(engine, file);
+  const isMergeable = syncedFileKind(path) !== "opaque";
+  const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, `sent ${head.clientSeq}`, bytes) : null;
+  const place = { vaultId, path, parentRevId: baseRevId, deleted: false };
+  const sealed = await encodeFilePayload(vaultKey, { place, file, bytes, now: now(), ...settles }, options);
+  const { encryptedContent, encryptedMeta, contentHash, size, compression } = sealed;
+  const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
+  const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles };
+  await manifest.write({ outbox: new Map([[file, put]]), sealed: new Map([[file, encryptedContent!]]) });
+  return true;
+}
+
+export async function sealDeletion(
+  engine: EngineInternals,
+  { entry, path, baseRevId, movedTo }: Deletion,
+): Promise<void> {
+  const { options, manifest, now } = engine;
+  const { file } = entry;
+  const settles = settlesOf(entry);
+  const { vaultId, vaultKey } = options;
+  const place = { vaultId, path, parentRevId: baseRevId, deleted: true };
+  const payload = { place, file, bytes: null, now: now(), ...settles, ...(movedTo !== undefined && { movedTo }) };
+  const { encryptedMeta, compression } = await encodeFilePayload(vaultKey, payload, options);
+  const what = { path, baseRevId, deleted: true, contentHash: null, size: 0, compression, baseBytesRef: null };
+  const put: OutgoingPut = { ...common(engine, file), kind: "put", encryptedMeta, ...what, ...settles };
+  await manifest.write({ outbox: new Map([[file, put]]) });
+}
+
+export async function sealMove(engine: EngineInternals, { entry, from, to }: Move): Promise<void> {
+  const { options, manifest, now } = engine;
+  const { vaultId, vaultKey } = options;
+  const { file, baseHash, baseSize, baseCompression, serverRevId } = entry;
+  const paths = { fromPath: from, toPath: to, fromBaseRevId: serverRevId! };
+  const content = { contentHash: baseHash!, size: baseSize, compression: baseCompression };
+  const sealed = await encodeMovePayload(vaultKey, { vaultId, file, ...paths, content, now: now() }, options);
+  const toBaseRevId = manifest.head(to)?.revId ?? null;
+  const move: OutgoingMove = { ...common(engine, file), kind: "move", ...paths, toBaseRevId, ...sealed };
+  await manifest.write({ outbox: new Map([[file, move]]) });
+}

@@ -1,0 +1,82 @@
+import type { ManifestStore, SyncRecordsChange } from "../records/manifest";
+import { areAlike } from "../records/path-kinds";
+import { isDirty } from "../safety/manifest-entry";
+
+/** Which files have something to send or to settle, without a look at all of them. */
+export class Worklist {
+  /** By the file's number, in the order in which they changed. */
+  readonly dirty = new Set<string>();
+  /** Another file has their place on the server. Their own revisions tell where they are now. */
+  readonly homeless = new Set<string>();
+  /** Conflicts that are none any more: the file came to be what the server has. */
+  readonly agreed = new Set<string>();
+  /** Those of the files that this device couldn't give their names whose names may have become free. */
+  readonly renamable = new Set<string>();
+  private readonly odd = new Set<string>();
+  /** Where each file lies here, to tell which names become free. */
+  private readonly places = new Map<string, string>();
+  /** Paths on the server with the file that it has there, whatever that file's entry says. */
+  private readonly claims = new Map<string, string>();
+
+  constructor(private readonly manifest: ManifestStore) {
+    manifest.onChange((change) => this.take(change));
+  }
+
+  /** After the records were read. */
+  fill(): void {
+    for (const set of [this.dirty, this.homeless, this.agreed, this.renamable, this.odd, this.claims, this.places])
+      set.clear();
+    for (const { file } of this.manifest.entries()) this.takeFile(file);
+    for (const file of this.odd) this.renamable.add(file);
+    for (const { path, file } of this.manifest.heads()) if (file !== null) this.claims.set(path, file);
+  }
+
+  /** A path at which the server has a file that also lies at a newer one. */
+  secondPlace(): { readonly path: string; readonly file: string } | null {
+    for (const [path, file] of this.claims) {
+      const entry = this.manifest.get(file);
+      if (!entry || entry.serverPath === path || entry.serverPath === null) this.claims.delete(path);
+      else if (this.manifest.head(path)?.file === file) return { path, file };
+      else this.claims.delete(path);
+    }
+    return null;
+  }
+
+  private take({ files, heads }: SyncRecordsChange): void {
+    for (const file of files?.keys() ?? []) this.takeFile(file);
+    for (const { path, file } of heads?.values() ?? []) {
+      if (file === null) this.claims.delete(path);
+      else this.claims.set(path, file);
+    }
+  }
+
+  private takeFile(file: string): void {
+    const entry = this.manifest.get(file);
+    if (entry && isDirty(entry)) this.dirty.add(file);
+    else this.dirty.delete(file);
+    const { conflict = null, contentHash = null } = entry ?? {};
+    if (conflict && contentHash === (conflict.remote?.contentHash ?? null)) this.agreed.add(file);
+    else this.agreed.delete(file);
+    if (entry?.staysAt !== undefined) this.odd.add(file);
+    else {
+      this.odd.delete(file);
+      this.renamable.delete(file);
+    }
+    // One that is only about to be written isn't there yet.
+    const place = entry?.contentHash == null ? null : entry.path;
+    const before = this.places.get(file);
+    if (place !== null) this.places.set(file, place);
+    else this.places.delete(file);
+    if (before !== undefined && before !== place) this.nameFreed(before);
+    if (entry && entry.serverRevId !== null && entry.serverPath === null) this.homeless.add(file);
+    else this.homeless.delete(file);
+  }
+
+  /** Nothing is at this path any more: another file may have waited for the name. */
+  nameFreed(path: string): void {
+    for (const file of this.odd) {
+      const wanted = this.manifest.get(file)?.serverPath;
+      if (wanted != null && (wanted === path || areAlike(wanted, path))) this.renamable.add(file);
+    }
+  }
+}

@@ -1,2 +1,0 @@
-import "./memory-limit";
-import "pdfjs-dist/build/pdf.worker.min.mjs";
