@@ -23,6 +23,8 @@ import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { registerOpenLinkIpc } from "./open-link";
 import { startDesktop } from "./platform/desktop";
 import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
+import { registerPluginNetworkIpc } from "./plugin-network/plugin-network-ipc";
+import { PluginNetworkTransport } from "./plugin-network/plugin-network-transport";
 import { PluginResources, registerPluginResourcesIpc } from "./plugin-resources";
 import { prepareToQuit } from "./prepare-to-quit";
 import {
@@ -64,11 +66,13 @@ interface Services {
   /** Runs them. */
   readonly localLlm: LocalLlmHost | null;
   readonly pluginResources: PluginResources;
+  readonly pluginNetwork: PluginNetworkTransport;
 }
 
 let mainWindow: AppWindow | null = null;
 let vaultIpcController: VaultIpcController | null = null;
 let nativeFetchIpc: { dispose(): void } | null = null;
+let pluginNetworkIpc: { dispose(): void } | null = null;
 let localModelsIpc: { dispose(): void } | null = null;
 let localLlmIpc: { dispose(): void } | null = null;
 let stopUpdateIpc = () => {};
@@ -118,6 +122,8 @@ async function startApplication(): Promise<void> {
     localModels &&
     createLocalLlmHost({ support: deviceSupport, manager: localModels, userData, logger });
   const pluginResources = new PluginResources();
+  // A stand-in proves nothing of the hosts for which it answers, so that requests with secrets find none there.
+  const pluginNetwork = new PluginNetworkTransport(standIn === null ? {} : { resolveHost: async () => [] });
   const services: Services = {
     desktop,
     logger,
@@ -128,6 +134,7 @@ async function startApplication(): Promise<void> {
     localModels,
     localLlm,
     pluginResources,
+    pluginNetwork,
   };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
@@ -192,7 +199,8 @@ function windowOptions(): WindowOptions {
 }
 
 async function createMainWindow(services: Services): Promise<void> {
-  const { desktop, logger, vaultHost, nativeFetch, updates, localModels, localLlm, pluginResources } = services;
+  const { desktop, logger, vaultHost, nativeFetch, updates, localModels, localLlm } = services;
+  const { pluginResources, pluginNetwork } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
@@ -211,6 +219,12 @@ async function createMainWindow(services: Services): Promise<void> {
     channels: desktop.channels,
     nativeFetch,
     youtube: new YouTubeNativeClient({ nativeFetch, standIn, ...readCaptionSettings(process.env) }),
+    isTrustedSender: isTrustedIpcSender,
+  });
+  pluginNetworkIpc?.dispose();
+  pluginNetworkIpc = registerPluginNetworkIpc({
+    channels: desktop.channels,
+    transport: pluginNetwork,
     isTrustedSender: isTrustedIpcSender,
   });
   if (localModels) {
@@ -244,6 +258,7 @@ async function createMainWindow(services: Services): Promise<void> {
   window.on("navigated", () => {
     vaultIpcController?.endWatches();
     pluginResources.clear();
+    pluginNetwork.cancelAll();
     releaseWriterGrants();
   });
   window.on("readyToShow", () => {
@@ -286,6 +301,7 @@ async function quit({ desktop, vaultHost, reminders, updates, localLlm }: Servic
   quitting = true;
   vaultIpcController?.dispose();
   nativeFetchIpc?.dispose();
+  pluginNetworkIpc?.dispose();
   localModelsIpc?.dispose();
   localLlmIpc?.dispose();
   localLlm?.dispose();

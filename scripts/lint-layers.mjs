@@ -17,6 +17,8 @@ const LAYERS = [
   // records (3)
   ["ui/shell/kit", 4],
   ["ui/import", 4],
+  // What connects imports to the open vault.
+  ["ui/import/vault", 7],
   ["ui/shell/startup", 4],
   ["ui/vault", 5],
   ["ui/meals/contracts", 5],

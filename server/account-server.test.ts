@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
+import { request } from "node:http";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { passwordProof, readResetLink } from "../shared/account/credentials";
@@ -98,8 +99,7 @@ describe("a blob", () => {
     const bytes = randomBytes(3_000_000);
     const hash = createHash("sha256").update(bytes).digest("hex");
     const fileId = "Film.mp4";
-    const request = { type: "blob-upload-request", vaultId: "emil", fileId, hash, size: bytes.length };
-    const offer = await device.ask(request);
+    const offer = await device.ask({ type: "blob-upload-request", vaultId: "emil", fileId, hash, size: bytes.length });
     if (offer.type !== "blob-upload-response") throw new Error("refused");
     const { blobRef, uploadUrl } = offer;
     const put = {
@@ -114,8 +114,16 @@ describe("a blob", () => {
       encryptedMeta: "meta",
       deleted: false,
     };
-    const cut = await fetch(uploadUrl, { method: "PUT", body: bytes.subarray(1) });
-    expect(cut.status).toBe(400);
+    const wrong = await fetch(uploadUrl, { method: "PUT", body: bytes.subarray(1) });
+    expect(wrong.status).toBe(400);
+    const cut = request(uploadUrl, { method: "PUT", headers: { "Content-Length": bytes.length } });
+    cut.on("error", () => {});
+    cut.write(bytes.subarray(1));
+    const folder = path.join(server.folder, "blobs");
+    const left = async () => (await readdir(folder, { recursive: true })).filter((name) => name.includes("upload"));
+    await vi.waitFor(async () => expect(await left()).toHaveLength(1));
+    cut.destroy();
+    await vi.waitFor(async () => expect(await left()).toEqual([]));
     expect(await device.ask(put)).toMatchObject({ code: "blobMissing" });
     expect((await fetch(uploadUrl, { method: "PUT", body: bytes })).status).toBe(204);
     const ack = await device.ask(put);

@@ -71,7 +71,7 @@ export async function startAccountServer(
     } else stream.end("HTTP/1.1 404 Not Found\r\n\r\n");
   });
   const { blobs, world } = core;
-  const tidy = () => cleanUp({ database, blobs, world, inTurns: inSlices }).catch(onError);
+  const tidy = () => cleanUp({ database, blobs, world, inTurns: inSlices }).then(() => core.lines.recheck(), onError);
   let tidying = tidy();
   const timers = [
     setInterval(() => {

@@ -1,7 +1,8 @@
 import { mkdtemp, rm } from "node:fs/promises";
+import { connect, type Socket } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import { type ClientOptions, WebSocket } from "ws";
+import { WebSocket } from "ws";
 import { ACCOUNT_CALLS, type AccountCallName, accountPath, type NewSession } from "../shared/account/calls";
 import { VAULT_CAPABILITIES } from "../shared/account/capabilities";
 import { vaultCredential, vaultKeyHash } from "../shared/account/credentials";
@@ -89,7 +90,10 @@ export class TestSocket {
   /** Why it was closed. */
   readonly closed: Promise<string>;
 
-  private constructor(readonly webSocket: WebSocket) {
+  private constructor(
+    readonly webSocket: WebSocket,
+    private readonly stream: Socket,
+  ) {
     webSocket.on("message", (data) => {
       const frame = JSON.parse(String(data)) as VaultServerFrame;
       const reader = this.readers.shift();
@@ -101,15 +105,24 @@ export class TestSocket {
     });
   }
 
-  static async open(address: string, options: ClientOptions = {}): Promise<TestSocket> {
-    const webSocket = new WebSocket(`${address.replace(/^http/, "ws")}/sync`, options);
-    const socket = new TestSocket(webSocket);
+  static async open(address: string): Promise<TestSocket> {
+    const { hostname, port } = new URL(address);
+    const stream = connect(Number(port), hostname);
+    const createConnection = () => stream;
+    const socket = new TestSocket(
+      new WebSocket(`${address.replace(/^http/, "ws")}/sync`, { createConnection }),
+      stream,
+    );
+    const { webSocket } = socket;
     await new Promise((resolve, reject) => webSocket.once("open", resolve).once("error", reject));
     webSocket.on("error", () => {});
     return socket;
   }
 
   send(frame: unknown): void {
+    // Like a browser, which sends many small frames together.
+    this.stream.cork();
+    process.nextTick(() => this.stream.uncork());
     this.webSocket.send(typeof frame === "string" || frame instanceof Uint8Array ? frame : JSON.stringify(frame));
   }
 

@@ -85,7 +85,7 @@ export function canvasParams({ canvasId, canvasNodeId, path }: PageParams): Canv
 }
 
 function useCanvasTitle(data: VaultDataLayer, canvasId: string | null): string {
-  const read = () => (canvasId && data.getDerivedReadableMetaById(canvasId)?.title) || "";
+  const read = () => (canvasId && data.getFile(canvasId)?.title) || "";
   const [title, setTitle] = useState(read);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it reads of these two alone
   useEffect(() => {

@@ -6,6 +6,7 @@ import { createNoteRename } from "../../ui/editor/pane/vault-pane-data";
 import type { ItemTarget } from "../../ui/item-card/records/targets";
 import { createVaultCardData } from "../../ui/item-card/vault-card-data";
 import { openVaultCardMenu } from "../../ui/item-card/vault-card-menu";
+import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
 import { openFromPage } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
@@ -27,7 +28,7 @@ import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { loadDrawingComponent } from "../../ui/vault/drawing/component";
 import { readDrawingCardElement } from "../../ui/vault/drawing/records/card-elements";
 import type { DrawingScene } from "../../ui/vault/drawing/records/scene";
-import { isNotePath } from "../../ui/vault/index/path-rules";
+import { fileKeyOf, isNotePath } from "../../ui/vault/index/path-rules";
 import type { DrawingCanvas } from "./drawing-canvas";
 import { type DrawingFile, DrawingSession, type DrawingStatus } from "./drawing-session";
 import { NotePlacing, type Point } from "./note-placing";
@@ -138,7 +139,7 @@ export class DrawingEditor {
   }
 
   private get name(): string {
-    return this.ports.data.getDerivedReadableMetaById(this.ports.noteId)?.title || "Untitled Drawing";
+    return this.ports.data.getFile(this.ports.noteId)?.title || "Untitled Drawing";
   }
 
   private async load(): Promise<void> {
@@ -231,7 +232,7 @@ export class DrawingEditor {
 
   private followNote(): void {
     const { data, noteId, ctx, onGone } = this.ports;
-    if (!data.getDerivedReadableMetaById(noteId)) {
+    if (!data.getFile(noteId)) {
       onGone();
       return;
     }
@@ -308,23 +309,17 @@ export class DrawingEditor {
     if (item.kind === "note") return { kind: "meta", id: item.id };
     if (item.kind !== "file") return null;
     // A card names a note by its id, so a file of another program gets one.
-    const bare = isNotePath(item.path) && this.ports.data.resolveBare(item.path);
-    return bare ? { kind: "meta", id: await this.ports.data.adoptAndOpen(bare) } : { kind: "asset", path: item.path };
+    return isNotePath(item.path)
+      ? { kind: "meta", id: await this.ports.data.ensureId(fileKeyOf(item.path)) }
+      : { kind: "asset", path: item.path };
   }
 
   private openMenu(button: HTMLElement): void {
     const { ctx, noteId, onGone } = this.ports;
     const { left, bottom } = button.getBoundingClientRect();
-    const surface = { surface: "editor" };
     const items: MenuEntry[] = [
       { label: "Show in file browser", onSelect: () => void revealFileInFilePanel(noteId) },
-      ...(ctx.getPluginNoteActions?.(noteId, surface) ?? []).map(({ id, title }) => ({
-        label: title,
-        onSelect: () => {
-          const running = ctx.invokePluginNoteAction?.(id, noteId, { ...surface, userGesture: true });
-          running?.catch(() => showToast({ message: "The plugin note action could not run." }));
-        },
-      })),
+      ...pluginNoteActionEntries(noteId, "editor", ctx),
     ];
     const detail = { kind: "meta", id: noteId, x: left, y: bottom + 4, items, onDeleted: onGone };
     window.dispatchEvent(new CustomEvent("quimbel:file-contextmenu", { cancelable: true, detail }));

@@ -52,7 +52,7 @@ export class DrawingPage implements Required<PageInstance> {
     const { ctx, data } = this;
     this.closeEditor();
     this.drawingId = id;
-    ctx.setTitle(data.getDerivedReadableMetaById(id)?.title || "Untitled Drawing");
+    ctx.setTitle(data.getFile(id)?.title || "Untitled Drawing");
     ctx.setContext({ docId: id, docType: "drawing", selectedText: "" });
     this.editor = new DrawingEditor({ data, ctx, noteId: id, onGone: () => this.gone(id) });
     this.root.replaceChildren(this.editor.element);

@@ -10,7 +10,7 @@ export function openSceneFile(data: VaultDataLayer, noteId: string): DrawingFile
       return stat && `${stat.size} ${stat.modifiedAt}`;
     },
     write: (scene) => data.saveDrawingScene(noteId, scene),
-    isGone: () => data.getDerivedReadableMetaById(noteId) === null,
+    isGone: () => data.getFile(noteId) === null,
     watch(listener) {
       let watched = "";
       let stopWatching = () => {};

@@ -4,12 +4,13 @@ import { messageOf } from "../../shared/error-message";
 import { fileNameOf, folderOf } from "../../shared/fs/paths";
 import type { FolderAccess } from "../../shared/html-embed/folder-snapshot";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
+import { builtAssetPageRoute } from "../../ui/shell/asset-page-route";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { looksBinary } from "../../ui/viewers/decode-text";
 import { canOpenExternally, isExternalFileOpenAvailable } from "../../ui/viewers/external-file-open";
-import { pluginFileViewers } from "../../ui/viewers/plugin-file-viewers";
+import { onPluginFileViewersChange, pluginFileViewers } from "../../ui/viewers/plugin-file-viewers";
 import type {
   PreviewPagePorts,
   PreviewReadOptions,
@@ -18,6 +19,7 @@ import type {
 } from "../../ui/viewers/preview-renderer";
 import { PREVIEW_RENDERERS, type PreviewRendererEntry } from "../../ui/viewers/preview-renderers";
 import { createViewAction, createViewMessage, overLimitText } from "../../ui/viewers/view-parts";
+import { ViewerChoice } from "../../ui/viewers/viewer-choice";
 import { FileActions } from "./file-actions";
 import { type FilePreviewParams, readPreviewParams } from "./preview-params";
 import "./file-preview.css";
@@ -61,6 +63,7 @@ export class FilePreviewPage implements PageInstance {
   private readonly stopListening: () => void;
   private readonly actions: FileActions;
   private readonly headerActions = buildElement("div", { class: "file-preview-path-actions" });
+  private readonly viewerChoice = new ViewerChoice((viewerId) => this.showIn(viewerId));
   private readonly header = buildElement("header", { class: "file-preview-path" });
   private body = createBody();
   private readonly root: HTMLElement;
@@ -82,7 +85,14 @@ export class FilePreviewPage implements PageInstance {
     });
     this.root = buildElement("div", { class: "kit-focus-frame file-preview-page" }, this.header, this.body);
     container.replaceChildren(this.root);
-    this.stopListening = ctx.onNavigate((params) => this.navigate(params));
+    const endings = [
+      ctx.onNavigate((params) => this.navigate(params)),
+      onPluginFileViewersChange(() => this.returnToPluginViewer()),
+      () => this.viewerChoice.destroy(),
+    ];
+    this.stopListening = () => {
+      for (const end of endings) end?.();
+    };
   }
 
   getViewerDecision(): ViewerDecision | null {
@@ -118,6 +128,32 @@ export class FilePreviewPage implements PageInstance {
     if (next.path === this.params.path && next.pluginViewerId === this.params.pluginViewerId) return;
     this.params = next;
     void this.render();
+  }
+
+  /** Shows the file in another viewer: a plug-in's, or with null the application's own. */
+  private showIn(pluginViewerId: string | null): void {
+    const { path } = this.params;
+    const route = pluginViewerId === null ? builtAssetPageRoute(path) : null;
+    if (route && route.pageId !== "file-preview") {
+      this.ctx.navigate(route.pageId, route.params);
+      return;
+    }
+    const params = { path, ...(pluginViewerId !== null && { pluginViewerId }) };
+    this.params = readPreviewParams(params);
+    this.ctx.keepNav?.(params);
+    void this.render();
+  }
+
+  /** After a start, the file is there before the plug-in that showed it. */
+  private returnToPluginViewer(): void {
+    const { path, pluginViewerId } = this.params;
+    if (pluginViewerId === null || this.decision?.reason === "plugin") return;
+    if (
+      pluginFileViewers()
+        ?.candidates(path)
+        .some(({ id }) => id === pluginViewerId)
+    )
+      void this.render();
   }
 
   /** Shows the file from the start. */
@@ -190,7 +226,9 @@ export class FilePreviewPage implements PageInstance {
     const icon = buildElement("span", { class: "file-preview-identity" });
     icon.innerHTML = itemTypePresentation({ path }, 16).icon;
     const folder = folderOf(path);
+    this.viewerChoice.show(path, this.params.pluginViewerId);
     this.headerActions.replaceChildren(
+      this.viewerChoice.element,
       // Where nothing is shown, the way out stands in the middle.
       ...(lookup?.viewer && lookup.viewer.loader !== "external-open" && canOpenExternally(path)
         ? [this.actions.createOpenAction()]

@@ -122,6 +122,9 @@ it("shows a plug-in's viewer with the state it had, and the built-in one when th
   const destroy = vi.fn();
   let invalidate = () => {};
   const withdraw = providePluginFileViewers({
+    candidates: () => [{ id: "p:v", title: "Viewer" }],
+    defaultFor: () => null,
+    setDefault: () => {},
     async mount({ container, initialState, publishState, onInvalidated }) {
       container.textContent = `plug-in at ${JSON.stringify(initialState)}`;
       publishState({ row: 2 });

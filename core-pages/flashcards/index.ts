@@ -87,9 +87,7 @@ class FlashcardsPage {
     this.study = null;
     // While one studies, each answer changes a card, and nobody looks at the decks.
     this.stopFollowing = this.data.subscribeWithHints({ types: ["flashcard"] }, (rows) => {
-      this.cards = rows
-        .filter(({ id, bareRef }) => bareRef || this.data.getDerivedReadableMetaById(id)?.locked !== true)
-        .map(listedCard);
+      this.cards = rows.filter(({ id, bareRef }) => bareRef || this.data.getFile(id)?.locked !== true).map(listedCard);
       this.drawOverview();
     });
   }

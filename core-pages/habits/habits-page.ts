@@ -23,7 +23,7 @@ import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
+import { newKeysOf } from "../../ui/vault/index/file-changes";
 import type { NoteMeta } from "../../ui/vault/index/records";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
 import {
@@ -133,13 +133,9 @@ export class HabitsPage {
     });
     this.endings.push(joinTabStops(this.lists.element, "button"));
     this.endings.push(
-      watchNotes(data, "habit", (habits) => {
-        this.receive(habits);
-        // What is checked in belongs to a note: the file of another program becomes one.
-        for (const { id } of habits) {
-          adoptedNoteId(data, id).catch((error: unknown) => console.warn("A habit could not be taken in:", id, error));
-        }
-      }),
+      watchNotes(data, "habit", (habits) => this.receive(habits)),
+      // A habit in a file of another program gets its id with the first check-in.
+      data.onVaultChange((event) => this.followKeys(newKeysOf(event))),
     );
   }
 
@@ -155,6 +151,15 @@ export class HabitsPage {
     this.lists.stop();
     this.refresher.destroy();
     this.selectionBar?.destroy();
+  }
+
+  private followKeys(keys: ReadonlyMap<string, string>): void {
+    for (const [from, id] of keys) {
+      if (this.expanded.delete(from)) this.expanded.add(id);
+      const history = this.history.get(from);
+      if (history) this.history.set(id, history);
+      if (this.selected.has(from)) this.selected = new Set([...this.selected, id]);
+    }
   }
 
   private receive(habits: readonly NoteMeta[]): void {
@@ -448,7 +453,7 @@ export class HabitsPage {
 
   /** Shows more weeks of a habit than the index keeps. */
   private async loadHistory(id: string, text: string): Promise<void> {
-    const row = this.data.getDerivedReadableMetaById(id);
+    const row = this.data.getFile(id);
     if (!row) return;
     const requestId = ++this.requests;
     const before = this.history.get(id) ?? { ...USUAL_HISTORY, row, loadedWeeks: USUAL_HISTORY.weeks, requestId };

@@ -52,6 +52,7 @@ export class InkNoteView {
       hoverToEdit: false,
       editHeight: Math.max(160, this.host.clientHeight - 96),
       openMenu: (button, entries) => void this.showMenu(button, entries),
+      openHistory: () => void this.openHistory(),
       onState: (report) => this.followRows(report),
     });
     this.sizes.observe(this.host);
@@ -125,7 +126,7 @@ export class InkNoteView {
       // The version that is replaced is the one on the page.
       await this.surface?.session()?.flush();
       const { openInkHistory } = await import("../../ui/ink/dialogs/history-dialog");
-      openInkHistory(noteId, { title: data.getDerivedReadableMetaById(noteId)?.title || "Untitled" });
+      openInkHistory(noteId, { title: data.getFile(noteId)?.title || "Untitled" });
     } catch (error) {
       showToast({ message: `Ink history could not be opened: ${messageOf(error)}` });
     }

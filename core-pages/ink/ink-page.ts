@@ -72,7 +72,7 @@ export class InkPage implements Required<PageInstance> {
   private open(id: string, { pushesNav, linkId, bookmarkId }: OpenOptions = {}): void {
     if (this.isDestroyed) return;
     const { ctx, data } = this;
-    const meta = data.getDerivedReadableMetaById(id);
+    const meta = data.getFile(id);
     if (!meta) {
       showToast({ message: "That ink note is no longer available." });
       this.showList();
@@ -125,7 +125,7 @@ export class InkPage implements Required<PageInstance> {
       return;
     }
     const { ctx, data } = this;
-    const meta = data.getDerivedReadableMetaById(this.note.noteId);
+    const meta = data.getFile(this.note.noteId);
     if (meta) ctx.setTitle(meta.title || "Untitled");
     else if (ctx.closeSelf) ctx.closeSelf();
     else this.showList();

@@ -67,7 +67,7 @@ export class NotesPanelHost {
       noteId,
       ctx,
       data,
-      title: data.getDerivedReadableMetaById(noteId)?.title || "Untitled",
+      title: data.getFile(noteId)?.title || "Untitled",
       readOnly: getReadingMode(noteId),
       onClose: () => this.toggle(),
     });

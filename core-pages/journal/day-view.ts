@@ -16,8 +16,6 @@ import type { NoteSessionLease } from "../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
-import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
-import { pathOfFileKey } from "../../ui/vault/index/path-rules";
 import { dayLabel } from "./days";
 
 export interface DayViewPorts {
@@ -32,8 +30,6 @@ export interface DayViewPorts {
 export class DayView {
   readonly element: HTMLElement;
   private editor: NoteEditorView | null = null;
-  /** Its file could get none. That is tried again once somebody wants to write. */
-  private isWithoutId = false;
   private readonly surface: EditableMarkdownSurface<string>;
 
   constructor(
@@ -123,17 +119,7 @@ export class DayView {
     return createEditableMarkdownSurface<string>(body, {
       target: id,
       content,
-      acquire: async (noteId, { signal }) => {
-        const data = openVaultData();
-        const ownId = data ? await adoptedNoteId(data, noteId) : noteId;
-        this.isWithoutId = false;
-        return acquireNoteSession(ownId, { signal });
-      },
-      onPreviewActivate: (_, point) => {
-        if (!this.isWithoutId) return false;
-        this.surface.setTarget(id, { content }).then((source) => source && this.activate(point));
-        return true;
-      },
+      acquire: (noteId, { signal }) => acquireNoteSession(noteId, { signal }),
       createPreviewElement: () => buildElement("div", { class: "entry-display" }),
       onPreviewContent: (element, text) => element.classList.toggle("entry-display--empty", text.trim() === ""),
       data: openVaultData(),
@@ -165,13 +151,7 @@ export class DayView {
       onEditorDestroyed: () => {
         this.editor = null;
       },
-      onAcquireError: (error) => {
-        const wasWithoutId = this.isWithoutId;
-        this.isWithoutId = pathOfFileKey(id) !== null;
-        // Who only reads such a day need not hear of it.
-        if (this.isWithoutId && !wasWithoutId) return;
-        showToast({ message: `${dayLabel(date)} can't be edited: ${messageOf(error)}` });
-      },
+      onAcquireError: (error) => showToast({ message: `${dayLabel(date)} can't be edited: ${messageOf(error)}` }),
     });
   }
 

@@ -19,24 +19,18 @@ import type { PageParams } from "../../ui/shell/workspace-renderer/records/layou
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import { adoptedNoteId } from "../../ui/vault/data-layer/notes/adopted-id";
+import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { DayView } from "./day-view";
 import { dayLabel, daysBetween } from "./days";
 import { removeEmptyJournals } from "./empty-journals";
 import { createJournalScrubber, type JournalScrubber } from "./scrubber";
 import { WindowedFeed } from "./windowed-feed";
 
-/** What is read of a day before it is shown. */
-interface ReadDay {
-  readonly noteId: string;
-  readonly content: string;
-}
-
 /** The journal as one feed of days, newest first, in which one writes where one reads. */
 export class JournalPage {
   private entries: readonly JournalEntry[];
   private readonly days = new Map<string, DayView>();
-  private readonly feed: WindowedFeed<JournalEntry, ReadDay>;
+  private readonly feed: WindowedFeed<JournalEntry, string>;
   private readonly layout = buildElement("div", { class: "journal-layout" });
   private readonly panel = buildElement("div", { class: "feed-panel" });
   private readonly navigation: JournalDateNavigation;
@@ -104,23 +98,14 @@ export class JournalPage {
     );
     container.replaceChildren(this.layout);
     this.showWidth();
-    this.feed = new WindowedFeed<JournalEntry, ReadDay>({
+    this.feed = new WindowedFeed<JournalEntry, string>({
       element: this.panel,
       getItems: () => this.entries,
       keyOf: ({ date }) => date,
       async loadItem({ id }) {
-        try {
-          const noteId = await adoptedNoteId(data, id);
-          const note = await data.get(noteId);
-          return note && { noteId, content: note.content };
-        } catch (error) {
-          // A file that can't get an id can still be read.
-          const content = await data.readNoteBody(id);
-          if (content === null) throw error;
-          return { noteId: id, content };
-        }
+        return (await data.get(id))?.content ?? null;
       },
-      mountItem: (entry, { noteId, content }, before) => this.mountDay({ ...entry, id: noteId }, content, before),
+      mountItem: (entry, content, before) => this.mountDay(entry, content, before),
       unmountItem: ({ date }) => this.unmountDay(date),
       // A day keeps its editor while the caret is in it. What was written in the others is saved as they go.
       canUnmount: (_, element) => !element.contains(document.activeElement),
@@ -147,11 +132,11 @@ export class JournalPage {
     this.endings.push(
       () => back.abort(),
       onReadableWidthChange(() => this.showWidth()),
-      data.onVaultChange(({ changes, fullReset }) => {
+      data.onVaultChange((event) => {
         const isJournal = ({ id, meta }: { readonly id?: string; readonly meta?: { readonly type?: string } | null }) =>
           meta?.type === "journal" || this.entries.some((entry) => entry.id === id);
-        const changed = changes.filter(isJournal);
-        if (changed.length > 0 || fullReset) this.takeEntries();
+        const changed = fileChangesOf(event).filter(isJournal);
+        if (changed.length > 0 || event.fullReset) this.takeEntries();
         for (const { id } of changed) if (id) void this.refreshDay(id);
       }),
     );
@@ -304,7 +289,8 @@ export class JournalPage {
 
   /** A day that isn't being written shows what another pane or program wrote. */
   private async refreshDay(noteId: string): Promise<void> {
-    const day = [...this.days.values()].find(({ entry }) => entry.id === noteId);
+    const date = this.entries.find(({ id }) => id === noteId)?.date;
+    const day = date && this.days.get(date);
     if (!day || day.isEditing) return;
     const note = await this.data.get(noteId).catch(() => null);
     if (!this.isDestroyed && note && !day.isEditing && day.getText() !== note.content) day.setContent(note.content);

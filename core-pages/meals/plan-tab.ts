@@ -239,7 +239,7 @@ export class PlanTab implements TabView {
     if (choice.replace) {
       const check = await services.attempt("The menu could not be read.", () => preview(choice));
       if (!check || services.isDestroyed) return;
-      const meals = check.value.replaced.map((id) => ({ id, title: data.getDerivedReadableMetaById(id)?.title ?? id }));
+      const meals = check.value.replaced.map((id) => ({ id, title: data.getFile(id)?.title ?? id }));
       if (meals.length > 0 && !(await confirmFileDeletion(meals))) return;
       if (services.isDestroyed) return;
     }

@@ -137,7 +137,7 @@ export class ShoppingTab implements TabView {
       staplesMode: getSettings().mealPlanning.staplesMode,
       listMeals: (range) => data.listMeals(range),
       hasIngredients(recipeId) {
-        const recipe = data.getDerivedReadableMetaById(recipeId);
+        const recipe = data.getFile(recipeId);
         return recipe !== null && recipe.mealPlanning?.ingredientNames?.length !== 0;
       },
     });

@@ -13,6 +13,7 @@ import type {
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { newKeysOf } from "../../ui/vault/index/file-changes";
 import { type OpenNote, openNote } from "./open-note";
 import "./notes.css";
 
@@ -45,7 +46,10 @@ class NotesPage {
       const caret = this.note.getCaret();
       return { noteId: this.note.noteId, lineNumber, ...(caret !== null && { caret }) };
     });
+    const leaving = new AbortController();
+    container.addEventListener("focusout", () => queueMicrotask(this.followKey), { signal: leaving.signal });
     this.endings.push(
+      () => leaving.abort(),
       ctx.onNavigate((params) => this.receive(params)),
       whenVaultOpens(() => this.openVault()),
       subscribeNoteLockNotices(({ noteId, phase }) => {
@@ -74,13 +78,15 @@ class NotesPage {
     // A link may lead to a note that the index is only about to meet.
     const data = openVaultData();
     const stops = [
-      data?.onVaultChange(() => {
-        if (this.noteId && !this.note && !this.gate && data.getDerivedReadableMetaById(this.noteId)) {
+      data?.onVaultChange((event) => {
+        if (this.noteId && !this.note && !this.gate && data.getFile(this.noteId)) {
           this.show(this.waiting);
         }
+        this.noteId = newKeysOf(event).get(this.noteId ?? "") ?? this.noteId;
+        this.followKey();
       }),
       data?.onLockerChange(({ isOpen }) => {
-        const isLocked = this.note && data.getDerivedReadableMetaById(this.note.noteId)?.locked;
+        const isLocked = this.note && data.getFile(this.note.noteId)?.locked;
         if (isLocked && !isOpen) this.show();
       }),
     ];
@@ -89,9 +95,18 @@ class NotesPage {
     };
   }
 
+  /** A file without an id gets one with the first words that are typed. Who is writing isn't disturbed by that. */
+  private readonly followKey = (): void => {
+    const { note, noteId, container } = this;
+    if (!note || note.noteId === noteId || container.contains(document.activeElement)) return;
+    const lineNumber = note.getTopLine();
+    this.show(lineNumber === null ? undefined : { lineNumber });
+  };
+
   private receive(params: PageParams): void {
     const noteId = noteIdOf(params);
-    if (noteId && noteId !== this.note?.noteId) {
+    const isShown = this.note !== null && (noteId === this.note.noteId || noteId === this.noteId);
+    if (noteId && !isShown) {
       this.noteId = noteId;
       this.show(params);
     } else this.note?.receive(params);
@@ -114,7 +129,7 @@ class NotesPage {
     const el = buildElement("div", { class: "editor-panel" });
     const layout = buildElement("div", { class: "notes-layout" }, el);
     this.container.replaceChildren(layout);
-    const meta = noteId ? data.getDerivedReadableMetaById(noteId) : null;
+    const meta = noteId ? data.getFile(noteId) : null;
     if (!meta) {
       ctx.setTitle("Notes");
       ctx.setContext({ docId: null });

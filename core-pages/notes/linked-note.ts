@@ -10,7 +10,7 @@ export const createLinkedNote: NoteExtraFactory = ({ noteId, data, ctx }) => ({
       label: "New linked note…",
       icon: "new-file",
       run() {
-        const meta = data.getDerivedReadableMetaById(noteId);
+        const meta = data.getFile(noteId);
         if (meta) (ctx.openNewFileDialog ?? shellActions.newNoteFromShell)?.(beginningWith(linkInnerForNote(meta)));
       },
     },

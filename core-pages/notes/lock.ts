@@ -6,7 +6,7 @@ import type { NoteExtraFactory } from "./contracts";
 
 /** Seals the note behind a password, closes it, and makes an ordinary note of it again. */
 export const createLock: NoteExtraFactory = ({ noteId, data }) => {
-  const meta = () => data.getDerivedReadableMetaById(noteId);
+  const meta = () => data.getFile(noteId);
   const isLocked = () => meta()?.locked === true;
   const canBeLocked = () => {
     const note = meta();

@@ -8,7 +8,7 @@ export const createMerge: NoteExtraFactory = ({ noteId, data, ctx }) => ({
       label: "Merge into another note…",
       icon: "arrow-right",
       isAvailable: () => {
-        const meta = data.getDerivedReadableMetaById(noteId);
+        const meta = data.getFile(noteId);
         return meta ? isMergeableNote(meta) : false;
       },
       run: async () => {

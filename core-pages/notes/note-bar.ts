@@ -1,4 +1,5 @@
 import type { EditorPane } from "../../ui/editor/pane/contracts";
+import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createIconButton } from "../../ui/shell/kit/controls";
 import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
@@ -59,7 +60,7 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
           onSelect: run,
         }),
       );
-    entries.push(...own);
+    entries.push(...own, ...pluginNoteActionEntries(noteId, "editor"));
     const { left, bottom } = more.getBoundingClientRect();
     // The tree of files knows what can be done with a file; the note's own entries come first.
     const request = new CustomEvent("quimbel:file-contextmenu", {

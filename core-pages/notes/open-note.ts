@@ -46,7 +46,7 @@ export interface OpenNotePorts {
 /** Opens a note for editing, with everything that the page hangs around it. */
 export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   const { el, data, ctx, layout } = ports;
-  const meta = data.getDerivedReadableMetaById(noteId);
+  const meta = data.getFile(noteId);
   let isOpen = true;
   const whileOpen =
     <Args extends unknown[]>(act: (...args: Args) => void) =>
@@ -125,7 +125,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
         id === noteId && kind === "updated" && (!changedKeys || changedKeys.some((key) => NAMING.includes(key))),
     );
     if (!isNamed) return;
-    const title = data.getDerivedReadableMetaById(noteId)?.title || "Untitled";
+    const title = data.getFile(noteId)?.title || "Untitled";
     ctx.setTitle(title);
     bar.setTitle(title);
     pane.refresh();

@@ -5,6 +5,7 @@ import {
   type PageViewport,
   type PDFDocumentProxy,
   type PDFPageProxy,
+  pageCountOf,
   type RenderTask,
   wasRenderingCancelled,
 } from "../../ui/viewers/pdf/pdf-document";
@@ -59,6 +60,8 @@ interface RenderedSlot extends PageSlot {
 }
 
 export interface PageColumnPorts {
+  /** They were tried before. */
+  readonly tooComplexPages: ReadonlySet<number>;
   onCurrentPage(pageIndex: number): void;
   /** The page is there and has its size. */
   onRendered(slot: PageSlot): void;
@@ -99,7 +102,8 @@ export class PageColumn {
   /** Lays all pages out, and draws those around `start`. */
   show(view: PageView, start: number): void {
     this.view = view;
-    this.slots = Array.from({ length: this.pdf.numPages }, (_, index) => this.createSlot(index));
+    this.slots = Array.from({ length: pageCountOf(this.pdf) }, (_, index) => this.createSlot(index));
+    for (const index of this.ports.tooComplexPages) this.giveUp(index);
     this.sizePages();
     this.column.replaceChildren(...this.slots.map(({ element }) => element));
     this.viewer.replaceChildren(this.column);
@@ -184,6 +188,13 @@ export class PageColumn {
     element.ariaLabel = pageText(pageIndex);
     const nothing = { inside: null, ownSize: null, canvas: null, text: null, renderTask: null, attempt: null };
     return { pageIndex, element, status: "idle", ...nothing };
+  }
+
+  private giveUp(pageIndex: number): void {
+    const slot = this.slots[pageIndex];
+    if (!slot) return;
+    this.furnish(slot);
+    setStatus(slot, "error");
   }
 
   private furnish(slot: RenderedSlot): PageInside {

@@ -16,7 +16,8 @@ import type {
   PdfIdentity,
 } from "../../ui/vault/data-layer/operations/pdf-annotations";
 import type { RawFileOperations } from "../../ui/vault/data-layer/operations/raw-files";
-import { type OpenedPdf, openPdf, PdfPasswordError, startPdfWorker } from "../../ui/viewers/pdf/pdf-document";
+import { type OpenedPdf, openPdf, PdfPasswordError, PdfWorker, pageCountOf } from "../../ui/viewers/pdf/pdf-document";
+import { ViewerChoice } from "../../ui/viewers/viewer-choice";
 import { AnnotationsPanel } from "./annotations-panel";
 import { type PageRect, turnRect } from "./highlight-rects";
 import { PageColumn, type PageSlot, pageText } from "./page-column";
@@ -63,6 +64,7 @@ export class PdfPage implements PageInstance {
   private path = "";
   /** What the reader has entered for this PDF. It is kept nowhere else. */
   private password = "";
+  private readonly tooComplexPages = new Set<number>();
   private shown: Shown | null = null;
   private loading = new AbortController();
   private annotations: readonly PdfAnnotation[] = [];
@@ -106,6 +108,9 @@ export class PdfPage implements PageInstance {
     onClick: () => void this.highlightSelection(),
     attributes: { class: "kit-button kit-button--primary kit-button--small pdf-selection-offer", hidden: true },
   });
+  private readonly viewerChoice = new ViewerChoice((pluginViewerId) =>
+    this.ctx.navigate("file-preview", { path: this.path, pluginViewerId }),
+  );
   private readonly body: HTMLElement;
 
   constructor(
@@ -116,6 +121,7 @@ export class PdfPage implements PageInstance {
     const pages = buildElement("div", { class: "kit-focus-frame pdf-stage" }, this.viewer, this.offer, this.status);
     this.body = buildElement("div", { class: "pdf-body" }, pages, this.panel.element);
     container.replaceChildren(buildElement("div", { class: "pdf-reader" }, this.toolbar.element, this.body));
+    this.toolbar.element.append(this.viewerChoice.element);
     this.syncPanel();
     this.toolbar.update({});
     this.listen();
@@ -131,6 +137,7 @@ export class PdfPage implements PageInstance {
     this.life.abort();
     this.loading.abort();
     this.stopWatching();
+    this.viewerChoice.destroy();
     clearTimeout(this.statusTimer);
     clearTimeout(this.offerTimer);
     this.letGo();
@@ -187,8 +194,12 @@ export class PdfPage implements PageInstance {
     const { signal } = loading;
     this.stopWatching();
     const path = typeof pdfPath === "string" ? pdfPath : "";
-    if (path !== this.path) this.password = "";
+    if (path !== this.path) {
+      this.password = "";
+      this.tooComplexPages.clear();
+    }
     this.path = path;
+    this.viewerChoice.show(path, null);
     this.pendingFocus = typeof annotationId === "string" && annotationId ? { annotationId, behavior: "instant" } : null;
     if (path === "") return this.showEmpty("Choose a PDF from the file panel.");
     if (!isPdfPath(path)) return this.showEmpty("This file is not a PDF.");
@@ -197,7 +208,8 @@ export class PdfPage implements PageInstance {
     this.ctx.setContext({ docId: null });
     this.say("Loading PDF...", "busy");
     let pdf: OpenedPdf | null = null;
-    const worker = startPdfWorker();
+    const worker = new PdfWorker();
+    worker.onTooComplexPage((pageIndex) => this.leaveOut(pageIndex));
     try {
       const vault = this.openVault();
       this.watch(vault, path);
@@ -249,8 +261,17 @@ export class PdfPage implements PageInstance {
     }
   }
 
+  /** Goes on without a page that would have filled the memory. */
+  private async leaveOut(pageIndex: number): Promise<void> {
+    this.tooComplexPages.add(pageIndex);
+    this.letGo();
+    await this.load({ pdfPath: this.path });
+    this.say(`${pageText(pageIndex)} is too complex to be shown.`, "error");
+  }
+
   private openColumn(pdf: OpenedPdf): Promise<PageColumn> {
     return PageColumn.open(this.viewer, pdf.document, {
+      tooComplexPages: this.tooComplexPages,
       onCurrentPage: (pageIndex) => {
         this.toolbar.update({ pageIndex });
         if (this.shown) lastPages.set(this.shown.identity.contentHash, pageIndex);
@@ -267,12 +288,12 @@ export class PdfPage implements PageInstance {
 
   private showPages(start: number): void {
     const { column, pdf } = this.shown!;
-    const { numPages } = pdf.document;
+    const pageCount = pageCountOf(pdf.document);
     if (this.fitsWidth) this.scale = this.fittingScale();
     const focused = this.pendingFocus && this.find(this.pendingFocus.annotationId);
     const first = focused?.pageIndex ?? start;
     column.show({ scale: this.scale, rotation: this.rotation }, first);
-    this.toolbar.update({ pageIndex: column.currentPage, pageCount: numPages, scale: this.scale });
+    this.toolbar.update({ pageIndex: column.currentPage, pageCount, scale: this.scale });
   }
 
   private letGo(): void {

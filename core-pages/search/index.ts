@@ -18,12 +18,11 @@ import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
-import { goOnWhenReady, openWhenLoaded } from "../../ui/shell/kit/keep-typing";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { mountIndexStatus } from "./index-status";
 import { queryWithSort, SORTS } from "./query-sort";
 import { ResultList } from "./result-list";
@@ -105,7 +104,7 @@ class SearchPage {
     private readonly ctx: PageContext,
   ) {
     this.list = new ResultList({
-      open: (row, options) => void this.open(row, options),
+      open: (row, options) => this.open(row, options),
       loadMore: () => void this.search(true),
       selected: (id) => {
         const { control } = this.control;
@@ -395,28 +394,16 @@ class SearchPage {
 
   // Opening and keeping
 
-  private async open(
+  private open(
     row: SearchResultRow,
     { newPane, lineNumber }: { readonly newPane: boolean; readonly lineNumber?: number },
-  ): Promise<void> {
-    const { id } = row;
-    if (row.assetRef) {
-      this.record(id);
-      openFromPage(this.ctx, { kind: "asset", path: row.assetRef.path }, { newPane });
-      return;
-    }
-    const open = (noteId: string) => {
-      if (this.isDestroyed) return;
-      this.record(noteId);
-      const place = lineNumber === undefined ? {} : { lineNumber, highlightLine: true };
-      openFromPage(this.ctx, { kind: "meta", id: noteId, ...place }, { newPane });
-    };
-    if (!row.bareRef) return open(id);
-    try {
-      await goOnWhenReady(requireVaultData().adoptAndOpen(row.bareRef), open);
-    } catch {
-      if (!this.isDestroyed) this.say("Could not open file", true);
-    }
+  ): void {
+    const { id, assetRef } = row;
+    this.record(id);
+    const place = lineNumber === undefined ? {} : { lineNumber, highlightLine: true };
+    openFromPage(this.ctx, assetRef ? { kind: "asset", path: assetRef.path } : { kind: "meta", id, ...place }, {
+      newPane,
+    });
   }
 
   /** Back returns to this query, in this layout, and in the list to the result that is opened. */
@@ -487,7 +474,7 @@ class SearchPage {
         return true;
       case "Enter": {
         const row = isList ? rows[list.selected] : undefined;
-        if (row) void this.open(row, { newPane: event.ctrlKey || event.metaKey });
+        if (row) this.open(row, { newPane: event.ctrlKey || event.metaKey });
         else void this.search(false);
         return true;
       }

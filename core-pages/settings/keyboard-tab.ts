@@ -34,7 +34,9 @@ export const keyboardTab: SettingsTabContent = {
 
 function createSections(registry: ShortcutRegistry): readonly HTMLElement[] {
   const entries = registry.list();
-  const own = entries.filter(({ source }) => source === "user");
+  const rowsOf = (source: ShortcutEntry["source"]) => entries.filter((entry) => entry.source === source).map(createRow);
+  const plugins = rowsOf("plugin");
+  const own = rowsOf("user");
   const reset = createButton({
     label: "Reset all…",
     onClick: async () => {
@@ -51,7 +53,8 @@ function createSections(registry: ShortcutRegistry): readonly HTMLElement[] {
       "Keyboard shortcuts",
       ...entries.filter(({ id, source }) => source === "application" && shellCommands.get(id)).map(createRow),
     ),
-    ...(own.length > 0 ? [createSettingsSection("Favourites", ...own.map(createRow))] : []),
+    ...(plugins.length > 0 ? [createSettingsSection("Plugins", ...plugins)] : []),
+    ...(own.length > 0 ? [createSettingsSection("Favourites", ...own)] : []),
     createSettingsSection(
       "Defaults",
       createSettingsRow("Reset all shortcuts", "", reset, { keywords: "restore keys" }),

@@ -9,6 +9,7 @@ import { findTypeReferencesToProperty } from "../../ui/note/types/family";
 import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
 import { propertyRenameProblem, renameProperty } from "../../ui/note-actions/vault-renames/rename-property";
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
+import { quoteQueryValue } from "../../ui/search/language/write";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
@@ -227,7 +228,7 @@ class PropertyManager implements MountedTab {
   }
 
   private createName(key: string, text: string): HTMLElement {
-    const search = () => this.page.ctx.navigate("search", { searchQuery: `has:${key}` });
+    const search = () => this.page.ctx.navigate("search", { searchQuery: `has:${quoteQueryValue(key)}` });
     return buildElement("button", { type: "button", class: "settings-manager-name", text, onClick: search });
   }
 

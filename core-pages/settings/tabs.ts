@@ -4,7 +4,9 @@ import { appearanceTab } from "./appearance-tab";
 import { generalTab } from "./general-tab";
 import { keyboardTab } from "./keyboard-tab";
 import { mealsTab } from "./meals-tab";
+import { pluginsTab } from "./plugins-tab";
 import { propertiesTab } from "./property-manager";
+import { syncTab } from "./sync-tab";
 import type { SettingsTabContent } from "./tab";
 import { tagsTab } from "./tag-manager";
 import { typesTab } from "./types/type-manager";
@@ -18,5 +20,7 @@ export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> =
   types: typesTab,
   tags: tagsTab,
   properties: propertiesTab,
+  sync: syncTab,
+  plugins: pluginsTab,
   meals: mealsTab,
 };

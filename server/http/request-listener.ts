@@ -73,7 +73,8 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
 
   function fail(error: unknown, request: IncomingMessage, response: ServerResponse): void {
     const failure = toCallError(error);
-    if (failure.code === "server_error" && !request.destroyed) onError(error);
+    // Whoever hangs up in the middle causes nothing that must not happen.
+    if (failure.code === "server_error" && !request.socket.destroyed) onError(error);
     if (response.headersSent) {
       response.destroy();
       return;

@@ -68,10 +68,10 @@ export class RevisionRules {
   put(stream: number, request: PutRequest): PutResult {
     const { address, baseRevId, content, blobHash, meta, author } = request;
     const repeatHash = hashOfRequest(author, address, request.clientSeq, meta);
-    // An answer got lost on its way. The same request gets the same answer, whatever has happened since.
-    const repeated = this.records.repeated(stream, repeatHash);
-    if (repeated) return { status: "stored", isRepeated: true, revision: repeated };
     const head = this.records.head(stream, address);
+    // An answer got lost on its way. The same request gets the same answer, whatever has happened since.
+    const repeated = head && this.records.repeated(stream, repeatHash);
+    if (repeated) return { status: "stored", isRepeated: true, revision: repeated };
     if (!replaces(baseRevId, head)) return { status: "conflict", address, current: head };
     if (blobHash !== null && this.records.blobSize(stream, blobHash) === undefined) return { status: "blob-missing" };
     const room = this.roomFor(stream, content?.length ?? 0);

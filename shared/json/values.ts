@@ -74,6 +74,14 @@ function emptyLike(value: object): object {
   return Array.isArray(value) ? new Array(value.length) : {};
 }
 
+/** Freezes a value and all it holds, and gives it back. */
+export function deepFreeze<T>(value: T): T {
+  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
+  Object.freeze(value);
+  for (const item of Object.values(value)) deepFreeze(item);
+  return value;
+}
+
 /** Whether two JSON values say the same, whatever the order of members. A member without a value counts as missing. */
 export function jsonEqual(
   a: unknown,

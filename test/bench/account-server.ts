@@ -15,7 +15,7 @@ const contents = Array.from({ length: REVISIONS }, (_, at) => randomBytes(500 + 
 export default async function measure(bench: Bench): Promise<void> {
   const server = await ServerProcess.start();
   const times: { put: number; get: number; plainPut: number; plainGet: number }[] = [];
-  for (let run = 0; run < 4; run++) {
+  for (let run = 0; run < 6; run++) {
     const { sessionToken } = await signUp(server.address, `vault${run}`);
     const put = await time(() => putAll(server.address, `vault${run}`, sessionToken));
     const get = await time(() => getAll(server.address, `vault${run}`, sessionToken));
@@ -25,7 +25,7 @@ export default async function measure(bench: Bench): Promise<void> {
     if (run > 0) times.push({ put, get, plainPut, plainGet });
   }
   await server.remove();
-  const median = (name: keyof (typeof times)[number]) => times.map((one) => one[name]).sort((a, b) => a - b)[1]!;
+  const median = (name: keyof (typeof times)[number]) => times.map((one) => one[name]).sort((a, b) => a - b)[2]!;
   bench.row(`${REVISIONS} revisions put over one socket`, median("put"), median("plainPut"));
   bench.row("the same fetched", median("get"), median("plainGet"));
   bench.row("both, at most 3 times", median("put") + median("get"), median("plainPut") + median("plainGet"));
@@ -56,7 +56,7 @@ async function putAll(address: string, vaultId: string, token: string): Promise<
 async function getAll(address: string, vaultId: string, token: string): Promise<void> {
   const socket = await TestSocket.open(address);
   let count = 0;
-  let page = await socket.ask({ ...subscribeFrame(vaultId, token), catchUpPageSize: 500 });
+  let page = await socket.ask(subscribeFrame(vaultId, token));
   while (page.type === "file-sync-catch-up") {
     count += page.revisions.length;
     page = await socket.ask({ type: "file-sync-catch-up-ack", vaultId, catchUpId: page.catchUpId });
@@ -68,11 +68,13 @@ async function getAll(address: string, vaultId: string, token: string): Promise<
 /** The rows that the server writes, by nothing but their statements. */
 function writePlain(folder: string): void {
   const database = openRecords(path.join(folder, "plain.db"));
+  database.exec("INSERT INTO streams (user_id) VALUES ('anna')");
   const content = database.prepare("INSERT INTO contents (stream_id, heads, bytes) VALUES (1, 1, ?)");
   const revision = database.prepare(
     `INSERT INTO revisions (stream_id, clock, rev_id, address, content_id, meta, author, created_at, repeat_hash)
       VALUES (1, ?, ?, ?, ?, ?, 'device', 0, ?)`,
   );
+  const clock = database.prepare("UPDATE streams SET clock = ?, used_bytes = used_bytes + ?");
   const head = database.prepare("INSERT INTO heads (stream_id, address, clock) VALUES (1, ?, ?)");
   const write = database.transaction((from: number) => {
     for (let at = from; at < from + WINDOW; at++) {
@@ -80,6 +82,7 @@ function writePlain(folder: string): void {
       const repeat = contents[at]!.subarray(0, 16);
       revision.run(at, `${at}-aaaaaaaaaaaaaaaa`, pathOf(at), lastInsertRowid, metaOf(at), repeat);
       head.run(pathOf(at), at);
+      clock.run(at, contents[at]!.length);
     }
   });
   for (let from = 0; from < REVISIONS; from += WINDOW) write(from);

@@ -63,7 +63,7 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
     .toMatch(/^- two\n- one\n\nA paragraph, longer <!--\^=\w+-->\n\nMoved away\n$/);
 
   await dragLine(page, "Moved away", road.getByText("Road text"), (height) => [5, height - 1]);
-  await expect.poll(() => bodyOf("Road.md")).toBe("Road text\nMoved away\n");
+  await expect.poll(() => bodyOf("Road.md")).toBe("Road text\n\nMoved away\n");
   await expect.poll(() => bodyOf("Plan.md")).not.toContain("Moved");
   await page.keyboard.press("Control+z");
   await expect.poll(() => bodyOf("Plan.md")).toMatch(/\n\nMoved away\n$/);

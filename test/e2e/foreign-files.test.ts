@@ -1,3 +1,5 @@
+import { chmod } from "node:fs/promises";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
@@ -36,4 +38,43 @@ it("changes no byte of other programs' files, but for the lines that an opened o
     else expect(after).toMatch(/^---\nid: .+\ntitle: Holiday\ncreated: .+\nupdated: .+\n---\n/);
     expect(after?.endsWith(before)).toBe(true);
   }
+});
+
+it("leaves files as they are that are only looked at: in the journal, among habits and under the pointer", async () => {
+  const looked = {
+    "2020-02-01.md": "---\ntype: journal\n---\nFrozen lake\n",
+    "2020-02-02.md": "---\ntype: journal\n---\nThaw\n",
+    "Run.md": "---\ntype: habit\n---\nTwice a week\n",
+    "Letter.md": "Dear all\n",
+  };
+  const application = await Application.start({ files: looked });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Letter" }).hover();
+  await page.getByText("Dear all").waitFor();
+  await page.keyboard.press("Alt+j");
+  await page.getByText("Frozen lake").waitFor();
+  await page.getByText("Thaw").waitFor();
+  await page
+    .getByRole("button", { name: /^Habits/ })
+    .first()
+    .click();
+  await page.locator(".habit-strip").waitFor();
+  await application.stop();
+  for (const [name, before] of Object.entries(looked))
+    expect([name, await application.read(name)]).toEqual([name, before]);
+});
+
+it("saves what is typed into a file that could only be read, once changes are allowed", async () => {
+  const application = await Application.prepare({ files: { "Letter.md": "Dear all\n" } });
+  await chmod(path.join(application.vault, "Letter.md"), 0o444);
+  await application.open();
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Letter" }).click();
+  await page.getByText("Dear all").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" of you");
+  await page.getByRole("button", { name: "Allow changes" }).click();
+  await expect.poll(() => application.read("Letter.md")).toMatch(/^---\nid: [\s\S]*\nDear all of you\n$/);
 });

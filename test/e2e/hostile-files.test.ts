@@ -5,6 +5,7 @@ import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
+import { buildEndlessPdf } from "./pdf-file";
 
 const note = (title: string, text = "") => `---\nid: ${title.toLowerCase()}\ntitle: ${title}\n---\n${text}\n`;
 
@@ -96,4 +97,11 @@ it("goes on beside embedded pages that never end, which keep each other from not
   await page.getByRole("textbox", { name: "Note text" }).press("Control+Home");
   await page.keyboard.type("Words ");
   await page.getByText("Words").waitFor();
+});
+
+it("gives up a page of a PDF that would never be drawn, and shows the others", async () => {
+  const { page } = await startInVault({ "plan.pdf": buildEndlessPdf() });
+  await page.getByRole("treeitem", { name: "plan.pdf" }).click();
+  await page.getByText("Page 1 is too complex to be shown.").waitFor();
+  await page.getByRole("region", { name: "Page 2" }).getByText("Fine").waitFor({ state: "attached" });
 });

@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -135,6 +135,15 @@ it("keeps what was written when the tab is closed at once, and renames both file
     await page.mouse.up();
   });
   await expect.poll(() => strokesOf(application, "Letters.ink.json")).toHaveLength(2);
+
+  // What another program deletes is still to be had, as it was last.
+  await rm(path.join(application.vault, "Letters.ink.json"));
+  await page.getByRole("button", { name: "Earlier versions" }).click();
+  await page.getByRole("option").first().click();
+  await page.getByRole("button", { name: "Restore this version" }).click();
+  await page.getByRole("button", { name: "Restore", exact: true }).click();
+  await editor(page).waitFor();
+  expect(await strokesOf(application, "Letters.ink.json")).toHaveLength(2);
 });
 
 it("moves a page to all that is drawn on it, however small the window gets", async () => {

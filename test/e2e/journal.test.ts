@@ -47,7 +47,7 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await expect.poll(() => read(`Journal — ${missing}.md`)).toContain("Rain");
 });
 
-it("shows a day whose file may only be read, and says why it can't be edited", async () => {
+it("shows a day whose file may only be read, and says that what is typed there isn't saved", async () => {
   const application = await Application.prepare({
     files: { "2020-02-01.md": "---\ntype: journal\n---\nFrozen lake\n" },
   });
@@ -58,5 +58,7 @@ it("shows a day whose file may only be read, and says why it can't be edited", a
   await page.getByRole("treeitem", { name: "2020-02-01" }).waitFor();
   await page.keyboard.press("Alt+j");
   await page.getByText("Frozen lake").click();
-  await page.getByText(/can't be edited: .*read-only/).waitFor();
+  await page.keyboard.type(", and snow");
+  await page.getByText("What you typed isn't saved yet. It is kept here.").waitFor();
+  await page.getByText("Frozen lake, and snow").waitFor();
 });

@@ -75,7 +75,7 @@ it("makes a note of the vault's own type from a template, with the caret where i
   await page.keyboard.type("Here");
   await saved("meetings/Monday.md").toContain("# Monday\n\nHere is where it goes on");
   await saved("meetings/Monday.md").toMatch(/^people: 4$/m);
-  await saved("meetings/Monday.md").toMatch(/^topic: Monday talk$/m);
+  await saved("meetings/Monday.md").toMatch(/^topic: "Monday talk"$/m);
   await saved("meetings/Monday.md").not.toMatch(/^(template|target-type):/m);
 });
 

@@ -11,10 +11,39 @@ export function buildPdf(pages: readonly (readonly string[])[]): string {
       const content = `BT /F1 12 Tf 18 TL 72 740 Td\n${shown}\nET`;
       return [
         `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + index * 2} 0 R>>`,
-        `<</Length ${content.length}>>stream\n${content}\nendstream`,
+        stream("", content),
       ];
     }),
   ];
+  return assemblePdf(objects);
+}
+
+/** A PDF whose first page has patterns of patterns, billions in all. The second says "Fine". */
+export function buildEndlessPdf(): string {
+  const pattern = "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 99/YStep 99";
+  const page = (resources: string, content: number) =>
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources<<${resources}>>/Contents ${content} 0 R>>`;
+  const fill = "/Pattern cs /P scn 0 0 90 90 re f\n";
+  return assemblePdf([
+    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>",
+    page("/Pattern<</P 8 0 R>>", 4),
+    stream("", fill),
+    page("/Font<</F1 7 0 R>>", 6),
+    stream("", "BT /F1 12 Tf 72 740 Td (Fine) Tj ET"),
+    "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding/WinAnsiEncoding>>",
+    ...Array.from({ length: 9 }, (_, level) =>
+      stream(`${pattern}/Resources<</Pattern<</P ${9 + level} 0 R>>>>`, fill.repeat(10)),
+    ),
+    stream(`${pattern}/Resources<<>>`, "0 0 9 9 re f"),
+  ]);
+}
+
+function stream(entries: string, content: string): string {
+  return `<<${entries}/Length ${content.length}>>stream\n${content}\nendstream`;
+}
+
+function assemblePdf(objects: readonly string[]): string {
   let file = "%PDF-1.4\n";
   const places = objects.map((object, index) => {
     const place = file.length;

@@ -40,8 +40,16 @@ it("renames a note whose title is being typed when the window closes", async () 
 });
 
 it("keeps what another program wrote in its own way while properties are visited and added to", async () => {
-  const header = "id: plan\ntitle: Plan\ntags: travel, good food\nrating: 4/5\naliases: Old plan";
-  const application = await Application.start({ files: { "Plan.md": `---\n${header}\n---\nText\n` } });
+  const header = [
+    "tags: travel, good food # mine",
+    "rating: 4/5",
+    "og:title: >-",
+    "  The way",
+    "  [[Home]]",
+    "aliases: Old plan",
+  ].join("\n");
+  const files = { "Plan.md": `---\nid: plan\ntitle: Plan\n${header}\n---\nText\n`, "Home.md": "A house\n" };
+  const application = await Application.start({ files });
   const { page } = application;
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
@@ -50,9 +58,14 @@ it("keeps what another program wrote in its own way while properties are visited
   await page.getByText("+ Add item").click();
   await page.keyboard.type("Road");
   await page.keyboard.press("Enter");
-  await expect
-    .poll(() => application.read("Plan.md"))
-    .toContain("tags: travel, good food, new\nrating: 4/5\naliases: [Old plan, Road]");
+  const changed = header.replace("food", "food, new").replace("Old plan", "[Old plan, Road]");
+  await expect.poll(() => application.read("Plan.md")).toContain(`\n${changed}\n---\nText\n`);
+  await page.getByRole("treeitem", { name: "Home" }).click();
+  await page.getByText("A house").waitFor();
+  await page.getByRole("textbox", { name: "Filename header" }).fill("House");
+  await page.keyboard.press("Enter");
+  const followed = changed.replace("[[Home]]", "[[House]]");
+  await expect.poll(() => application.read("Plan.md")).toContain(`\n${followed}\n---\nText\n`);
 });
 
 it("lets somebody type on while another program adds a property", async () => {

@@ -18,7 +18,7 @@ export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub): Ite
   const scenes = new Map<string, number>();
   return {
     vault: data,
-    getMetaById: (id) => data.getDerivedReadableMetaById(id),
+    getMetaById: (id) => data.getFile(id),
     ensureMetaById: (id, options) => data.ensureMetaById(id, options),
     get: (id) => data.get(id, { backgroundIo: true }),
     getDrawing: (id) => data.getDrawing(id),
@@ -30,7 +30,7 @@ export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub): Ite
       const endings = [hub.subscribe(target, listener)];
       if (target?.kind === "asset") endings.push(hub.retainAsset(target.path));
       let isLive = true;
-      if (target?.kind === "meta" && data.getDerivedReadableMetaById(target.id)?.type === "drawing") {
+      if (target?.kind === "meta" && data.getFile(target.id)?.type === "drawing") {
         const changed = () => {
           scenes.set(target.id, (scenes.get(target.id) ?? 0) + 1);
           listener();

@@ -144,7 +144,7 @@ export async function performExtraction(
     throw new Error("The extracted content could not be verified in the destination.");
   }
 
-  const meta = data.getDerivedReadableMetaById(targetId) ?? {
+  const meta = data.getFile(targetId) ?? {
     id: targetId,
     title: destination.targetTitle,
     subdir: "",

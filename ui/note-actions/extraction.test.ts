@@ -50,7 +50,7 @@ describe("moving text to another note", () => {
       reviseNoteBlocks: async (id: string, revise: (stored: unknown) => unknown) => {
         blocks[id] = revise(blocks[id] ?? null) ?? blocks[id];
       },
-      getDerivedReadableMetaById: () => null,
+      getFile: () => null,
       listAllMeta: () => [],
     } as unknown as VaultDataLayer;
     const ports: ExtractionPorts = { data, templates: createTemplates(data as never), newNoteOptions: () => ({}) };

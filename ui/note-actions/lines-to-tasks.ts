@@ -93,7 +93,7 @@ export async function convertLinesToTasks(
     const lines = text.split("\n");
     const links = tasks.map(({ title }, index) => {
       const id = ids[index]!;
-      return linkInnerForNote(data.getDerivedReadableMetaById(id) ?? { id, title, subdir: "" });
+      return linkInnerForNote(data.getFile(id) ?? { id, title, subdir: "" });
     });
     for (const [at, { index, prefix }] of tasks.entries()) lines[index] = `${prefix}[[${links[at]}]]`;
     const insert = lines.join("\n");

@@ -102,8 +102,7 @@ export async function mergeNotes({
   if (!source) throw new Error("The source file could not be found.");
   if (!target) throw new Error("The destination file could not be found.");
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
-  const textOf = async () => data.getOpenBody(sourceId) ?? (await data.get(sourceId))?.content;
-  const text = data.getOpenBody(sourceId) ?? source.content;
+  const text = (await data.readText(sourceId)) ?? source.content;
   await copyBlocksOfText(data, { from: sourceId, to: targetId, text, source: SOURCE });
   const moved = await textInFolderOf(data, sourceId, targetId, text);
   await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
@@ -112,7 +111,7 @@ export async function mergeNotes({
   }));
   try {
     // What was typed meanwhile isn't in the other note.
-    if ((await textOf()) !== text) throw new Error("The original changed while it was merged.");
+    if ((await data.readText(sourceId)) !== text) throw new Error("The original changed while it was merged.");
     await data.delete_(sourceId, SOURCE);
   } catch (error) {
     throw new SourceKeptError(messageOf(error));
@@ -122,7 +121,7 @@ export async function mergeNotes({
 
 /** A note's text as it reads in the folder of another one: its links and pictures are written from there. */
 async function textInFolderOf(data: VaultDataLayer, noteId: string, targetId: string, text: string): Promise<string> {
-  const [source, target] = [noteId, targetId].map((id) => data.getDerivedReadableMetaById(id));
+  const [source, target] = [noteId, targetId].map((id) => data.getFile(id));
   if (!source || !target || source.subdir === target.subdir) return text;
   const files = new Set<string>();
   for (const { destination } of extractLinkDestinations(text)) {
@@ -136,7 +135,7 @@ async function textInFolderOf(data: VaultDataLayer, noteId: string, targetId: st
 
 /** Asks for a destination and merges the note into it. Gives the destination's id, or null when nothing was merged. */
 export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Promise<string | null> {
-  const source = data.getDerivedReadableMetaById(sourceId);
+  const source = data.getFile(sourceId);
   if (!source) return null;
   const target = await chooseMergeTarget(source, data.listAllMeta());
   if (!target) return null;

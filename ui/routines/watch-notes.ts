@@ -1,11 +1,11 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { listNotesAndFilesOfType } from "../vault/index/file-records";
+import { fileChangesOf } from "../vault/index/file-changes";
 import type { NoteMeta } from "../vault/index/records";
 
 const REST_MS = 50;
 
 type Listener = (notes: readonly NoteMeta[]) => void;
-type Watched = Pick<VaultDataLayer, "listAllMeta" | "listBare" | "onVaultChange">;
+type Watched = Pick<VaultDataLayer, "listFilesOfType" | "onVaultChange">;
 
 export function watchTasks(data: Watched, listener: Listener): () => void {
   return watchNotes(data, "task", listener);
@@ -16,14 +16,15 @@ export function watchNotes(data: Watched, wanted: string, listener: Listener): (
   let known = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const read = () => {
-    const notes = listNotesAndFilesOfType(data, wanted);
+    const notes = data.listFilesOfType(wanted);
     known = new Set(notes.map(({ id }) => id));
     listener(notes);
   };
-  const stop = data.onVaultChange(({ affectedTypes, changes, fullReset }) => {
+  const stop = data.onVaultChange((event) => {
+    const { affectedTypes, fullReset } = event;
     const isAffected =
       affectedTypes.includes(wanted) ||
-      changes.some(({ id, meta }) => meta?.type === wanted || (id !== undefined && known.has(id)));
+      fileChangesOf(event).some(({ id, meta }) => meta?.type === wanted || (id !== undefined && known.has(id)));
     if (!isAffected && !fullReset) return;
     // A thousand changes in a row are one.
     clearTimeout(timer);

@@ -1,8 +1,9 @@
 import { bindApiKeysToVault, startApiKeys } from "../ai/selected-model/keys/api-keys";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../vault/index/changes";
 import { fileKeyOf, notePath } from "../vault/index/path-rules";
-import { whenVaultOpens } from "./workspace-vault";
+import { openVaultData, whenVaultOpens } from "./workspace-vault";
 
 /** Only on machines that have an engine. */
 async function followOnDeviceModels(): Promise<void> {
@@ -29,8 +30,15 @@ export function startAiServices(): void {
   if (globalThis.quimbelLocalLlm) void followOnDeviceModels();
   const tellOfFailure = (error: unknown) => console.warn("[ai] the API keys could not be read", error);
   startApiKeys().catch(tellOfFailure);
+  const sync = getGlobalSyncHandle();
+  const bind = (vault: VaultDataLayer) => void bindApiKeysToVault(sync, vault).catch(tellOfFailure);
+  // The folder may get another vault of the account, or none.
+  sync.onWorkspaceStatusChange(() => {
+    const vault = openVaultData();
+    if (vault) bind(vault);
+  });
   whenVaultOpens((vault) => {
-    bindApiKeysToVault(getGlobalSyncHandle(), vault).catch(tellOfFailure);
+    bind(vault);
     vault.onVaultChange(forgetLockedTexts);
   });
 }

@@ -7,6 +7,7 @@ import { registerNativeFetchCapabilities } from "../meals/import/native-fetch";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { registerNativePluginNetworkTransport } from "../plugins/services/network/registered-transport";
 import { registerReminderNotifier } from "../routines/reminders/notification-plan";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
@@ -38,6 +39,7 @@ export async function startDesktopPlatform(): Promise<AppInfo | null> {
     features: {
       registerReminderNotifier,
       registerNativeFetchCapabilities,
+      registerPluginNetworkTransport: registerNativePluginNetworkTransport,
       registerTranscriptSource: (transport, source) =>
         registerTranscriptSource(createYouTubeTranscriptSource(transport, source)),
       registerExternalFileOpenAdapter(opener) {

@@ -1,10 +1,9 @@
 import { followLinks } from "../editor/kit/interactions/follow-links";
-import { installPreviewServices, previewServices } from "../editor/kit/preview/services";
+import { installPreviewServices } from "../editor/kit/preview/services";
 import { installEditorServices, type SelectionExtraction } from "../editor/kit/services";
 import { editorSourceNoteId } from "../editor/kit/state-values";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { scanPropertyTokens } from "../editor/properties/property-tokens";
-import { ANCHOR_FENCES } from "../editor/records/constants";
 import { installInkViews } from "../ink/embeds/install-ink-views";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import type { ExtractionDestination } from "../note-actions/extract-selection";
@@ -13,6 +12,7 @@ import { createTemplates, type NoteTemplates } from "../note-actions/templates";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { openWhenLoaded } from "./kit/keep-typing";
+import { openPlugins, pluginBlockHost } from "./plugins";
 import { createFileReferencesButton } from "./references-panel/show-references";
 import { createVaultReferencePorts } from "./references-panel/vault-ports";
 import { type TaggedDocuments, tagDataOf } from "./tag-data";
@@ -38,7 +38,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       tags: () => tags,
       holdActiveNoteOpen,
       templates,
-      drawnBlocks,
+      pluginBlocks: async () => (await openPlugins()).listMarkdownBlocks(),
       askRegionLayout: () =>
         openWhenLoaded(import("../editor/note-editor/regions/layout-dialog"), ({ showRegionLayoutDialog }) =>
           showRegionLayoutDialog({ heading: "Add region", confirmText: "Create" }),
@@ -73,6 +73,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         readLockedNoteContent: (noteId) => vault.readLockedNote(noteId),
         ensureLockerUnlocked: () => withLockedNotes(({ ensureLockerUnlocked }) => ensureLockerUnlocked()),
       }),
+      markdownBlockHost: () => pluginBlockHost,
       loadSearchView: () => import("../search/view/mount"),
       loadAggregateView: () => import("../search/view/aggregate/aggregate-widget"),
       propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue },
@@ -83,12 +84,6 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
   return () => {
     for (const end of endings) end();
   };
-}
-
-/** Blocks of plug-ins are drawn once there are plug-ins. */
-function drawnBlocks(): ReadonlySet<string> {
-  const hasPlugins = previewServices().markdownBlockHost?.() != null;
-  return new Set([...ANCHOR_FENCES].flatMap(([info, type]) => (type !== null || hasPlugins ? [info] : [])));
 }
 
 /** A password that is typed at once waits for its question. */

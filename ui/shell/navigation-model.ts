@@ -1,5 +1,6 @@
 import { buildElement } from "./kit/build-element";
-import { createIcon } from "./kit/icons";
+import { createIconButton } from "./kit/controls";
+import { pluginIcon } from "./kit/icons";
 import type { CorePageEntry, PluginPageEntry } from "./workspace-renderer/records/core-pages";
 import type { ShellActions } from "./workspace-renderer/records/shell-actions";
 import type {
@@ -67,21 +68,20 @@ export class ShellNavigationModel {
     if (!iconSidebar) return;
     for (const button of iconSidebar.querySelectorAll('[data-plugin-navigation="true"]')) button.remove();
     iconSidebar.querySelector(".sidebar-primary")?.append(
-      ...state.pluginNavigationItems.map(({ view, pluginId, title }) =>
-        buildElement(
-          "button",
-          {
-            type: "button",
-            class: "sidebar-icon sidebar-icon-plugin",
+      ...state.pluginNavigationItems.map(({ view, pluginId, title, icon }) => {
+        const button = createIconButton({
+          label: title,
+          icon: pluginIcon(icon),
+          attributes: {
+            class: "kit-icon-button sidebar-icon sidebar-icon-plugin",
             "data-nav": view,
             "data-plugin-navigation": "true",
             "data-plugin-id": pluginId,
-            title,
-            "aria-label": title,
           },
-          createIcon("plugin"),
-        ),
-      ),
+        });
+        button.append(buildElement("span", { class: "sidebar-icon-label", text: title }));
+        return button;
+      }),
     );
   }
 

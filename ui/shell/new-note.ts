@@ -64,7 +64,7 @@ export async function createNoteFromShell(
       mayTryAgain = false;
       // In a large vault, taking the note in and showing it are each enough for a turn.
       await nextTurn();
-      const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
+      const meta = request.insertLink ? data.getFile(id) : null;
       // Whoever leaves a link goes on writing where they are.
       if (meta && linkPlace?.insert(meta)) {
         hasCaret = true;

@@ -79,7 +79,7 @@ it("lists the views of plug-ins after its own pages, and draws a button for each
   const model = new ShellNavigationModel({ corePages: CORE_PAGES, state: workspaceState, actions, iconSidebar });
   const live: PluginPageEntry = { id: "l:v", title: "Live", pluginView: true, pluginId: "l" };
   const plugIns = () => workspaceState.pages.slice(CORE_PAGES.length).map(({ id }) => id);
-  const buttons = () => [...iconSidebar.querySelectorAll("button")].map((button) => button.title || button.textContent);
+  const buttons = () => [...iconSidebar.querySelectorAll("button")].map((button) => button.textContent);
 
   model.setLiveViews([live]);
   expect(plugIns()).toEqual(["l:v"]);

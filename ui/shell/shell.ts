@@ -1,8 +1,10 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
+import { pluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { installWeekStartSource } from "../search/dates/context";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
@@ -33,6 +35,7 @@ import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell, writeNoteFromStart } from "./new-note";
 import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
 import { createPageNavigation, rememberShownPage } from "./page-navigation";
+import { followPlugins, openPlugins, pluginViewerRoute, providePluginShell } from "./plugins";
 import { provideQuickOpenCommands } from "./quick-open/command-entries";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { availableSettingsTabs } from "./settings/settings-tabs";
@@ -62,7 +65,7 @@ import {
   preloadCorePageModule,
 } from "./workspace-renderer/page-loader";
 import { RecentItems } from "./workspace-renderer/recent-items";
-import { CORE_PAGES } from "./workspace-renderer/records/core-pages";
+import { CORE_PAGES, isPluginPage } from "./workspace-renderer/records/core-pages";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import { newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
@@ -79,6 +82,7 @@ const notesPage = CORE_PAGES.find(({ id }) => id === "notes");
 let workspace: Workspace | null = null;
 let sidebar: IconSidebar | null = null;
 let filePanel: FilePanel | null = null;
+let failedBefore = false;
 let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
@@ -140,7 +144,8 @@ async function openShell(): Promise<void> {
   if (isDesktop()) {
     startupProgress.stage("platform");
     const info = await startDesktopPlatform();
-    if (info?.failedBefore) closedTabs.keepClosed();
+    failedBefore = info?.failedBefore ?? false;
+    if (failedBefore) closedTabs.keepClosed();
   }
   // Most starts show a note, whose editor is the largest part of the application.
   if (notesPage) preloadCorePageModule(notesPage).catch(() => {});
@@ -169,12 +174,23 @@ function offerAnotherFolder(error: unknown): never {
 
 async function openWorkspace(): Promise<void> {
   startupProgress.stage("workspace");
+  providePluginShell({
+    failedBefore,
+    shortcuts: shortcutRegistry,
+    iconSidebar: document.getElementById("icon-sidebar"),
+    workspace: () => workspace,
+  });
   const open = showWorkspace();
   await nextTurn();
   await openDrawer();
   startupProgress.milestone("workspace-visible");
   void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
   void import("./ai-services").then(({ startAiServices }) => startAiServices());
+  whenVaultOpens(() => {
+    getGlobalSyncHandle()
+      .start()
+      .catch((error: unknown) => console.warn("[sync] could not start", error));
+  });
   followVaultFolder();
   if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
     showWelcome();
@@ -196,6 +212,7 @@ async function openWorkspace(): Promise<void> {
   // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([open.visiblePagesMounted, patience]);
+  followPlugins();
   // Whoever begins with something else opens a note next.
   requestIdleCallback(() => void (notesPage && loadCorePageModule(notesPage).catch(() => {})));
   await lastNoteIsReplaceable();
@@ -208,18 +225,21 @@ function showWorkspace(): Workspace {
     store: localStorage,
     vaultKey: activeVaultKey,
     loadPage: (page) =>
-      loadCorePageModule(page).catch((error: unknown) => {
-        void tellOfUpdate();
-        throw error;
-      }),
+      isPluginPage(page)
+        ? openPlugins().then((plugins) => plugins.loadView(page))
+        : loadCorePageModule(page).catch((error: unknown) => {
+            void tellOfUpdate();
+            throw error;
+          }),
+    disablePlugin: async (page) => (await openPlugins()).disable(page),
+    pageServices: () => pluginNoteActions,
     vault: workspaceVault,
     assetRoute: builtAssetPageRoute,
+    pluginFileViewer: pluginViewerRoute,
     recentItems,
     favourites: itemFavourites,
     revealFolder: (path) => void showFolderInFilePanel(path),
   });
-  // Nothing adds pages later, so a tab of one that is missing need not wait for it.
-  workspace.refreshWorkspacePages({ settled: true });
   if (workspaceState.vaultReady) closedTabs.offer();
   return workspace;
 }
@@ -308,7 +328,7 @@ function showWelcome(): void {
 }
 
 function fillShellActions(): void {
-  const findItem = (id: string) => openVaultData()?.getDerivedReadableMetaById(id);
+  const findItem = (id: string) => openVaultData()?.getFile(id);
   const navigation = createPageNavigation({
     state: workspaceState,
     workspace: () => workspace,
@@ -329,6 +349,7 @@ function fillShellActions(): void {
   Object.assign(shellActions, navigation, {
     initVaultData,
     openQuickOpen: quickOpen.open,
+    renderNavTree: () => sidebar?.update(),
     newNoteFromShell: newNote,
     newNoteAhead: () =>
       showNewNoteAhead({

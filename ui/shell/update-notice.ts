@@ -1,7 +1,6 @@
-import { messageOf } from "../../shared/error-message";
-import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
 import { checkBuildVersion } from "./build-version";
 import { showToast } from "./kit/toast";
+import { reloadWindow } from "./reload-window";
 
 /** Which build runs; the bundler writes it here and into `build-version.json`. */
 declare const __QUIMBEL_BUILD__: string;
@@ -19,19 +18,10 @@ export async function tellOfUpdate(): Promise<void> {
   isShown = true;
   showToast({
     message: "Quimbel was updated. Reload the window to go on with the new version.",
-    action: { label: "Reload", onClick: () => void reload() },
+    action: { label: "Reload", onClick: () => void reloadWindow() },
     duration: 0,
     onDismiss: () => {
       isShown = false;
     },
   });
-}
-
-async function reload(): Promise<void> {
-  try {
-    await quiesceForVaultSwitch();
-    location.reload();
-  } catch (error) {
-    showToast({ message: `The window stays open, since a note could not be saved: ${messageOf(error)}` });
-  }
 }

@@ -17,7 +17,7 @@ export function provideNoteCommands(
 ): void {
   const commands = createNoteCommands({
     activeParams,
-    getMeta: (noteId) => openVaultData()?.getDerivedReadableMetaById(noteId),
+    getMeta: (noteId) => openVaultData()?.getFile(noteId),
     folderTree: () => requireVaultData().listFolderTree(),
     moveFile: (noteId, folder) => requireVaultData().moveFile(noteId, folder),
     async writeNoteProperty(noteId, key, value, { current }) {

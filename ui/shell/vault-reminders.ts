@@ -6,9 +6,7 @@ import { createReminderTray } from "../routines/reminders/reminder-tray";
 import { remindAtKey } from "../routines/reminders/reminders";
 import { watchTasks } from "../routines/watch-notes";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { adoptedNoteId } from "../vault/data-layer/notes/adopted-id";
 import { getSettings } from "../vault/settings/settings";
-import { goOnWhenReady } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
 
@@ -16,19 +14,16 @@ import { shellActions } from "./workspace-renderer/records/shell-actions";
 export function showVaultReminders(vault: VaultDataLayer): () => void {
   const data = createPaneData(vault);
   const writeRemindAt = async (taskId: string, value: string) => {
-    const noteId = await adoptedNoteId(vault, taskId);
+    const noteId = await vault.ensureId(taskId);
     if (value === "" && data.deleteProperty) await data.deleteProperty(noteId, remindAtKey);
     else await writeNoteProperty(noteId, remindAtKey, value, { data });
   };
   const tray = createReminderTray({
-    openNote: (id) =>
-      void goOnWhenReady(adoptedNoteId(vault, id), (noteId) => shellActions.shellNavigate?.("notes", { noteId })).catch(
-        (error: unknown) => showToast({ message: `The task could not be opened: ${messageOf(error)}` }),
-      ),
+    openNote: (noteId) => shellActions.shellNavigate?.("notes", { noteId }),
     subscribeTasks: (listener) => watchTasks(vault, listener),
     writeRemindAt,
     async completeTask(task) {
-      const id = await adoptedNoteId(vault, task.id);
+      const id = await vault.ensureId(task.id);
       // The index knows too little of a rule to tell whether the task comes back.
       const note = await vault.get(id);
       if (!note) throw new Error("The task is no longer there.");
@@ -51,7 +46,7 @@ export function showVaultReminders(vault: VaultDataLayer): () => void {
     showToast,
     notifier: getReminderNotifier(),
     isPublic: (noteId) => {
-      const meta = vault.getDerivedReadableMetaById(noteId);
+      const meta = vault.getFile(noteId);
       return meta != null && meta.private !== true;
     },
   });

@@ -51,5 +51,5 @@ function isPropertyIn(data: VaultDataLayer, store: PropertyDefinitionStore, name
   const key = name.toLowerCase();
   const known = [...Object.keys(BUILTIN_PROPERTY_FIELDS), ...Object.keys(store.getPropertyDefinitionsSnapshot())];
   if (known.some((other) => other.toLowerCase() === key)) return true;
-  return data.listAllMeta().some((meta) => customValue(meta.custom, name) !== undefined);
+  return data.listFiles().some((meta) => customValue(meta.custom, name) !== undefined);
 }

@@ -1,4 +1,5 @@
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
 import { settingsReader } from "../vault/settings/settings";
 import { createSourceWriteRuntime } from "../vault/source-writes/source-write-runtime";
@@ -20,7 +21,10 @@ export const windowVault: VaultData = createVaultData({
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   requestVaultFolder,
   createSourceWriteRuntime,
-  onFilesReady: (fs) => void showLastNoteAhead(fs),
+  onFilesReady(fs) {
+    getGlobalSyncHandle().openFolder(fs);
+    void showLastNoteAhead(fs);
+  },
   dataLayerExtras: () => ({
     settings: settingsReader,
     onTaskOccurrenceDone: tellOfDoneOccurrence,

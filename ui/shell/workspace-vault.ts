@@ -1,5 +1,7 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { getWorkspaceScope, requireVaultData, whenDataLayerInstalled } from "../vault/data-layer/workspace-scope";
+import { newKeysOf } from "../vault/index/file-changes";
+import { pathOfFileKey } from "../vault/index/path-rules";
 import type { WorkspaceVault } from "./workspace-renderer/ports";
 
 /** The data of the open vault, or null before one is open. */
@@ -24,8 +26,8 @@ export function whenVaultOpens(listener: (data: VaultDataLayer) => void): () => 
 
 /** The open vault as the workspace sees it. */
 export const workspaceVault: WorkspaceVault = {
-  getMetaById: (id) => openVaultData()?.getDerivedReadableMetaById(id),
-  listAllMeta: () => openVaultData()?.listAllMeta() ?? [],
+  getMetaById: (id) => openVaultData()?.getFile(id),
+  listAllMeta: () => openVaultData()?.listFiles() ?? [],
   resolveTitle: (title) => openVaultData()?.resolveTitle(title),
   resolveBlock: async (noteId, blockId) => openVaultData()?.resolveBlock(noteId, blockId),
   resolveWikilinkTarget: async (target, { targetNoteId, sourceNoteId }) =>
@@ -35,5 +37,11 @@ export const workspaceVault: WorkspaceVault = {
     const data = requireVaultData();
     return { subscribe: (listener) => data.onVaultChange(listener) };
   },
+  openFile: (key) => (pathOfFileKey(key) === null ? null : (openVaultData()?.openFile(key) ?? null)),
+  subscribeFileKeys: (listener) =>
+    openVaultData()?.onVaultChange((event) => {
+      const keys = newKeysOf(event);
+      if (keys.size > 0) listener(keys);
+    }) ?? (() => {}),
   subscribeFilePathMoves: (listener) => openVaultData()?.onFilePathMoves(listener) ?? (() => {}),
 };

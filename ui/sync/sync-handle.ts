@@ -1,45 +1,140 @@
+import type { IVaultFs } from "../../shared/fs/types";
+import { SYNC_BINDING_PATH } from "./records/binding-path";
+import type { SyncHandle, WorkspaceSyncStatus } from "./records/sync-handle";
 import type { SyncStatus } from "./records/sync-status";
+import type { SyncController } from "./runner/sync-controller";
+import { publishSyncState } from "./sync-status";
 
-/** What the open folder is to sync. */
-export type WorkspaceSyncStatus = { readonly kind: "personal" };
+/**
+ * Sync of this window. What does the work is loaded once a folder or a person asks for it: a vault without an account
+ * has none of it.
+ */
+export class WindowSync implements SyncHandle {
+  private readonly statusListeners = new Set<(status: SyncStatus) => void>();
+  private readonly workspaceListeners = new Set<(status: WorkspaceSyncStatus) => void>();
+  private controller: SyncController | null = null;
+  private opening: Promise<SyncController> | null = null;
+  private isBound: Promise<boolean> = Promise.resolve(false);
 
-/** The one object through which the rest of the interface drives sync. */
-export interface SyncHandle {
-  start(): Promise<void>;
-  stop(): Promise<void>;
-  suspendForAppBackground(): Promise<void>;
-  resumeFromAppBackground(): Promise<void>;
-  flushLiveDocs(): Promise<void>;
-  status(): SyncStatus;
-  workspaceStatus(): WorkspaceSyncStatus;
-  /** The account's vault that this folder is synced with, if any. */
-  currentVaultId(): string | null;
-  onStatusChange(listener: (status: SyncStatus) => void): () => void;
-  /** Seals a secret with the vault's key. It opens only with the same context. */
-  encryptVaultSecret(context: Uint8Array, plaintext: Uint8Array): Promise<Uint8Array>;
-  decryptVaultSecret(context: Uint8Array, sealed: Uint8Array): Promise<Uint8Array>;
+  constructor(private readonly loadEntry = () => import("./sync-entry")) {}
+
+  /**
+   * Looks whether a folder is bound to an account, before anybody works in it: one whose binding can't be read is only
+   * to be looked at.
+   */
+  openFolder(fs: IVaultFs): void {
+    const old = this.forget();
+    this.isBound = (async () => {
+      await old;
+      if (!(await fs.stat(SYNC_BINDING_PATH))) return false;
+      await (await this.loadEntry()).publishFolderWorkspace(fs);
+      return true;
+    })();
+    this.isBound.catch((error: unknown) => console.warn("[sync] the folder’s binding could not be read", error));
+  }
+
+  /** The controller of the open folder, for whoever wants to change what it syncs with. */
+  ensureController(): Promise<SyncController> {
+    if (this.opening) return this.opening;
+    const opening = this.openController();
+    this.opening = opening;
+    opening.catch(() => {
+      if (this.opening === opening) this.opening = null;
+    });
+    return opening;
+  }
+
+  async start(): Promise<void> {
+    if (this.controller || (await this.isBound)) await (await this.ensureController()).start();
+  }
+
+  async stop(): Promise<void> {
+    await this.controller?.stop();
+  }
+
+  async suspendForAppBackground(): Promise<void> {
+    await this.controller?.suspendForAppBackground();
+  }
+
+  async resumeFromAppBackground(): Promise<void> {
+    await this.controller?.resumeFromAppBackground();
+  }
+
+  async flushLiveDocs(): Promise<void> {
+    await this.controller?.flushLiveDocs();
+  }
+
+  /** Makes this window the one that may change the vault. */
+  async claimVaultLock(): Promise<void> {
+    await this.controller?.claimVaultLock();
+  }
+
+  status(): SyncStatus {
+    return this.controller?.status() ?? { kind: "idle" };
+  }
+
+  onStatusChange(listener: (status: SyncStatus) => void): () => void {
+    this.statusListeners.add(listener);
+    return () => this.statusListeners.delete(listener);
+  }
+
+  workspaceStatus(): WorkspaceSyncStatus {
+    return this.controller?.workspaceStatus() ?? { kind: "personal" };
+  }
+
+  onWorkspaceStatusChange(listener: (status: WorkspaceSyncStatus) => void): () => void {
+    this.workspaceListeners.add(listener);
+    return () => this.workspaceListeners.delete(listener);
+  }
+
+  currentVaultId(): string | null {
+    return this.controller?.currentVaultId() ?? null;
+  }
+
+  async encryptVaultSecret(context: Uint8Array, plaintext: Uint8Array): Promise<Uint8Array> {
+    return this.synced().encryptVaultSecret(context, plaintext);
+  }
+
+  async decryptVaultSecret(context: Uint8Array, sealed: Uint8Array): Promise<Uint8Array> {
+    return this.synced().decryptVaultSecret(context, sealed);
+  }
+
+  /** Everything begins anew, as with another account server. */
+  async restart(): Promise<void> {
+    await this.forget();
+    await this.start();
+  }
+
+  private synced(): SyncController {
+    if (!this.controller) throw new Error("No synced vault is active");
+    return this.controller;
+  }
+
+  private async openController(): Promise<SyncController> {
+    const { openFolderController } = await this.loadEntry();
+    const controller = openFolderController();
+    this.controller = controller;
+    controller.onStatusChange((status) => {
+      publishSyncState(status);
+      for (const listener of [...this.statusListeners]) listener(status);
+    });
+    controller.onWorkspaceStatusChange((status) => {
+      for (const listener of [...this.workspaceListeners]) listener(status);
+    });
+    return controller;
+  }
+
+  /** What the folder has on this device stays: it may be opened again. */
+  private async forget(): Promise<void> {
+    const { controller } = this;
+    this.controller = null;
+    this.opening = null;
+    await controller?.dispose();
+  }
 }
 
-const nothing = async () => {};
-const noVault = async () => {
-  throw new Error("No synced vault is active");
-};
+const windowSync = new WindowSync();
 
-/** Sync of a vault that belongs to no account: everything stays in the person's own folder. */
-const localSync: SyncHandle = Object.freeze<SyncHandle>({
-  start: nothing,
-  stop: nothing,
-  suspendForAppBackground: nothing,
-  resumeFromAppBackground: nothing,
-  flushLiveDocs: nothing,
-  status: () => ({ kind: "idle" }),
-  workspaceStatus: () => ({ kind: "personal" }),
-  currentVaultId: () => null,
-  onStatusChange: () => () => {},
-  encryptVaultSecret: noVault,
-  decryptVaultSecret: noVault,
-});
-
-export function getGlobalSyncHandle(): SyncHandle {
-  return localSync;
+export function getGlobalSyncHandle(): WindowSync {
+  return windowSync;
 }

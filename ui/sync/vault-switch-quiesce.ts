@@ -2,7 +2,8 @@ import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { pauseNoteSessionInput } from "../shell/note-session/note-sessions";
 import { flushOpenDocuments } from "../shell/open-documents";
-import { getGlobalSyncHandle, type SyncHandle } from "./sync-handle";
+import type { SyncHandle } from "./records/sync-handle";
+import { getGlobalSyncHandle } from "./sync-handle";
 
 export interface QuiescePorts {
   pauseNoteSessionInput(): { flush(): Promise<void>; resume(): void | Promise<void> };

@@ -1,4 +1,4 @@
-/** What a plug-in's file viewer is mounted with. */
+/** What the page that shows a file asks of a plug-in's viewer. */
 export interface PluginViewerRequest {
   readonly viewerId: string;
   readonly path: string;
@@ -18,16 +18,28 @@ export interface PluginViewerHandle {
   getState?(): unknown;
 }
 
-/** Mounts the file viewers of plug-ins. Refusals are errors with a sentence for the person. */
+export interface PluginViewerChoice {
+  readonly id: string;
+  readonly title: string;
+}
+
+/** The file viewers of plug-ins. Refusals are errors with a sentence for the person. */
 export interface PluginFileViewers {
   mount(request: PluginViewerRequest): Promise<PluginViewerHandle>;
+  /** Those that can show a file. */
+  candidates(path: string): readonly PluginViewerChoice[];
+  /** The viewer that shows all files of this kind; null for the application's own. */
+  defaultFor(path: string): string | null;
+  setDefault(path: string, viewerId: string | null): void;
 }
 
 let provided: PluginFileViewers | null = null;
+const listeners = new Set<() => void>();
 
-/** To be called by whoever runs plug-ins. The answer takes it back. */
+/** To be called by whoever runs plug-ins, again whenever their viewers changed. The answer takes it back. */
 export function providePluginFileViewers(viewers: PluginFileViewers): () => void {
   provided = viewers;
+  for (const listener of [...listeners]) listener();
   return () => {
     if (provided === viewers) provided = null;
   };
@@ -35,4 +47,10 @@ export function providePluginFileViewers(viewers: PluginFileViewers): () => void
 
 export function pluginFileViewers(): PluginFileViewers | null {
   return provided;
+}
+
+/** Told when viewers came or went: plug-ins start after the first files are there. The answer ends that. */
+export function onPluginFileViewersChange(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
 }

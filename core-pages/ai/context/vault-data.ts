@@ -20,7 +20,7 @@ function withLineFeeds(text: string): string {
 /** The open vault for the assistant's tools. What is private or locked isn't there for them, whatever they ask. */
 export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
   const readable = (noteId: string) => {
-    const meta = vault.getDerivedReadableMetaById(noteId);
+    const meta = vault.getFile(noteId);
     return meta && !meta.private && !meta.locked ? meta : null;
   };
   const assertReadable = (noteId: string) => {
@@ -78,16 +78,11 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       const noteId = bare ? await vault.adoptAndOpen(bare) : given;
       assertReadable(noteId);
       await vault.keepPresentVersion(noteId, source);
-      const isOpen = vault.getOpenBody(noteId) !== null;
-      if (body && isOpen) await vault.applyStructuralBody(noteId, body, { source });
-      const changesBody = body !== undefined && !isOpen;
-      if (fields || changesBody) {
-        await vault.update(noteId, {}, undefined, source, source, {
-          revise: ({ frontmatter, content }) => ({
-            ...(fields && { fields: fields(frontmatter) }),
-            ...(changesBody && { body: body(content) }),
-          }),
-        });
+      if (fields || body) {
+        await vault.reviseNote(noteId, source, (current, frontmatter) => ({
+          ...(fields && { fields: fields(frontmatter) }),
+          ...(body && { body: body(current) }),
+        }));
       }
       if (title !== undefined) await vault.update(noteId, { title }, undefined, source, source);
       return noteId;

@@ -61,7 +61,7 @@ async function sortKeys(
   selection: readonly string[],
   { field }: NonNullable<CanvasArrangeRequest["sort"]>,
 ): Promise<KeyOf | null> {
-  if (field !== "property") return canvasSortKeyOf(field, (noteId) => editor.data.getDerivedReadableMetaById(noteId));
+  if (field !== "property") return canvasSortKeyOf(field, (noteId) => editor.data.getFile(noteId));
   const name = await showPromptDialog({
     heading: "Sort by property",
     message: "Enter the property name, such as status, due or a custom frontmatter key.",

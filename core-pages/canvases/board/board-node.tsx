@@ -82,7 +82,7 @@ function topOfPile(editor: CanvasEditorInternals, data: CanvasBoardNode["data"])
   if (!top) return NO_TOP;
   const target = asPlainObject(top.data.props["target"]);
   return {
-    pileTopLabel: canvasCardLabel(top.data, (id) => editor.data.getDerivedReadableMetaById(id)),
+    pileTopLabel: canvasCardLabel(top.data, (id) => editor.data.getFile(id)),
     pileTopNoteId: target["kind"] === "meta" ? String(target["id"]) : null,
   };
 }

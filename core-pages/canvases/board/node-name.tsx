@@ -34,7 +34,7 @@ export function NodeName({ data }: { readonly data: CanvasStoredNodeData }) {
   useEffect(() => invalidationStore.subscribe(target, redraw), [invalidationStore, target]);
   const { text, label } = props;
   const own = [text, label].find((value): value is string => typeof value === "string" && value !== "");
-  const shown = canvasCardLabel({ props }, (id) => editor.data.getDerivedReadableMetaById(id));
+  const shown = canvasCardLabel({ props }, (id) => editor.data.getFile(id));
   const name = shown || (target?.kind === "asset" ? fileNameOf(target.path) : "") || own || "";
   return (
     <span id={nodeNameId(data.canvasId, data.canvasNodeId)} hidden>

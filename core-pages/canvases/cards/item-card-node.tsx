@@ -42,7 +42,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
       {isEditing && card.target?.kind === "meta" ? (
         <CanvasNoteCardEditor
           noteId={card.target.id}
-          title={editor.data.getDerivedReadableMetaById(card.target.id)?.title ?? ""}
+          title={editor.data.getFile(card.target.id)?.title ?? ""}
           onNavigate={({ id: noteId, lineNumber, highlightLine }) =>
             data.onOpenToRight({
               kind: "meta",
@@ -57,9 +57,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
         <CardTitle target={card.target} data={data} />
       ) : card.target?.kind === "meta" && isPlainObject(mapState) ? (
         <div className="canvas-map-card">
-          <header className="canvas-map-title">
-            {editor.data.getDerivedReadableMetaById(card.target.id)?.title ?? "Missing note"}
-          </header>
+          <header className="canvas-map-title">{editor.data.getFile(card.target.id)?.title ?? "Missing note"}</header>
           <NoteMap
             nodeId={id}
             noteId={card.target.id}
@@ -188,7 +186,7 @@ function CardTitle({ target, data }: { readonly target: ItemTarget | null; reado
     target?.kind === "asset"
       ? fileNameOf(target.path)
       : target?.kind === "meta"
-        ? (editor.data.getDerivedReadableMetaById(target.id)?.title ?? "Missing note")
+        ? (editor.data.getFile(target.id)?.title ?? "Missing note")
         : "";
   return <div className="canvas-item-card-title">{title || "Untitled"}</div>;
 }

@@ -12,7 +12,7 @@ export function MindmapNode({ id, data, width = 0, height = 0 }: CanvasNodeCompo
   const editor = useCanvasEditor();
   const target = normalizeItemCardTarget(data.props["target"]);
   const noteId = target?.kind === "meta" ? target.id : null;
-  const meta = noteId === null ? null : editor.data.getDerivedReadableMetaById(noteId);
+  const meta = noteId === null ? null : editor.data.getFile(noteId);
   const title = meta?.title || String(data.props["lastKnownText"] ?? "") || "Missing note";
   const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
   return (

@@ -52,7 +52,7 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
         host: host.current,
         state,
         signal: closing.signal,
-        getTitle: () => vault.getDerivedReadableMetaById(noteId)?.title ?? "",
+        getTitle: () => vault.getFile(noteId)?.title ?? "",
         onTitleChange: ofNote,
         onHoverWikilink: null,
         outerZoom: () => view.get().viewport.zoom,

@@ -88,6 +88,6 @@ function textOf({ data }: CanvasEditorInternals, node: CanvasNode): string {
   if (typeof url === "string") return url;
   const target = normalizeItemCardTarget(node.props["target"]);
   if (target?.kind === "asset") return `[[${target.path}]]`;
-  const meta = target?.kind === "meta" ? data.getDerivedReadableMetaById(target.id) : null;
+  const meta = target?.kind === "meta" ? data.getFile(target.id) : null;
   return meta ? `[[${linkInnerForNote(meta)}]]` : canvasCardLabel(node);
 }

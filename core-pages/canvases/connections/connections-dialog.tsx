@@ -181,7 +181,7 @@ function OpenConnections({ editor, nodeId }: CanvasLayerProps & { readonly nodeI
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const { neighborhood, error } = useCardLinks(editor, nodeId);
   const noteId = neighborhood?.subject.noteId;
-  const title = (noteId && editor.data.getDerivedReadableMetaById(noteId)?.title) || "";
+  const title = (noteId && editor.data.getFile(noteId)?.title) || "";
   const close = () => {
     editor.view.set({ connectionsOf: null });
     keepFocusOnBoard(editor, nodeId);

@@ -4,8 +4,7 @@ import { type BlockMoveData, dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes
 /** Notes in memory. `meanwhile` runs once, before the first write of a note. */
 function notes(bodies: Record<string, string>, meanwhile: Record<string, () => void> = {}) {
   const dataApi = {
-    getOpenBody: () => null,
-    get: async (id: string) => (id in bodies ? { content: bodies[id] } : null),
+    readText: async (id: string) => bodies[id] ?? null,
     applyStructuralBody: async (id: string, change: (body: string) => string) => {
       change(bodies[id]!);
       meanwhile[id]?.();

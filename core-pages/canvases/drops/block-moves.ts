@@ -15,10 +15,10 @@ import { diffTextToEdits } from "../../../ui/note/text/diff-text";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { mergeBodies } from "../../../ui/shell/note-session/merge-bodies";
 import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
-import type { NoteOperations } from "../../../ui/vault/data-layer/operations/notes";
+import type { TextOperations } from "../../../ui/vault/data-layer/operations/texts";
 
 /** The notes between which blocks move. */
-export type BlockMoveData = Pick<NoteOperations, "get" | "getOpenBody"> & Pick<LinkOperations, "applyStructuralBody">;
+export type BlockMoveData = Pick<TextOperations, "readText"> & Pick<LinkOperations, "applyStructuralBody">;
 
 export type BlockMoveReason =
   | "unavailable"
@@ -181,8 +181,8 @@ function createMarkdownEditorState(text: string, upTo: number): EditorState {
 
 /** The text as editors count it, with what is being typed. */
 async function readText(dataApi: BlockMoveData, noteId: string): Promise<string | null> {
-  const body = dataApi.getOpenBody(noteId) ?? (await dataApi.get(noteId))?.content;
-  return body === undefined ? null : withLineFeeds(body);
+  const body = await dataApi.readText(noteId);
+  return body === null ? null : withLineFeeds(body);
 }
 
 function withLineFeeds(text: string): string {

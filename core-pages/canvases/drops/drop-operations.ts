@@ -61,7 +61,7 @@ export function dropOperations(editor: CanvasEditorInternals): DropOperations {
     onOpenCardSettings: createCardSettingsOpener(editor),
     onHoverOpen(target, anchorRect, title = "") {
       if (target.kind !== "meta") return;
-      const meta = editor.data.getDerivedReadableMetaById(target.id);
+      const meta = editor.data.getFile(target.id);
       if (meta?.type && !PREVIEWED_TYPES.includes(meta.type)) return;
       const lineNumber = "lineNumber" in target ? target.lineNumber : undefined;
       editor.page.openHoverFloat?.(title || meta?.title || "", anchorRect, {
@@ -167,7 +167,7 @@ async function addDraggedItems(
   const { data } = editor;
   const [found, views] = await Promise.all([
     resolveVaultDragTargets(items, {
-      getMetaById: (id) => data.getDerivedReadableMetaById(id),
+      getMetaById: (id) => data.getFile(id),
       getFilePlacements: () => data.getFilePlacements(),
       statFile: (path) => data.statFile(path),
     }),

@@ -33,6 +33,6 @@ export function beginWriting(editor: CanvasEditorInternals, nodeId: string): boo
 function isWritable({ data }: CanvasEditorInternals, nodeType: string, target: ItemTarget | null): boolean {
   if (WRITTEN_TYPES.includes(nodeType)) return true;
   if (nodeType !== ITEM_CARD_NODE || target?.kind !== "meta") return false;
-  const type = data.getDerivedReadableMetaById(target.id)?.type;
+  const type = data.getFile(target.id)?.type;
   return type !== undefined && !OPENED_TYPES.includes(type);
 }

@@ -156,7 +156,7 @@ export class CanvasEditor implements CanvasEditorCore {
       this.refreshTimer = setTimeout(() => void this.refresh(), REFRESH_DELAY_MS);
     };
     const watch = () => {
-      const meta = data.getDerivedReadableMetaById(canvasId);
+      const meta = data.getFile(canvasId);
       if (!meta) return () => {};
       return data.onVaultFileChange(pathBesideNote(notePath(meta), SIDECAR_KINDS.canvas), refresh);
     };
@@ -168,7 +168,7 @@ export class CanvasEditor implements CanvasEditorCore {
       data.onVaultChange(({ changes }) => {
         const own = changes.find(({ id }) => id === canvasId);
         if (!own) return;
-        if (own.kind === "deleted" && !data.getDerivedReadableMetaById(canvasId)) return this.ports.onDeleted();
+        if (own.kind === "deleted" && !data.getFile(canvasId)) return this.ports.onDeleted();
         // It may have another name now.
         stopWatching();
         stopWatching = watch();
@@ -413,7 +413,7 @@ export class CanvasEditor implements CanvasEditorCore {
   /** What neither its file nor History takes is kept in memory until the disk does, as long as the canvas exists. */
   private leave(): void {
     this.bringToRest().then(this.stopFollowing, () => {
-      if (this.data.getDerivedReadableMetaById(this.canvasId)) this.lastTry.wait();
+      if (this.data.getFile(this.canvasId)) this.lastTry.wait();
     });
   }
 

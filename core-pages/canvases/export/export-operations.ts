@@ -57,7 +57,7 @@ async function exportItem(data: VaultDataLayer, card: CanvasNode): Promise<Canva
     // A note that is gone or locked still has its place in the outline.
     const note = await data.get(noteId).catch(() => null);
     return {
-      title: note?.title || data.getDerivedReadableMetaById(noteId)?.title || "",
+      title: note?.title || data.getFile(noteId)?.title || "",
       content: note?.content ?? "",
     };
   }

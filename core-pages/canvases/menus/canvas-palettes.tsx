@@ -93,7 +93,7 @@ function keepFlag(
 function fileEntries(editor: CanvasEditorInternals, anchor: Element): readonly MenuEntry[] {
   const all = () => editor.canvasNodes().map(({ id }) => id);
   const shown = () => editor.nodes().flatMap(({ id, hidden }) => (hidden ? [] : id));
-  const title = editor.data.getDerivedReadableMetaById(editor.canvasId)?.title;
+  const title = editor.data.getFile(editor.canvasId)?.title;
   return [
     { label: "Find items", icon: "search", onSelect: () => editor.view.set({ isFinderOpen: true }) },
     { label: "Select everything", onSelect: () => editor.select(shown()) },

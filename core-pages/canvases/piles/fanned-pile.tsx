@@ -24,7 +24,7 @@ function FannedPile({ editor, pileId }: CanvasLayerProps & { readonly pileId: st
   const memberIds = textIds(pile.data.props["memberIds"]);
   const shown = memberIds.slice(0, MAX_FANNED);
   const isLocked = isCanvasNodeLocked(pile.data);
-  const lookUp = (id: string) => editor.data.getDerivedReadableMetaById(id);
+  const lookUp = (id: string) => editor.data.getFile(id);
   const style = { left: (rect.x + rect.width / 2) * zoom + x, top: (rect.y + rect.height) * zoom + y };
   return (
     <ul className="canvas-pile-fan nodrag nowheel" aria-label="Cards of the pile" style={style}>

@@ -102,7 +102,7 @@ export class RecipeHeader {
       noteId,
       getView: (id) => data.getRecipeView(id, id === noteId ? this.choices : { unitSystem: this.unitSystem }),
       pins: new PinStore(localStorage, PINS_KEY + data.getLocalSettingsScopeKey()),
-      titleOf: (id) => data.getDerivedReadableMetaById(id)?.title ?? null,
+      titleOf: (id) => data.getFile(id)?.title ?? null,
       async pickRecipe(exclude) {
         const plannedToday = listRecipesPlannedToday(data);
         const chosen = await showPinRecipeDialog({ exclude, plannedToday, recipes: listRecipes(data) });

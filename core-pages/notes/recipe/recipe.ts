@@ -9,7 +9,7 @@ export const createRecipe: NoteExtraFactory = ({ noteId, data, pane, ctx }) => {
   // Keeps the text where it will stand until the header has loaded.
   const place = buildElement("div", { class: "notes-recipe-place" });
   let isOpen = true;
-  const isRecipe = () => isOpen && data.getDerivedReadableMetaById(noteId)?.type === "recipe";
+  const isRecipe = () => isOpen && data.getFile(noteId)?.type === "recipe";
   const follow = async () => {
     if (header && isRecipe()) void header.refresh();
     else if (isRecipe()) {

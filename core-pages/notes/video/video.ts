@@ -16,7 +16,7 @@ export const createVideo: NoteExtraFactory = (scene) => {
   let isOpen = true;
   const videoUrl = () => {
     // The note's own properties are there only once it has been read.
-    const video = pane.getFrontmatter().video ?? data.getDerivedReadableMetaById(noteId)?.custom?.video;
+    const video = pane.getFrontmatter().video ?? data.getFile(noteId)?.custom?.video;
     return typeof video === "string" && parseYouTubeUrl(video) ? video : null;
   };
   let shownUrl = videoUrl();
@@ -144,7 +144,7 @@ async function fetchTranscriptIntoNote(scene: NoteScene, url: string, isOpen: ()
 
 /** Lets the note be found among those with a transcript. Gives what failed. */
 async function recordTranscript({ data, noteId }: NoteScene, language: string): Promise<string[]> {
-  const tags = data.getDerivedReadableMetaById(noteId)?.tags ?? [];
+  const tags = data.getFile(noteId)?.tags ?? [];
   const parts = [
     { name: "tag", fields: tags.includes("transcript") ? null : { tags: [...tags, "transcript"] } },
     { name: "language", fields: language ? { videoLanguage: language } : null },

@@ -19,7 +19,7 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
   let title = "Untitled";
   const titleOf = () => {
     // A note that was deleted elsewhere keeps its name for as long as it is open.
-    title = data.getDerivedReadableMetaById(noteId)?.title || title;
+    title = data.getFile(noteId)?.title || title;
     return title;
   };
   const host = new MindmapPaneHost({
@@ -41,7 +41,7 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
     onReadingChange: (listener) => onReadingModeChange(listener, noteId),
     onHoverWikilink: createHoverWikilinkCallback(ctx.openHoverFloat, ctx.scheduleTopHoverDismiss),
     open({ id, lineNumber, highlightLine, zoomLine }) {
-      const type = data.getDerivedReadableMetaById(id)?.type;
+      const type = data.getFile(id)?.type;
       if (type === "drawing") ctx.navigate("drawing", { drawingId: id });
       else if (type === "canvas") ctx.navigate("canvases", { canvasId: id });
       else ctx.navigate("notes", { noteId: id, lineNumber, highlightLine, zoomLine });

@@ -15,8 +15,7 @@ async function measureTree(count: number): Promise<Record<string, number>> {
   let notes = Array.from({ length: count }, (_, index) => noteAt(index));
   let tell: (event: VaultIndexChangeEvent) => void = () => {};
   const vault = {
-    listAllMeta: () => notes,
-    listBare: () => [],
+    listFiles: () => notes,
     listAssets: async () => [],
     listFolderTree: async () => ({ name: "", path: "", children: [], files: [] }),
     refreshFolderChildren: async () => ({}),
@@ -62,11 +61,11 @@ async function measureTree(count: number): Promise<Record<string, number>> {
   let change = 0;
   const drawn = new Promise<void>((resolve) => {
     // Not the wait for more changes, but the work that ends in the new picture.
-    const { listAllMeta } = vault;
-    vault.listAllMeta = () => {
+    const { listFiles } = vault;
+    vault.listFiles = () => {
       change = performance.now();
-      vault.listAllMeta = listAllMeta;
-      return listAllMeta();
+      vault.listFiles = listFiles;
+      return listFiles();
     };
     rendered = () => void nextFrame().then(() => resolve());
   });

@@ -25,7 +25,7 @@ async function measureKeys(notes: number): Promise<{ opening: number; key: numbe
       lastModified: 1,
     };
   });
-  const vault: QuickOpenVault = { listAllMeta: () => list, listBare: () => [], onVaultChange: () => () => {} };
+  const vault: QuickOpenVault = { listFiles: () => list, onVaultChange: () => () => {} };
   // Nothing was prepared in idle moments: the worst case is somebody who is faster than those.
   const entries = new VaultEntries(
     vault,

@@ -3,6 +3,7 @@ import { languageLabel, languageOptions, normalizeLanguageCode } from "../../not
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
+import { wrapPasswordInput } from "../../shell/kit/password-input";
 import {
   createSettingsRow,
   createSettingsSection,
@@ -38,7 +39,6 @@ import {
   type ModelOptionGroup,
   providerGroups,
 } from "./model-options";
-import { wrapPasswordInput } from "./password-input";
 import "./ai-settings.css";
 
 const CONVERSATION_MODES = [

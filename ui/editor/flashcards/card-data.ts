@@ -6,7 +6,7 @@ import type { MatchCard } from "./matcher";
 export type FlashcardData = Pick<
   VaultDataLayer,
   | "resolveAllForTitle"
-  | "getDerivedReadableMetaById"
+  | "getFile"
   | "get"
   | "update"
   | "create"

@@ -35,7 +35,7 @@ function follow(): void {
   const data = getWorkspaceScope().dataLayer;
   const stopCards = data?.subscribeWithHints({ types: ["flashcard"] }, (notes) => {
     const cards = notes.flatMap((note) => {
-      const meta = data.getDerivedReadableMetaById(note.id);
+      const meta = data.getFile(note.id);
       return toMatchCard(note, meta?.private === true || meta?.locked === true) ?? [];
     });
     take(cards.sort((a, b) => (a.id < b.id ? -1 : 1)));

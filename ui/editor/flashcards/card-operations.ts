@@ -37,7 +37,7 @@ async function reviseCard(
   meanings: readonly string[],
   changeBody: (body: string) => string,
 ): Promise<{ readonly changed: boolean; readonly back: string }> {
-  if (data.getDerivedReadableMetaById(cardId)?.type !== "flashcard") throw new Error(CARD_IS_GONE);
+  if (data.getFile(cardId)?.type !== "flashcard") throw new Error(CARD_IS_GONE);
   let result = { changed: false, back: "" };
   const revise = ({ frontmatter, content }: NoteFileRead): NoteRevision | null => {
     const before = textOf(frontmatter["back"]);
@@ -81,7 +81,7 @@ export async function createFlashcardFromTranslation(
 
   const existing = data
     .resolveAllForTitle(text)
-    .find(({ id, subdir }) => subdir === folder && data.getDerivedReadableMetaById(id)?.type === "flashcard");
+    .find(({ id, subdir }) => subdir === folder && data.getFile(id)?.type === "flashcard");
   const message = `Added ${text} → ${folder || "Vault root"}`;
   if (existing) {
     await reviseCard(data, existing.id, meanings, (body) => appendFlashcardContext(body, context));

@@ -48,7 +48,7 @@ export async function buildFlashcardContext(
   );
   if (!noteId || !block) throw new Error(NO_SOURCE_BLOCK);
   const marked = markText(sentence, state.sliceDoc(from, to));
-  const { title = "Untitled", subdir = "" } = data.getDerivedReadableMetaById(noteId) ?? {};
+  const { title = "Untitled", subdir = "" } = data.getFile(noteId) ?? {};
   const noteTarget = linkTargetForNote({ id: noteId, title, subdir }, data);
   const link = await buildBlockWikilinkInner({
     noteId,

@@ -11,7 +11,6 @@ function openNote(values: NoteFrontmatter) {
   const port = createNotePropertyPort(
     {
       identity: { noteId: "a" },
-      frontmatter: null,
       getPropertySnapshot: () => snapshot,
       subscribeProperties(listener) {
         tell = listener;

@@ -44,7 +44,6 @@ export interface PropertyWriteRequest {
   readonly note: PropertySnapshot["values"];
   readonly creating: boolean;
   readonly currentValue: FrontmatterValue | undefined;
-  readonly liveDoc: { readonly frontmatter: { get(key: string): unknown } } | null;
 }
 
 export interface NotePropertyPortOptions {
@@ -65,7 +64,7 @@ export interface PropertyDefinitionSource {
 
 export type PropertySource = Pick<
   NoteSessionLease,
-  "identity" | "frontmatter" | "getPropertySnapshot" | "subscribeProperties" | "getAuthority" | "subscribeAuthority"
+  "identity" | "getPropertySnapshot" | "subscribeProperties" | "getAuthority" | "subscribeAuthority"
 >;
 
 /** The live properties of the note that a session holds open. Release it before the session. */
@@ -180,7 +179,6 @@ class NotePropertyPort implements PropertyPort {
         note: snapshot.values,
         creating: !this.has(key),
         currentValue: this.get(key),
-        liveDoc: this.lease.frontmatter ? { frontmatter: this.lease.frontmatter } : null,
         ...(source === "inline" && expected && { expected: this.expectationNow(key, expected) }),
       });
       if (result.status === "written") this.written.set(key, value);

@@ -41,7 +41,6 @@ export function resolveWikilinkBehavior(state: EditorState, target: WikilinkTarg
   try {
     const noteId = resolveLinkTitle(data, target, state.facet(editorSourceNoteId) ?? "");
     if (noteId) return { state: "target", target: { kind: "note", noteId } };
-    if (target.heading === undefined && target.block === undefined && data.resolveBare?.(target.target)) return null;
     const asset = lookupAssetLink(target.target, data);
     if (asset?.state === "found") return { state: "asset", path: asset.path, ambiguous: asset.ambiguous };
     if (asset) return { state: "unresolved", kind: "asset" };

@@ -17,6 +17,7 @@ import { findInFile } from "./find-in-file";
 import { type FoldedHeadings, restoreFoldedHeadings, takeFoldedHeadings } from "./heading-folds";
 import { minimalContentChange } from "./minimal-change";
 import { OutlineSwitch } from "./outline/outline";
+import { PluginExtensionSlot } from "./plugin-extensions";
 import { scrollToLine, topVisibleLine } from "./scrolling";
 import { runSlashCommandById } from "./slash-commands";
 
@@ -29,6 +30,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
   const readOnlySlot = new Compartment();
   const widthSlot = new Compartment();
   const outline = new OutlineSwitch(options.initialOutline === true);
+  const { pluginExtensionContext, noteId } = options;
   let callerReadOnly = options.initialReadOnly === true;
   let isSilent = false;
   let beforeFilter: { readonly structureLevel: number; readonly folded: FoldedHeadings } | null = null;
@@ -39,6 +41,9 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     options.presentationMode === true ||
     (options.followReadingMode === true && readingMode?.get() === true);
 
+  const pluginExtensions = new PluginExtensionSlot(
+    pluginExtensionContext && noteId ? { ...pluginExtensionContext, noteId, readOnly: isReadOnly() } : null,
+  );
   const doc = options.ytext ? options.ytext.toString() : (options.content ?? "");
   const { textAhead } = options;
   const view = new EditorView({
@@ -52,6 +57,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
         outline.extension,
         EditorView.editorAttributes.of({ class: options.autoHeight ? "note-text--grows" : "note-text--scrolls" }),
         noteEditorExtensions(options),
+        pluginExtensions.extension,
         EditorView.updateListener.of(({ docChanged, state, transactions }) => {
           if (docChanged && !isSilent) onChange?.(documentText(state.doc));
           if (!options.onFocusNode) return;
@@ -64,12 +70,14 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       ],
     }),
   });
+  pluginExtensions.open(view);
   const stopFollowing = options.followReadingMode ? readingMode?.subscribe(applyReadOnly) : undefined;
 
   function applyReadOnly(): void {
     const readOnly = isReadOnly();
     if (readOnly === view.state.readOnly) return;
     view.dispatch({ effects: readOnlySlot.reconfigure(readOnlyExtensions(readOnly)) });
+    pluginExtensions.updateContext({ readOnly });
     if (readOnly) view.contentDOM.blur();
   }
 
@@ -211,8 +219,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       return view.state.doc.lineAt(from).to < to ? "" : view.state.sliceDoc(from, to);
     },
 
-    // Plug-ins have no place in the editor yet that would want to know.
-    setPluginExtensionContext: () => {},
+    setPluginExtensionContext: (context) => pluginExtensions.updateContext(context),
 
     setReadableWidth(limited) {
       const attributes = EditorView.editorAttributes.of({ class: "note-text--readable" });
@@ -222,6 +229,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
 
     destroy() {
       stopFollowing?.();
+      pluginExtensions.close();
       view.destroy();
       statusEl.remove();
     },

@@ -143,7 +143,6 @@ class NotePane implements EditorPane {
       controls: () => ({ ...this.controlContext, host: this.host, sourceNoteId: noteId }),
       isReadOnly: () => this.isReadOnly(),
       getNoteType: () => this.noteType(),
-      getLiveDoc: () => (this.session?.frontmatter ? { frontmatter: this.session.frontmatter } : null),
       changeType: (type) => void this.actions.changeType(type),
       addProperty: () => this.actions.add(),
       removeProperty: (key) => this.actions.remove(key),

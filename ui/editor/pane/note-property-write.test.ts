@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { NoteLockedError } from "../../vault/data-layer/notes/note-files";
 import type { NotePropertyWriteContext, PropertyDataApi } from "./note-property-write";
 import { writeNoteProperty } from "./note-property-write";
 
@@ -57,10 +58,10 @@ it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]
   expect(calls).toEqual(expected);
 });
 
-it("patches the file where no live document can be had, and reports every other failure", async () => {
-  const offline = recordingData({ setStringProperty: new Error("openLiveDoc: sync runner not initialised") });
-  await writeNoteProperty("a", "due", "x", { data: offline.data });
-  expect(offline.calls.at(-1)).toEqual(["updateFromEditor", { due: "x" }]);
+it("writes a locked note on its own road, and reports every other failure", async () => {
+  const locked = recordingData({ setStringProperty: new NoteLockedError("A.md") });
+  await writeNoteProperty("a", "due", "x", { data: locked.data });
+  expect(locked.calls.at(-1)).toEqual(["updateFromEditor", { due: "x" }]);
 
   const update = vi.fn(async () => {});
   await writeNoteProperty("a", "count", 1, { data: { update } });

@@ -1,4 +1,3 @@
-import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue } from "../../note/text/records";
 import { completesRepeatingTask } from "../../routines/records/task-repeat";
 import type { PropertySnapshot } from "../kit/contracts/property-port";
@@ -35,7 +34,6 @@ export interface NotePropertyWriteContext {
   readonly repeat?: unknown;
   /** The note doesn't hold the property yet. */
   readonly creating?: boolean;
-  readonly liveDoc?: { readonly frontmatter: { get(key: string): unknown } } | null;
   readonly currentValue?: Value;
 }
 
@@ -83,18 +81,16 @@ export async function writeNoteProperty(
   try {
     await writeValue(noteId, key, value, context);
   } catch (error) {
-    if (!isLiveDocUnavailableError(error)) throw error;
+    if (!isLockedNoteError(error)) throw error;
     await patchNote(data, noteId, { [key]: value });
   }
   if (key === "status") tellUnreadableRepeat(task, value);
   return written;
 }
 
-/** True when there is no live document to write to: the note is locked, or nothing syncs. */
-export function isLiveDocUnavailableError(error: unknown): boolean {
-  if (error instanceof Error && error.name === "NoteLockedError") return true;
-  const message = messageOf(error);
-  return /sync runner not initialised|runner not started/i.test(message);
+/** Locked notes are written on a road of their own. */
+export function isLockedNoteError(error: unknown): boolean {
+  return error instanceof Error && error.name === "NoteLockedError";
 }
 
 /** Changes properties in the note's file; those without a value are taken away. */
@@ -142,13 +138,7 @@ async function writeValue(noteId: string, key: string, value: Value, context: No
   await patchNote(data, noteId, { [key]: value });
 }
 
-function currentTags({
-  liveDoc,
-  currentValue,
-  snapshot,
-}: NotePropertyWriteContext): readonly FrontmatterValue[] | null {
-  const shared = liveDoc?.frontmatter.get("tags") as { toArray?: () => FrontmatterValue[] } | undefined;
-  if (typeof shared?.toArray === "function") return shared.toArray();
+function currentTags({ currentValue, snapshot }: NotePropertyWriteContext): readonly FrontmatterValue[] | null {
   if (Array.isArray(currentValue)) return currentValue;
   const shown = snapshot?.values["tags"];
   return Array.isArray(shown) ? shown : null;

@@ -2,7 +2,7 @@ import type { FrontmatterValue } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { parseTagListText } from "../kit/tag-list";
 
-export type TagData = Pick<VaultDataLayer, "update" | "writeLockedNote" | "getDerivedReadableMetaById">;
+export type TagData = Pick<VaultDataLayer, "update" | "writeLockedNote" | "getFile">;
 
 export interface TagChange {
   readonly added: readonly string[];
@@ -19,7 +19,7 @@ export async function setNoteTags(
   { added, removed }: TagChange,
   source: string,
 ): Promise<void> {
-  const meta = data.getDerivedReadableMetaById(noteId);
+  const meta = data.getFile(noteId);
   if (!meta) throw new Error("Note not found");
   const revised = (stored: FrontmatterValue | undefined): FrontmatterValue[] | null => {
     // Other programs also write them as one text.

@@ -59,7 +59,6 @@ it("keeps a value that no disk takes, through leaving the note, until it is writ
       data: {},
       isReadOnly: () => false,
       getNoteType: () => "note",
-      getLiveDoc: () => null,
       onValues() {},
       onPropertyChange() {},
       async writeProperty(key: string, value: unknown) {

@@ -22,7 +22,6 @@ export interface PanePropertiesPorts {
   readonly controls: () => Omit<PropertyControlOptions, "renderer" | "anchor" | "ariaLabel">;
   readonly isReadOnly: () => boolean;
   readonly getNoteType: () => string;
-  readonly getLiveDoc: () => { readonly frontmatter: { get(key: string): unknown } } | null;
   readonly changeType: (type: unknown) => void;
   readonly addProperty: () => unknown;
   readonly removeProperty: (key: string) => unknown;
@@ -216,7 +215,6 @@ export class PaneProperties {
     if (!earlier) this.forgetFailure(key);
     try {
       const result = await this.ports.writeProperty(key, value, {
-        liveDoc: this.ports.getLiveDoc(),
         noteType: this.ports.getNoteType(),
         repeat: this.values["repeat"],
         currentValue,

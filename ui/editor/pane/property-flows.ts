@@ -9,7 +9,7 @@ import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
 import { showPromptDialog } from "../../shell/kit/dialogs";
 import { editorServices } from "../kit/services";
-import { isLiveDocUnavailableError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
+import { isLockedNoteError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
 import type { OpenPropertyConfigPanel } from "./property-config";
 
 type Values = { [key: string]: unknown };
@@ -103,7 +103,7 @@ export async function removePropertyFromNote(
     if (data.deleteProperty) await data.deleteProperty(noteId, key);
     else await patchNote(data, noteId, { [key]: undefined });
   } catch (error) {
-    if (!isLiveDocUnavailableError(error)) throw error;
+    if (!isLockedNoteError(error)) throw error;
     await patchNote(data, noteId, { [key]: undefined });
   }
   refresh();

@@ -13,7 +13,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
   const data = vault as OpenVault;
   return {
     get: (noteId) => data.getForEditor(noteId),
-    getMeta: (noteId) => data.getDerivedReadableMetaById(noteId) ?? null,
+    getMeta: (noteId) => data.getFile(noteId) ?? null,
     update: (noteId, fields, body, source) =>
       data.index.getNoteMeta(noteId)?.locked
         ? data.updateFromEditor(noteId, fields, body)
@@ -25,7 +25,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     listTaskOccurrences: (noteId) => data.listTaskOccurrences(noteId),
     updateTaskRepeat: (noteId, rule, options) => data.updateTaskRepeat(noteId, rule, options),
     async allowWriting(noteId) {
-      const meta = data.getDerivedReadableMetaById(noteId);
+      const meta = data.getFile(noteId);
       if (meta) await data.allowWriting(notePath(meta));
     },
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
@@ -78,7 +78,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
 export function createNoteRename(vault: VaultDataLayer): (noteId: string, title: string) => Promise<void> {
   const data = vault as OpenVault;
   const ports = {
-    getMeta: (id: string) => data.getDerivedReadableMetaById(id),
+    getMeta: (id: string) => data.getFile(id),
     rename: data.rename.bind(data),
     // A failed look is told, and tried again, by whoever else waits for it.
     whenLinksKnown: () => data.reconcileStartupSources().catch(() => {}),
@@ -95,7 +95,7 @@ export function createBlockBacklinks(vault: VaultDataLayer): BlockBacklinks {
   const readable = {
     links,
     get: (id: string) => data.get(id),
-    isReadable: (id: string) => Boolean(data.getDerivedReadableMetaById(id)),
+    isReadable: (id: string) => Boolean(data.getFile(id)),
   };
   return {
     list: (noteId, blockId) => links.listFragmentBacklinks(noteId, "block", blockId),

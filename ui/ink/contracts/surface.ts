@@ -53,6 +53,8 @@ export interface InkSurfaceOptions {
   readonly reading?: InkReadingFlag;
   /** Opens the note's menu under a button. Its first entries are those that the surface has no room for. */
   openMenu?(button: HTMLElement, entries: readonly MenuEntry[]): void;
+  /** Shows the note's earlier handwriting. Offered on a page whose own is missing or damaged. */
+  openHistory?(): void;
   onState?(report: InkSurfaceReport): void;
   confirm?(request: InkConfirmRequest): Promise<boolean>;
   askName?(request: InkNameRequest): Promise<string | null>;

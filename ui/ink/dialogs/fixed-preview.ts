@@ -1,15 +1,25 @@
-import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
+import type { InkPreviewState } from "../contracts/previews";
+import type { InkSurface } from "../contracts/surface";
 import type { InkSheet } from "../records/types";
+import { createInkSurface } from "../surface/ink-surface";
 
-/** Shows one sheet that never changes, whether or not there is a note behind it. */
-export function fixedInkPreview(sheet: InkSheet, revision: string): InkPreviewHandle {
-  const state: InkPreviewState = Object.freeze({ status: "ready", sheet, revision });
-  return {
-    state: () => state,
-    subscribe(listener) {
-      listener(state);
-      return () => {};
-    },
-    release() {},
-  };
+/** Shows all of one sheet that never changes, whether or not there is a note behind it. What is too long scrolls. */
+export function showFixedSheet(pane: HTMLElement, sheet: InkSheet, leastRows: number): InkSurface {
+  const state: InkPreviewState = Object.freeze({ status: "ready", sheet, revision: "fixed" });
+  const surface: InkSurface = createInkSurface(pane, {
+    acquirePreview: () => ({
+      state: () => state,
+      subscribe(listener) {
+        listener(state);
+        return () => {};
+      },
+      release() {},
+    }),
+    acquireSession: () => Promise.reject(new Error("read-only")),
+    editable: false,
+    rows: leastRows,
+    // Nothing is laid out before the surface is there.
+    onState: ({ rowCount }) => rowCount !== null && surface.setRows(Math.max(leastRows, rowCount)),
+  });
+  return surface;
 }

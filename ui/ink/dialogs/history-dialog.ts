@@ -7,12 +7,11 @@ import type { HistoryOperations, HistoryVersion } from "../../vault/data-layer/o
 import type { InkOperations } from "../../vault/data-layer/operations/ink";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { InkSurface } from "../contracts/surface";
-import { createInkSurface } from "../surface/ink-surface";
-import { fixedInkPreview } from "./fixed-preview";
+import { showFixedSheet } from "./fixed-preview";
 import "./dialogs.css";
 
 export type InkHistoryData = Pick<HistoryOperations, "getVersions" | "restoreVersion"> &
-  Pick<InkOperations, "readInkVersion">;
+  Pick<InkOperations, "readInk" | "readInkVersion" | "startEmptyInk">;
 
 const PREVIEW_ROWS = 12;
 
@@ -42,6 +41,11 @@ class HistoryDialog {
     disabled: true,
     onClick: () => void this.restoreChosen(),
   });
+  private readonly startEmpty = createButton({
+    label: "Start an empty page",
+    attributes: { hidden: true },
+    onClick: () => void this.startAnew(),
+  });
   private surface: InkSurface | null = null;
   private chosen: HistoryVersion | null = null;
   /** Counts the choices: what was read for an earlier one is dropped. */
@@ -56,7 +60,7 @@ class HistoryDialog {
     card.classList.add("ink-history-card");
     titleEl.textContent = `Ink history — ${title}`;
     body.append(this.list, this.pane);
-    footer.append(this.restore);
+    footer.append(this.startEmpty, this.restore);
   }
 
   async load(): Promise<void> {
@@ -67,7 +71,9 @@ class HistoryDialog {
       this.list.textContent = messageOf(error) || "Ink history could not be loaded.";
       return;
     }
+    const present = await this.data.readInk(this.noteId).catch(() => null);
     if (this.shell.isClosed()) return;
+    this.startEmpty.hidden = present?.status !== "missing" || present.part !== "sidecar";
     if (versions.length === 0) {
       this.list.textContent = "No earlier ink versions yet.";
       return;
@@ -105,12 +111,7 @@ class HistoryDialog {
       return;
     }
     this.pane.replaceChildren();
-    this.surface = createInkSurface(this.pane, {
-      acquirePreview: () => fixedInkPreview(read.sheet, "history"),
-      acquireSession: () => Promise.reject(new Error("read-only")),
-      editable: false,
-      rows: PREVIEW_ROWS,
-    });
+    this.surface = showFixedSheet(this.pane, read.sheet, PREVIEW_ROWS);
     this.chosen = version;
     this.restore.disabled = false;
   }
@@ -134,6 +135,24 @@ class HistoryDialog {
     } catch (error) {
       this.restore.disabled = false;
       showToast({ message: messageOf(error) || "The ink version could not be restored." });
+    }
+  }
+
+  private async startAnew(): Promise<void> {
+    const isWanted = await showConfirmDialog({
+      heading: "Start an empty page?",
+      message:
+        "The file with this note's handwriting is missing. If another program is still bringing it, wait for that instead.",
+      confirmText: "Start an empty page",
+      danger: false,
+    });
+    if (!isWanted || this.shell.isClosed()) return;
+    try {
+      await this.data.startEmptyInk(this.noteId);
+      this.clearPreview();
+      this.shell.close();
+    } catch (error) {
+      showToast({ message: `The page could not be started: ${messageOf(error)}` });
     }
   }
 

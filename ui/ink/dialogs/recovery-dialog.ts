@@ -9,8 +9,7 @@ import type { NoteMeta } from "../../vault/index/records";
 import type { InkPendingPreview, InkPendingSheet, InkRecoveryCatalogue } from "../contracts/recovery-catalogue";
 import type { InkSurface } from "../contracts/surface";
 import { inkSheetId } from "../records/note-paths";
-import { createInkSurface } from "../surface/ink-surface";
-import { fixedInkPreview } from "./fixed-preview";
+import { showFixedSheet } from "./fixed-preview";
 import "./dialogs.css";
 
 export interface InkRecoveryOptions {
@@ -100,13 +99,7 @@ class RecoveryDialog {
       pane.textContent = "This ink can't be shown.";
       return read;
     }
-    const surface = createInkSurface(pane, {
-      acquirePreview: () => fixedInkPreview(read.sheet, "recovery"),
-      acquireSession: () => Promise.reject(new Error("read-only")),
-      editable: false,
-      rows: PREVIEW_ROWS,
-    });
-    this.surfaces.push(surface);
+    this.surfaces.push(showFixedSheet(pane, read.sheet, PREVIEW_ROWS));
     return read;
   }
 

@@ -146,6 +146,11 @@ export function inkEncodedSize(sheet: InkSheet): number {
   return size;
 }
 
+/** How many bytes a page can still take in. */
+export function inkRoom(sheet: InkSheet): number {
+  return INK_LIMITS.bytes - inkEncodedSize(sheet);
+}
+
 /** Measures a sheet that was just read, so that its first edit takes no longer than any other. */
 function* measureRecords({ strokes, placements }: InkSheet): Generator<void> {
   for (const id of inkTableIds(strokes)) {

@@ -8,11 +8,19 @@ import type {
   InkStrokeOptions,
   InkStrokePreview,
 } from "../contracts/session";
+import { INK_LIMITS } from "../records/constants";
+import { InkCommandError } from "../records/errors";
+import { inkRoom } from "../records/ink-document";
 import type { InkPointSample } from "../records/types";
 import { MAX_PENDING_INK_CHANGES } from "../recovery/checkpoint-codec";
 import { InkCaptureBuffer } from "./capture-buffer";
 import type { InkCapturedStroke } from "./engine";
 import type { OpenGesture, SheetSession } from "./sheet-session";
+
+/** Left free on a page for all that comes with a stroke, and for edits of what is there. */
+const SPARE_BYTES = 128 * 1024;
+/** The most that a sample takes in a page's file. */
+const SAMPLE_BYTES = 48;
 
 /** What all editors of a sheet in this window count together. */
 export interface CaptureIdentity {
@@ -55,7 +63,7 @@ export class EditingSession implements InkEditingSession {
     this.begin(token, options.wrapWidth);
     const { styleId, intent, channels } = options;
     const stroke: OpenStrokeCapture = {
-      buffer: new InkCaptureBuffer(channels),
+      buffer: new InkCaptureBuffer(channels, this.sampleRoom()),
       styleId,
       intent,
       channels,
@@ -248,6 +256,13 @@ export class EditingSession implements InkEditingSession {
     this.assertToken(token);
     if (this.open?.token !== token) throw new Error("No ink gesture is open");
     return this.open.stroke;
+  }
+
+  /** How many samples fit on the page. A stroke that goes on for longer ends there: none is given up when it is over. */
+  private sampleRoom(): number {
+    const room = inkRoom(this.sheet.content.sheet);
+    if (room < SPARE_BYTES) throw new InkCommandError("This note is full. Start a new note to keep writing.");
+    return Math.min(INK_LIMITS.samplesPerStroke, Math.floor((room - SPARE_BYTES / 2) / SAMPLE_BYTES));
   }
 
   private assertRoom(): void {

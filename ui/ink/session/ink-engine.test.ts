@@ -76,3 +76,33 @@ it("keeps a word after a kill that was written beyond the page's own width", asy
   expect(placesOf(recovered.state(), 3000)).toEqual(written);
   recovered.release();
 });
+
+it("refuses the pen on a full page, and loses nothing of what was written until then", async () => {
+  const vault = await openInkVault();
+  await vault.data.createInk(inkRequest());
+  const session = await openPage(vault);
+  const samples = Array.from({ length: 1000 }, (_, step) => ({ x: (step * 7919) % 997, y: (step * 104729) % 991 }));
+  let written = 0;
+  const fill = () => {
+    for (; written < 1000; written++) {
+      const token = session.takeInput();
+      session.beginStroke(token, { styleId: "pen", intent: "draw", channels: "xypt" });
+      // The pen goes on for as long as it writes.
+      const write = () => {
+        for (let timeMs = 0; ; timeMs++) {
+          session.appendStroke(
+            token,
+            samples.map((place) => ({ ...place, pressure: 0.5, timeMs })),
+          );
+        }
+      };
+      expect(write).toThrow("Ink capture capacity reached");
+      session.endGesture(token);
+    }
+  };
+  expect(fill).toThrow("This note is full. Start a new note to keep writing.");
+  expect(Object.keys(session.state().sheet.strokes)).toHaveLength(written);
+  expect(await session.flush()).toMatchObject({ status: "saved" });
+  expect(Object.keys((await readReadyInk(vault)).sheet.strokes)).toHaveLength(written);
+  session.release();
+});

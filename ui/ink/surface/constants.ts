@@ -16,6 +16,8 @@ export const FOLLOW_TARGET = 0.45;
 
 /** From this part of the rows that a page can have, it says that it is nearly full. */
 export const NEARLY_FULL = 0.95;
+/** The same holds when no more strokes than these fit on it. */
+export const FEW_STROKES = 400;
 /** The warning comes again once the page was this much emptier. */
 export const NEARLY_FULL_REARM = 0.95;
 

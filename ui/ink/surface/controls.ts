@@ -15,6 +15,7 @@ export interface ControlsState {
   readonly canKeep: boolean;
   readonly canDiscard: boolean;
   readonly canRetry: boolean;
+  readonly canLookBack: boolean;
   /** Whether there is anything in the menu. */
   readonly hasMenu: boolean;
 }
@@ -28,6 +29,7 @@ export interface ControlsPorts {
   keep(): void;
   discard(): void;
   retry(): void;
+  openHistory(): void;
   openMenu(button: HTMLElement): void;
 }
 
@@ -47,12 +49,18 @@ export class SurfaceControls {
   private readonly keep = createButton({ label: "Keep mine", small: true, onClick: () => this.ports.keep() });
   private readonly discard = createButton({ label: "Discard mine", small: true, onClick: () => this.ports.discard() });
   private readonly retry = createButton({ label: "Try again", small: true, onClick: () => this.ports.retry() });
+  private readonly history = createButton({
+    label: "Earlier versions",
+    small: true,
+    onClick: () => this.ports.openHistory(),
+  });
   private readonly choices = buildElement(
     "span",
     { class: "ink-surface-choices", hidden: true },
     this.keep,
     this.discard,
     this.retry,
+    this.history,
   );
   private readonly edit = createButton({ label: "Write", icon: "edit", small: true, onClick: () => this.ports.edit() });
   private readonly done = createButton({ label: "Done", icon: "check", small: true, onClick: () => this.ports.done() });
@@ -105,6 +113,7 @@ export class SurfaceControls {
     this.keep.hidden = !state.canKeep;
     this.discard.hidden = !state.canDiscard;
     this.retry.hidden = !state.canRetry;
+    this.history.hidden = !state.canLookBack;
     this.choices.hidden = !state.canKeep && !state.canDiscard && !state.canRetry;
 
     // Where reading mode can be switched, writing begins and ends with it.

@@ -59,8 +59,8 @@ class Surface implements InkSurface {
   /** The page was shown to be read, and writing goes on where that ended. */
   private wasRead = false;
   private early: EarlyWriting | null = null;
-  /** The page's ink was damaged or gone when it was last asked for. */
-  private isLost = false;
+  /** Why the page had no ink when it was last asked for. */
+  private absence: InkPreviewState["status"] | null = null;
 
   constructor(
     container: HTMLElement,
@@ -93,6 +93,7 @@ class Surface implements InkSurface {
       keep: () => void this.settleConflict("keep"),
       discard: () => void this.settleConflict("discard"),
       retry: () => void this.retry(),
+      openHistory: () => options.openHistory?.(),
       openMenu: (button) => this.openMenu(button),
     });
     this.tools = new EditTools({
@@ -376,8 +377,8 @@ class Surface implements InkSurface {
     if (state.status === "loading" && this.sheet) return;
     this.sheet = state.sheet ? this.withUnsaved(state.sheet) : null;
     this.message = state.sheet ? null : messageFor(state.status);
-    const isBack = this.isLost && state.sheet !== null;
-    if (state.status !== "loading") this.isLost = !state.sheet;
+    const isBack = this.absence !== null && state.sheet !== null;
+    if (state.status !== "loading") this.absence = state.sheet ? null : state.status;
     this.refresh();
     if (isBack && this.wantsEditing()) void this.enter();
   }
@@ -514,6 +515,7 @@ class Surface implements InkSurface {
       canKeep: state?.status === "conflict" && state.choices.includes("keep"),
       canDiscard: state?.status === "conflict" && state.choices.includes("discard"),
       canRetry: state?.status === "read-only" || this.message !== null,
+      canLookBack: options.openHistory !== undefined && isLost(state ? state.reason : this.absence),
       hasMenu: options.openMenu !== undefined || (mode === "editing" && this.tools.hasOverflow()),
     });
     this.tools.updateSoon();
@@ -544,4 +546,8 @@ class Surface implements InkSurface {
     // How many rows there are is only known once they are laid out.
     if (this.rowCount() !== this.reportedRows) this.report();
   }
+}
+
+function isLost(absence: string | null): boolean {
+  return absence === "missing" || absence === "corrupt";
 }

@@ -72,8 +72,7 @@ export class SurfaceLinks {
   /** Null when what the link leads to no longer exists. */
   private titleOf(target: InkLinkTarget): string | null {
     if (target.kind === "url") return target.url;
-    if (target.kind === "note")
-      return getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(target.id)?.title ?? null;
+    if (target.kind === "note") return getWorkspaceScope().dataLayer?.getFile(target.id)?.title ?? null;
     const bookmarks = this.ports.getSheet()?.bookmarks;
     return bookmarks && Object.hasOwn(bookmarks, target.id) ? bookmarks[target.id]!.name : null;
   }

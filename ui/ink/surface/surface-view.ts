@@ -13,6 +13,8 @@ import { uniteBounds } from "../geometry/bounds";
 import { inkLinkDecorations } from "../links/decorations";
 import { INK_ROW_HEIGHT, inkPaper, pageScale, wrapWidthForView } from "../previews/page-geometry";
 import { INK_LIMITS } from "../records/constants";
+import { inkEncodedSize, inkRoom } from "../records/ink-document";
+import { inkTableIds } from "../records/sheet-versions";
 import type { InkPointSample, InkSheet } from "../records/types";
 import { createInkRenderer } from "../renderers/ink-renderer";
 import { createInkWetRenderer } from "../renderers/wet-renderer";
@@ -22,6 +24,7 @@ import {
   BYTES_PER_PIXEL,
   DEFAULT_EDIT_HEIGHT,
   DEFAULT_PREVIEW_ROWS,
+  FEW_STROKES,
   FLASH_MS,
   FOLLOW_BELOW,
   FOLLOW_DELAY_MS,
@@ -485,7 +488,7 @@ export class SurfaceView {
     if (isWriting(mode)) {
       this.setInputHeight(this.editHeight);
       this.transform = this.clampView(this.transform);
-      this.warnWhenFull(layout.rowCount);
+      this.warnWhenFull(sheet!, layout);
       return;
     }
     this.transform = this.startingView(sheet!);
@@ -497,13 +500,16 @@ export class SurfaceView {
     if (this.input.style.height !== value) this.input.style.height = value;
   }
 
-  private warnWhenFull(rowCount: number): void {
-    const threshold = INK_LIMITS.rows * NEARLY_FULL;
-    if (rowCount < threshold * NEARLY_FULL_REARM) this.isNearlyFull = false;
-    if (rowCount < threshold || this.isNearlyFull) return;
+  private warnWhenFull(sheet: InkSheet, { rowCount }: InkLayout): void {
+    const rowShare = rowCount / (INK_LIMITS.rows * NEARLY_FULL);
+    const inkShare = FEW_STROKES / strokesLeft(sheet);
+    const share = Math.max(rowShare, inkShare);
+    if (share < NEARLY_FULL_REARM) this.isNearlyFull = false;
+    if (share < 1 || this.isNearlyFull) return;
     this.isNearlyFull = true;
     const [rows, most] = [rowCount, INK_LIMITS.rows].map((count) => count.toLocaleString());
-    this.ports.notify(`This note is nearly full (${rows} of ${most} rows). Start a new note to keep writing.`);
+    const extent = rowShare >= 1 ? ` (${rows} of ${most} rows)` : "";
+    this.ports.notify(`This note is nearly full${extent}. Start a new note to keep writing.`);
   }
 
   private visibleBand(): VisibleBand {
@@ -553,6 +559,12 @@ export class SurfaceView {
 /** While somebody writes, the page has a fixed height and moves within it. */
 function isWriting(mode: InkSurfaceMode): boolean {
   return mode === "editing" || mode === "leaving";
+}
+
+/** As long as those that are there. */
+function strokesLeft(sheet: InkSheet): number {
+  const count = inkTableIds(sheet.strokes).length;
+  return count === 0 ? Number.POSITIVE_INFINITY : (inkRoom(sheet) * count) / inkEncodedSize(sheet);
 }
 
 function linkBox(sheet: InkSheet, layout: InkLayout, id: string): InkBounds | null {

@@ -128,7 +128,7 @@ function pictureOf(node: MindmapBlockNode, noteId: string): ReactNode {
   const data = getWorkspaceScope().dataLayer;
   const drawing = data && resolveEmbeddedDrawing(node, { sourceNoteId: noteId, dataModule: data });
   if (drawing) {
-    const title = data.getDerivedReadableMetaById(drawing)?.title ?? "";
+    const title = data.getFile(drawing)?.title ?? "";
     return <MindmapDrawingPreview drawing={{ id: drawing, title }} label={node.label} />;
   }
   const source = node.previewSourceText;

@@ -37,7 +37,7 @@ export function resolveEmbeddedDrawing(
   try {
     const { target } = parseWikilinkParts(inner, dataModule);
     const id = target && dataModule.resolveTitle(target, sourceNoteId ? { sourceNoteId } : {});
-    return id && dataModule.getDerivedReadableMetaById(id)?.type === "drawing" ? id : "";
+    return id && dataModule.getFile(id)?.type === "drawing" ? id : "";
   } catch {
     return "";
   }

@@ -1,15 +1,13 @@
 import { copyTemplateBlocks } from "../../editor/kit/copy-blocks";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { adoptedNoteId } from "../../vault/data-layer/notes/adopted-id";
-import { listNotesAndFiles } from "../../vault/index/file-records";
-import type { NoteMeta } from "../../vault/index/records";
+import type { FileKey, NoteMeta } from "../../vault/index/records";
 import { headerOfTemplate, sanitizeCreationFields } from "../create-note";
 import { createTemplates } from "../templates";
 
 /** The note of one day. */
 export interface JournalEntry {
-  readonly id: string;
+  readonly id: FileKey;
   /** YYYY-MM-DD */
   readonly date: string;
   readonly title: string;
@@ -29,10 +27,9 @@ export function journalDateOf({ date, title }: { readonly date?: unknown; readon
 }
 
 /** All journal notes that have a day, newest first, one for each day: the one that was there first. */
-export function listJournalEntries(data: Pick<VaultDataLayer, "listAllMeta" | "listBare">): readonly JournalEntry[] {
+export function listJournalEntries(data: Pick<VaultDataLayer, "listFilesOfType">): readonly JournalEntry[] {
   const byDate = new Map<string, JournalEntry>();
-  for (const meta of listNotesAndFiles(data)) {
-    if (meta.type !== "journal") continue;
+  for (const meta of data.listFilesOfType("journal")) {
     const entry = entryOf(meta);
     const known = entry && byDate.get(entry.date);
     if (entry && (!known || isEarlier(entry, known))) byDate.set(entry.date, entry);
@@ -56,7 +53,7 @@ const creations = new WeakMap<object, Map<string, Promise<JournalEntry>>>();
 /** The entry of a day, which is made when there is none. Who asks meanwhile gets the same one. */
 export async function ensureJournalEntry(data: VaultDataLayer, date: string): Promise<JournalEntry> {
   const known = listJournalEntries(data).find((entry) => entry.date === date);
-  if (known) return { ...known, id: await adoptedNoteId(data, known.id) };
+  if (known) return known;
   const pending = creations.get(data) ?? new Map<string, Promise<JournalEntry>>();
   creations.set(data, pending);
   const creation = pending.get(date) ?? createEntry(data, date);
@@ -72,7 +69,7 @@ async function createEntry(data: VaultDataLayer, date: string): Promise<JournalE
   // After a crash, the index of a start may not know yet what the day before has made.
   await data.reconcileStartupSources().catch(() => {});
   const found = listJournalEntries(data).find((entry) => entry.date === date);
-  if (found) return { ...found, id: await adoptedNoteId(data, found.id) };
+  if (found) return found;
   const title = `Journal — ${date}`;
   const registry = getNoteTypeRegistry();
   await registry.ensureLoaded();

@@ -111,7 +111,7 @@ describe("changing property definitions", () => {
   it.each([
     ["status", {}, "“Status” is a built-in property."],
     ["$builtins", {}, "“$builtins” is kept by Quimbel."],
-    ["a: b", {}, "A property name can't contain a colon or a line break."],
+    ["a\nb", {}, "A property name can't contain a line break."],
     ["friend", { type: "reference", query: " " }, "Reference properties need a non-empty candidate query."],
     ["odd", [], "Property “odd” does not have a valid definition."],
   ])("refuses %s before anything is written", async (key, definition, message) => {

@@ -3,6 +3,8 @@
 
 import { isPlainObject } from "../../../shared/json/values";
 
+export { deepFreeze } from "../../../shared/json/values";
+
 export type PlainRecord<T = unknown> = Readonly<Record<string, T>>;
 
 /** An empty record in which every key is just a key. */
@@ -27,14 +29,6 @@ export function copyPlain<T>(value: T): T {
   if (value instanceof Date) return new Date(value) as T;
   if (!isPlainObject(value)) return value;
   return recordFrom(Object.entries(value).map(([key, item]) => [key, copyPlain(item)] as const)) as T;
-}
-
-/** Freezes a value and all it holds, and gives it back. */
-export function deepFreeze<T>(value: T): T {
-  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
-  Object.freeze(value);
-  for (const item of Object.values(value)) deepFreeze(item);
-  return value;
 }
 
 /** Whether lists and maps nest deeper than `levels`. Walks level by level, so no input can exhaust the stack. */

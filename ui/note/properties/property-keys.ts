@@ -16,8 +16,7 @@ export function validatePropertyDefinition(key: unknown, definition?: unknown): 
   if (typeof key !== "string" || key.trim() === "") return "A property needs a name.";
   if (key !== key.trim()) return "A property name can't begin or end with a space.";
   if (key.length > MAX_KEY_LENGTH) return `A property name can have at most ${MAX_KEY_LENGTH} characters.`;
-  // A note's header ends a key at the first colon, and reads these first characters as something else.
-  if (/[:\u0000-\u001f\u007f]/.test(key)) return "A property name can't contain a colon or a line break.";
+  if (/[\u0000-\u001f\u007f]/.test(key)) return "A property name can't contain a line break.";
   if (/^(?:#|- |---)/.test(key)) return "A property name can't begin with “#” or “-”.";
   if (isBuiltinProperty(key)) return `“${BUILTIN_PROPERTY_FIELDS[key]?.label ?? key}” is a built-in property.`;
   if (isApplicationOwnedKey(key)) return `“${key}” is kept by Quimbel.`;

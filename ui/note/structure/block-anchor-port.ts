@@ -22,7 +22,7 @@ export type RegisteredBodyEditResult<T> =
 
 /**
  * How a block gets its anchor, whoever owns the note's text at the moment. A "registered" body belongs to
- * an editing surface; an "open" note has a live document; all others are files.
+ * an editing surface.
  */
 export interface BlockAnchorPort {
   /** Runs `work` alone among all changes of the note. Search and insert happen inside one lock. */
@@ -35,12 +35,10 @@ export interface BlockAnchorPort {
     options: RegisteredBodyEditOptions,
     mutate: (body: string) => BodyMutation<T>,
   ): Promise<RegisteredBodyEditResult<T>>;
-  /** The body as it stands: the surface's, else the live document's, else the file's; null without a note. */
+  /** The body as it stands: the surface's, else the file's; null without a note. */
   readBody(noteId: string): Promise<string | null>;
-  isOpen(noteId: string): boolean;
-  insertIntoLiveBody(noteId: string, offset: number, text: string): void | Promise<void>;
   /** `change` runs on the body as it is then, and again when another program comes in between. */
-  writeClosedBody(noteId: string, change: (body: string) => string): Promise<void>;
+  reviseBody(noteId: string, change: (body: string) => string): Promise<void>;
 }
 
 /** The origin under which anchors are written. */

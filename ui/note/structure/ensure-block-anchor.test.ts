@@ -3,8 +3,8 @@ import type { BlockAnchorPort } from "./block-anchor-port";
 import { type AnchorGuard, type EnsureAnchorOptions, ensureBlockAnchor } from "./ensure-block-anchor";
 import { findBlockByAnchor } from "./markdown-blocks";
 
-/** A note that is a file, open in a live document, or owned by an editing surface. */
-function note(body: string | null, owner: "file" | "live" | "surface" = "file") {
+/** A note that is a file, or owned by an editing surface. */
+function note(body: string | null, owner: "file" | "surface" = "file") {
   const state = { body, writes: [] as string[] };
   let last: Promise<unknown> = Promise.resolve();
   const insert = (offset: number, text: string) => {
@@ -27,12 +27,7 @@ function note(body: string | null, owner: "file" | "live" | "surface" = "file") 
       return { handled: true, value: edit.value };
     },
     readBody: async () => state.body,
-    isOpen: () => owner === "live",
-    insertIntoLiveBody(_, offset, text) {
-      state.writes.push("live");
-      insert(offset, text);
-    },
-    async writeClosedBody(_, change) {
+    async reviseBody(_, change) {
       state.writes.push("file");
       state.body = change(state.body!);
     },
@@ -43,7 +38,7 @@ function note(body: string | null, owner: "file" | "live" | "surface" = "file") 
 }
 
 describe("ensureBlockAnchor", () => {
-  it.each(["file", "live", "surface"] as const)("anchors a block once through the %s", async (owner) => {
+  it.each(["file", "surface"] as const)("anchors a block once through the %s", async (owner) => {
     const { state, ensure } = note("One\r\ntwo\r\n\r\nthree", owner);
     const [first, second] = await Promise.all([ensure(0, 1), ensure(0, 1)]);
     expect(second).toBe(first);

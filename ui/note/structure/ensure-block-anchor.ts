@@ -71,12 +71,8 @@ async function anchorAnyBlock(port: BlockAnchorPort, noteId: string, block: Bloc
   if (body === null) throw new Error(`ensureBlockAnchor: note not found: ${noteId}`);
   const { value, insert } = anchorBlock(body, block);
   if (!insert) return value;
-  if (port.isOpen(noteId)) {
-    await port.insertIntoLiveBody(noteId, insert.offset, insert.text);
-    return value;
-  }
   let id = value;
-  await port.writeClosedBody(noteId, (current) => {
+  await port.reviseBody(noteId, (current) => {
     const { value: found, insert: added } =
       current === body ? { value, insert } : anchorBlock(current, movedBlock(body, current, block));
     id = found;

@@ -4,14 +4,8 @@ import type {
   PluginNetworkReply,
   PluginNetworkTransportResponse,
 } from "../../../shared/bridge/plugin-network";
+import { PLUGIN_NETWORK_LIMITS as LIMITS } from "../../../shared/plugin-network/limits";
 
-const MEBIBYTE = 2 ** 20;
-/** What the host enforces on every request of a plug-in, and what is checked here once more. */
-const LIMITS = Object.freeze({
-  requestBodyBytes: 10 * MEBIBYTE,
-  transferBytes: 10 * MEBIBYTE,
-  decodedResponseBytes: 10 * MEBIBYTE,
-});
 const TIMEOUT_MS = 60_000;
 const MAX_CHUNKS = 16_384;
 
@@ -24,7 +18,7 @@ const MESSAGES: Readonly<Record<PluginNetworkErrorCode, string>> = {
 };
 
 /** A plug-in's request that failed on its way. */
-class PluginTransportError extends Error {
+export class PluginTransportError extends Error {
   override readonly name = "PluginNetworkError";
 
   constructor(

@@ -3,7 +3,14 @@ import type { EditorExtensionDeclaration } from "../plugin-api/records/editor-ex
 import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
 import type { MarkdownBlockDeclaration } from "../plugin-api/records/markdown-blocks";
 import type { Disposable } from "../plugin-api/records/method-types";
-import type { ContributionRegistrations, PluginViewContext } from "../plugin-api/records/native-api";
+import type {
+  ContributionRegistrations,
+  FileViewerHost,
+  FileViewerInput,
+  MarkdownBlockInput,
+  PluginViewContext,
+  SearchPresentationController,
+} from "../plugin-api/records/native-api";
 import type { NoteActionDeclaration } from "../plugin-api/records/note-actions";
 
 /** The kinds of contributions that are registered, in the order in which they are always handled. */
@@ -53,7 +60,7 @@ export interface NavigationItemRecord extends RecordOf<"navigationItems"> {
 
 export interface SearchPresentationRecord extends RecordOf<"searchPresentations"> {
   readonly options: Readonly<Record<string, unknown>>;
-  create(...values: readonly unknown[]): unknown;
+  create(controller: SearchPresentationController, container: HTMLElement): unknown;
 }
 
 export interface MarkdownBlockRecord
@@ -62,7 +69,7 @@ export interface MarkdownBlockRecord
     Pick<MarkdownBlockDeclaration, "runtime" | "rendererMode" | "configSchema" | "permissions"> {
   /** Whether the host draws what the plug-in gives it. */
   readonly hostRendered: boolean;
-  render(...values: readonly unknown[]): unknown;
+  render(container: HTMLElement, block: MarkdownBlockInput): unknown;
 }
 
 export interface EditorExtensionRecord
@@ -89,7 +96,7 @@ export interface FileViewerRecord
       FileViewerDeclaration,
       "runtime" | "rendererMode" | "permissions" | "extensions" | "mediaTypes" | "maxBytes" | "content"
     > {
-  mount(container: HTMLElement, file: unknown, host: unknown): unknown;
+  mount(container: HTMLElement, file: FileViewerInput, host: FileViewerHost): unknown;
 }
 
 export interface ContributionRecords {

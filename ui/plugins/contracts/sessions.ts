@@ -41,8 +41,8 @@ export type OpenServices = (request: ActivationRequest) => ActivationServices;
 export interface JobSession {
   /** Throws unless every declared job has its work. */
   validateComplete(): true;
-  /** Starts to watch for what triggers the jobs. */
-  activate(): Promise<void>;
+  /** Starts to watch for what triggers the jobs: files only as the plug-in itself may. */
+  activate(watchAsset: PluginMethods["assets.watch"]): Promise<void>;
   /** Runs the jobs that go with a command, and answers when they have ended. */
   triggerCommand(commandId: string): Promise<readonly (PluginJobRunRecord | null)[]>;
 }

@@ -4,24 +4,22 @@ import { PLUGIN_HOST_API_VERSION } from "../plugin-api/records/constants";
 import type { Disposable } from "../plugin-api/records/method-types";
 import { PLUGIN_METHODS, type PluginMethodName } from "../plugin-api/records/methods";
 import type { PluginActivationApiV1, PluginStorageApi, PluginViewContext } from "../plugin-api/records/native-api";
-import { PluginGate } from "./plugin-gate";
-import type { PluginTimers } from "./timers";
+import type { PluginGate } from "./plugin-gate";
 
 export interface ActivationApiOptions {
   readonly activation: ActivationRequest;
   readonly negotiatedVersion: string;
   readonly generation: ContributionGeneration;
-  readonly services: ActivationServices;
-  readonly timers?: PluginTimers;
+  readonly gate: PluginGate;
+  readonly jobs: ActivationServices["jobs"];
 }
 
 type Members = Record<string, unknown>;
 
 /** Builds what `activate` of a native plug-in is given: its only door into the application. */
 export function createPluginActivationApi(options: ActivationApiOptions): PluginActivationApiV1 {
-  const { activation, negotiatedVersion, generation, services, timers } = options;
+  const { activation, negotiatedVersion, generation, gate, jobs } = options;
   const { scope, plugin, manifest } = activation;
-  const gate = new PluginGate(activation, services.methods, timers);
   const storage = gate.offers("storage.get")
     ? Object.freeze({ synced: storageOf(gate, "synced"), local: storageOf(gate, "local") })
     : null;
@@ -44,7 +42,7 @@ export function createPluginActivationApi(options: ActivationApiOptions): Plugin
     lifecycle,
     commands: Object.freeze({
       register: (...values: Parameters<PluginActivationApiV1["commands"]["register"]>) =>
-        scope.trackRegistration(registerCommand(scope, generation, services, ...values)),
+        scope.trackRegistration(registerCommand(scope, generation, jobs, ...values)),
     }),
     features: Object.freeze(features),
   }) as PluginActivationApiV1;
@@ -84,7 +82,7 @@ function storageOf(gate: PluginGate, area: "synced" | "local"): PluginStorageApi
 function registerCommand(
   scope: ActivationRequest["scope"],
   generation: ContributionGeneration,
-  services: ActivationServices,
+  jobs: ActivationServices["jobs"],
   declaration: Parameters<PluginActivationApiV1["commands"]["register"]>[0],
   handler: Parameters<PluginActivationApiV1["commands"]["register"]>[1],
 ): Disposable {
@@ -92,7 +90,7 @@ function registerCommand(
   const context = Object.freeze({ scopeId, workspaceContext, signal });
   const run = async (input: unknown) => {
     const result = await handler(input, context);
-    await services.jobs?.triggerCommand(declaration.id);
+    await jobs?.triggerCommand(declaration.id);
     return result;
   };
   return generation.registerCommand(declaration, typeof handler === "function" ? run : (handler as never));
@@ -145,10 +143,10 @@ function registriesOf({ activation, generation }: ActivationApiOptions, getApi: 
     }),
     ...(holds("ui.file.viewer") && {
       fileViewers: registry((viewer: Of<"registerFileViewer">) => {
-        const mount: typeof viewer.mount = (container, file, options) => {
-          const signal = untilEnd((options as { signal?: unknown } | undefined)?.signal);
+        const mount: typeof viewer.mount = (container, file, host) => {
+          const signal = untilEnd(host.signal);
           if (signal.aborted) return undefined;
-          return viewer.mount(container, file, Object.freeze({ ...(options as object), signal, api: getApi() }));
+          return viewer.mount(container, file, Object.freeze({ ...host, signal, api: getApi() }));
         };
         return generation.registerFileViewer({ ...around(viewer, "mount", mount), scopeSignal: scope.signal });
       }),

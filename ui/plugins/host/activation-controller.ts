@@ -166,7 +166,7 @@ export class PluginActivationController {
       await activation.run(load);
       this.registries.commitGeneration(activation.generation);
       activation.scope.markActivationComplete();
-      await activation.services.jobs?.activate();
+      await activation.startJobs();
       // Somebody may have turned it off meanwhile.
       if (activation.scope.aborted) throw activationCancelled();
       return this.publish(entry, "active");
@@ -370,7 +370,7 @@ export class PluginActivationController {
       isSwapped = true;
       staged.scope.commitDormant();
       staged.scope.markActivationComplete();
-      await staged.services.jobs?.activate();
+      await staged.startJobs();
       if (staged.scope.aborted) throw activationCancelled();
     } catch (error) {
       if (isSwapped && !previous.scope.aborted) this.registries.restoreGeneration(previous.generation);

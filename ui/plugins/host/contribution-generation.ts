@@ -1,3 +1,4 @@
+import { isPlainObject } from "../../../shared/json/values";
 import { PluginContributionError } from "../contracts/errors";
 import {
   type CommandRecord,
@@ -12,6 +13,7 @@ import type { PluginPermission } from "../plugin-api/records/constants";
 import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { Disposable } from "../plugin-api/records/method-types";
 import type { ContributionRegistrations } from "../plugin-api/records/native-api";
+import { validatePresentationOptionsSchema } from "./presentation-options";
 
 /** What a generation asks of the registry to which it belongs. */
 export interface GenerationOwner {
@@ -261,10 +263,11 @@ const RULES: Readonly<Record<RegistryKind, KindRules>> = {
     added: ["options", "create"],
     check(registration) {
       const options = registration?.["options"];
-      const isSchema = typeof options === "object" && options !== null && !Array.isArray(options);
-      if (isSchema && isFunction(registration?.["create"])) return;
-      const message = "A search presentation registration requires an options schema and create function.";
-      refuse("contribution.invalid-search-presentation", message);
+      if (!isPlainObject(options) || !isFunction(registration?.["create"])) {
+        const message = "A search presentation registration requires an options schema and create function.";
+        refuse("contribution.invalid-search-presentation", message);
+      }
+      validatePresentationOptionsSchema(options);
     },
   },
   markdownBlocks: {

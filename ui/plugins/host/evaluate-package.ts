@@ -3,7 +3,7 @@ import { messageOf } from "../../../shared/error-message";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { asPlainObject, compareText } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
-import type { PluginPackageEntry } from "../../vault/data-layer/operations/raw-files";
+import type { PluginPackageEntry } from "../../vault/data-layer/operations/plugins";
 import { WorkspaceScopeError } from "../../vault/data-layer/workspace-scope";
 import type { PluginCandidate, PluginCandidateStatus, PluginInventoryDiagnostic } from "../contracts/inventory";
 import { isPluginRuntime } from "../plugin-api/records/code-declaration";

@@ -5,6 +5,7 @@ import { checkPluginApiCompatibility } from "../plugin-api/records/compatibility
 import { createPluginActivationApi } from "./activation-api";
 import type { ContributionRegistry } from "./contribution-generation";
 import type { LoadedNativePlugin, LoadNativePlugin, PluginStyleHandle } from "./native-plugin";
+import { PluginGate } from "./plugin-gate";
 import type { PluginRegistry } from "./plugin-registry";
 import { createPluginScope } from "./plugin-scope";
 import { activationCancelled, withTimeLimit } from "./time-limit";
@@ -27,7 +28,8 @@ export class NativeActivation {
     readonly loaded: LoadedNativePlugin;
     readonly generation: ContributionRegistry;
     readonly styles: PluginStyleHandle;
-    readonly services: ActivationServices;
+    readonly gate: PluginGate;
+    readonly jobs: ActivationServices["jobs"];
   } | null = null;
   private result: unknown;
 
@@ -53,8 +55,10 @@ export class NativeActivation {
     return this.prepared!.styles;
   }
 
-  get services(): ActivationServices {
-    return this.prepared!.services;
+  /** To be called once the plug-in has its place. */
+  async startJobs(): Promise<void> {
+    const { gate, jobs } = this.prepared!;
+    await jobs?.activate(gate.enter("assets.watch"));
   }
 
   /**
@@ -105,23 +109,17 @@ export class NativeActivation {
       caller: "native",
       preview: scope.preview,
     } as const;
-    const opened = this.ports.openServices(activation);
-    const methods = { ...opened.methods, "packageAssets.getUrl": resources.packageAssets.getUrl };
-    const services = { ...opened, methods };
-    this.prepared = { loaded, generation, styles, services };
+    const { methods, jobs } = this.ports.openServices(activation);
+    const own = { "packageAssets.getUrl": resources.packageAssets.getUrl };
+    const gate = new PluginGate(activation, { ...methods, ...own }, this.ports.timers);
+    this.prepared = { loaded, generation, styles, gate, jobs };
     const { version: negotiatedVersion } = compatibility;
-    const api = createPluginActivationApi({
-      activation,
-      negotiatedVersion,
-      generation,
-      services,
-      timers: this.ports.timers,
-    });
+    const api = createPluginActivationApi({ activation, negotiatedVersion, generation, gate, jobs });
     this.result = await module.activate(api);
     if (scope.aborted) throw activationCancelled();
     generation.registerDeclaredNavigationItems();
     generation.validateComplete();
-    services.jobs?.validateComplete();
+    jobs?.validateComplete();
   }
 
   /** Lets the plug-in end its own things: what `activate` gave back, then its module. */

@@ -146,7 +146,8 @@ describe("native plug-ins", () => {
     await settled();
     await runtime.reconcile();
     expect([states(), statuses(), runs]).toEqual([["a failed"], ["a failed plugin.activation"], ["a broken"]]);
-    expect((await runtime.retry("a")).state).toBe("failed");
+    await runtime.retry("a");
+    expect(runtime.isRunning("a")).toBe(false);
     await settled();
     expect([statuses(), runs.length]).toEqual([["a failed plugin.activation"], 2]);
     // Whoever approves another version means it.
@@ -167,7 +168,8 @@ describe("native plug-ins", () => {
     await settled();
     expect([statuses(), cache.size]).toEqual([["a failed plugin.snapshot-corrupt"], 0]);
     acquire.mockRestore();
-    expect((await runtime.retry("a")).state).toBe("active");
+    await runtime.retry("a");
+    expect(runtime.isRunning("a")).toBe(true);
   });
 
   it("that hang hold up no other, and can be turned off at once", async () => {

@@ -2,7 +2,9 @@ import { WriteQueues } from "../../../shared/write-queues";
 import type { PluginHostDiagnostic, ReportPluginError } from "../contracts/errors";
 import type { PluginInventory, PluginSnapshotLease } from "../contracts/inventory";
 import type { CommandRecord } from "../contracts/registry";
-import type { PluginActivationController, PluginActivationState } from "./activation-controller";
+import type { PackageRuntime } from "../contracts/runtime";
+import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginActivationController } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
 import type { NativePluginSnapshotLoader } from "./native-loader";
 import type { LoadNativePlugin } from "./native-plugin";
@@ -20,7 +22,8 @@ export interface NativeRuntimeOptions {
 }
 
 /** Keeps the native plug-ins that run in line with what is installed, approved and turned on. */
-export class NativePluginRuntime {
+export class NativePluginRuntime implements PackageRuntime {
+  readonly kind = "native";
   readonly host: PluginActivationController;
   private readonly manager: PluginManager;
   private readonly loader: NativeRuntimeOptions["loader"];
@@ -86,7 +89,7 @@ export class NativePluginRuntime {
   private async run(pluginId: string, lease: PluginSnapshotLease): Promise<void> {
     const { vault } = this;
     const { digest } = lease;
-    const failure = await this.start(pluginId, lease);
+    const failure = await this.tryToRun(pluginId, lease);
     // What happened in another vault says nothing about the plug-ins of this one.
     if (vault !== this.vault || failure?.code === "plugin.activation-cancelled") return;
     if (!failure) await this.manager.promoteActiveSnapshot(pluginId, digest);
@@ -100,7 +103,7 @@ export class NativePluginRuntime {
   }
 
   /** Gives what went wrong. */
-  private async start(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
+  private async tryToRun(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
     const { vault } = this;
     try {
       const snapshot = await this.verify(lease);
@@ -144,7 +147,7 @@ export class NativePluginRuntime {
     return state === "active" ? null : (diagnostics.at(-1) ?? describeFailure(pluginId, null, "activation"));
   }
 
-  /** Turns a plug-in off on this device. It ends at once, even while it starts, and whether or not that can be noted. */
+  /** It ends at once, even while it starts, and whether or not that can be noted. */
   async disable(pluginId: string): Promise<PluginInventory> {
     void this.host.disable(pluginId);
     try {
@@ -154,12 +157,26 @@ export class NativePluginRuntime {
     }
   }
 
-  /** Tries a plug-in that failed once more. */
-  async retry(pluginId: string): Promise<PluginActivationState> {
+  async retry(pluginId: string): Promise<void> {
     this.failed.delete(pluginId);
     await this.manager.retry(pluginId);
-    await this.inTurn(pluginId, () => this.settle(pluginId));
-    return this.host.state(pluginId);
+    await this.start(pluginId);
+  }
+
+  start(pluginId: string): Promise<void> {
+    return this.inTurn(pluginId, () => this.settle(pluginId));
+  }
+
+  isRunning(pluginId: string): boolean {
+    return this.host.activeDigest(pluginId) !== null;
+  }
+
+  activeManifest(pluginId: string): PackagedManifest | null {
+    return this.host.activeManifest(pluginId);
+  }
+
+  diagnosticsOf(pluginId: string): readonly PluginHostDiagnostic[] {
+    return this.host.state(pluginId).diagnostics;
   }
 
   /** Runs a command of a plug-in. When the plug-in's own code fails, the plug-in ends. */

@@ -28,7 +28,7 @@ import { findEntryImports } from "./find-entry-imports";
 import type { PersonalPluginPackageSource } from "./package-source";
 import { PluginSnapshotCache } from "./snapshot-cache";
 import type { SnapshotResult } from "./snapshot-entries";
-import type { PluginStateRecord } from "./state-records";
+import type { ApprovedIdentity, PluginStateRecord } from "./state-records";
 import { PluginStateStore } from "./state-store";
 
 export interface PluginManagerOptions {
@@ -98,9 +98,12 @@ export class PluginManager {
     this.publish(source ? emptyInventory("personal", source.vaultIdentity) : emptyInventory("unavailable"));
   }
 
-  clearWorkspace(workspace: PluginInventory["workspace"] = "unavailable"): void {
+  clearWorkspace(
+    workspace: PluginInventory["workspace"] = "unavailable",
+    diagnostics: readonly PluginInventoryDiagnostic[] = [],
+  ): void {
     this.attached = null;
-    this.publish(emptyInventory(workspace));
+    this.publish({ ...emptyInventory(workspace), diagnostics });
   }
 
   private packagesOf(vaultIdentity: string): VaultPackages {
@@ -325,6 +328,22 @@ export class PluginManager {
       throw new PluginHostError("approval-review-stale", message);
     }
     return this.decide(pluginId, (vaultIdentity) => void this.trustStore.approve(vaultIdentity, identity));
+  }
+
+  /** What was approved last, with its manifest if this device still has it. An update is compared with it. */
+  getApproved(
+    pluginId: string,
+  ): { readonly identity: ApprovedIdentity; readonly manifest: PackagedManifest | null } | null {
+    const identity = this.stateOf(pluginId)?.approval;
+    if (!identity) return null;
+    const lease = this.lease(pluginId, identity.digest);
+    lease?.release();
+    return { identity, manifest: lease?.manifest ?? null };
+  }
+
+  /** Forgets that a plug-in was ever approved: whatever comes under its id next is new. */
+  withdrawApproval(pluginId: string): void {
+    if (this.attached) this.trustStore.clearApproval(this.attached.source.vaultIdentity, pluginId);
   }
 
   recordFailure(

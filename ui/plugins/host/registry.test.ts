@@ -51,7 +51,8 @@ describe("registering", () => {
     const generation = new PluginRegistry().createGeneration({ pluginId: manifest.id, manifest });
     generation.registerView({ ...declared.views![0]!, create });
     generation.registerCommand(declared.commands![0]!, run);
-    generation.registerSearchPresentation({ ...declared.searchPresentations![0]!, options: {}, create });
+    const options = { type: "object", properties: {}, additionalProperties: false };
+    generation.registerSearchPresentation({ ...declared.searchPresentations![0]!, options, create });
     generation.registerMarkdownBlock({ ...declared.markdownBlocks![0]!, render: run });
     generation.registerEditorExtension({ ...declared.editorExtensions![0]!, scopeId: "s", create: run });
     expect(() => generation.validateComplete()).toThrow(

@@ -43,3 +43,11 @@ export class ViewStateRateLimiter {
     this.admitted = [...recent, now];
   }
 }
+
+/** A title stands in a tab: one short line. */
+export function cleanTitle(title: unknown): string {
+  return String(title)
+    .replace(/[\p{C}\s]+/gu, " ")
+    .trim()
+    .slice(0, PLUGIN_LIMITS.viewTitleCharacters);
+}

@@ -32,6 +32,6 @@ export async function editHabitById(
   noteId: string,
   source: string,
 ): Promise<HabitSchedule | null> {
-  const row = data.getDerivedReadableMetaById(noteId);
+  const row = data.getFile(noteId);
   return row ? editHabit(data, new HabitViewModel(row, { now: Date.now() }), source) : null;
 }

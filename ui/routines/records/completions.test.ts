@@ -1,6 +1,7 @@
 import fc from "fast-check";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { openTestVault } from "../../vault/data-layer/test-vault";
 import { completionTimestamp, normalizeHabitOccurrenceEdit, normalizeHabitOccurrenceRange } from "./completion-inputs";
 import { TASK_OCCURRENCES_PATH } from "./constants";
 import { flashcardCardFromFields, scheduleFlashcardReview } from "./flashcard-review";
@@ -23,7 +24,6 @@ describe("done occurrences of tasks", () => {
     },
     ...{ completedByDevice: "desk", statusBeforeReset: "todo" },
   });
-  const writeSynced = (_: string, __: Uint8Array, write: () => Promise<void>) => write();
   const textOf = async (fs: MemoryVaultFs, path = TASK_OCCURRENCES_PATH) =>
     new TextDecoder().decode(await fs.read(path));
 
@@ -35,9 +35,8 @@ describe("done occurrences of tasks", () => {
   });
 
   it("keeps all tasks in one file, whoever writes at the same time", async () => {
-    const fs = new MemoryVaultFs();
-    const append = (task: string, day: number) =>
-      appendTaskOccurrence(fs, task, recordOf(day), { historyLimit: 2, writeSynced });
+    const { data, fs } = await openTestVault();
+    const append = (task: string, day: number) => appendTaskOccurrence(data, task, recordOf(day), 2);
     const [, , , last] = await Promise.all([append("b", 1), append("a", 1), append("b", 3), append("b", 2)]);
     expect(last!.map(({ due }) => due)).toEqual(["2026-01-03", "2026-01-02"]);
     const { store } = await readTaskOccurrenceStore(fs);
@@ -50,37 +49,35 @@ describe("done occurrences of tasks", () => {
 
   it("loses no byte of a file that it can't read", async () => {
     const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-    const fs = new MemoryVaultFs();
+    const { data, fs } = await openTestVault();
     await fs.write(TASK_OCCURRENCES_PATH, new Uint8Array());
     expect(await readTaskOccurrenceStore(fs)).toMatchObject({ malformedBytes: null });
     expect(warn).not.toHaveBeenCalled();
     for (const text of ["[1]", "{oops", '{"version":1,"tasks":[]}']) {
       await fs.write(TASK_OCCURRENCES_PATH, new TextEncoder().encode(text));
-      await appendTaskOccurrence(fs, "a", recordOf(1), { writeSynced });
-      const texts: string[] = [];
-      for await (const { path } of fs.list(".quimbel")) texts.push(await textOf(fs, path));
-      expect(texts).toContain(text);
+      await appendTaskOccurrence(data, "a", recordOf(1));
+      expect(Object.values(fs.texts())).toContain(text);
       expect((await readTaskOccurrenceStore(fs)).store.tasks.get("a")).toEqual([recordOf(1)]);
     }
     expect(warn).toHaveBeenCalledTimes(3);
   });
 
   it("keeps what a later version wrote about this task and others", async () => {
-    const fs = new MemoryVaultFs();
+    const { data, fs } = await openTestVault();
     const later = {
       version: 2,
       by: "x",
       tasks: { a: [{ ...recordOf(1), mood: 3 }, { skipped: "2026-01-02" }], b: "new" },
     };
     await fs.write(TASK_OCCURRENCES_PATH, new TextEncoder().encode(JSON.stringify(later)));
-    await appendTaskOccurrence(fs, "a", recordOf(3), { writeSynced });
+    await appendTaskOccurrence(data, "a", recordOf(3));
     expect(JSON.parse(await textOf(fs))).toEqual({
       ...later,
       tasks: { a: [recordOf(3), ...later.tasks.a], b: "new" },
     });
     const unknown = '{"version":3,"occurrences":[]}';
     await fs.write(TASK_OCCURRENCES_PATH, new TextEncoder().encode(unknown));
-    await expect(appendTaskOccurrence(fs, "a", recordOf(3), { writeSynced })).rejects.toThrow("newer format");
+    await expect(appendTaskOccurrence(data, "a", recordOf(3))).rejects.toThrow("newer format");
     expect(await textOf(fs)).toBe(unknown);
   });
 });

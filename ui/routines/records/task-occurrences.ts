@@ -19,13 +19,14 @@ export interface TaskOccurrenceStore {
   readonly tasks: ReadonlyMap<string, readonly TaskOccurrenceRecord[]>;
 }
 
-export type TaskOccurrenceFs = Pick<IVaultFs, "read" | "write" | "writeNew">;
-
-export interface AppendTaskOccurrenceOptions {
-  /** How many occurrences of each task are remembered. */
-  readonly historyLimit?: number;
-  /** Runs the step that writes the bytes, and tells whoever sends the vault's changes to other devices. */
-  readonly writeSynced: (path: string, bytes: Uint8Array, write: () => Promise<void>) => Promise<void>;
+/** Where the store lies. All tasks of a vault share one file, so its changes come one after the other. */
+export interface TaskOccurrenceFile {
+  /** Writes what `revise` makes of the file, null for nothing, and asks again if another program comes in between. */
+  reviseDocument<T>(
+    path: string,
+    revise: (current: Uint8Array | null) => Promise<{ readonly bytes: Uint8Array | null; readonly value: T }>,
+  ): Promise<T>;
+  readonly fs: Pick<IVaultFs, "writeNew">;
 }
 
 export function normalizeTaskOccurrenceRecord(input: unknown): TaskOccurrenceRecord | null {
@@ -69,20 +70,17 @@ export async function readTaskOccurrenceStore(fs: Pick<IVaultFs, "read">): Promi
   readonly store: TaskOccurrenceStore;
   readonly malformedBytes: Uint8Array | null;
 }> {
-  const { tasks, malformedBytes } = await readStored(fs);
+  const bytes = await fs.read(TASK_OCCURRENCES_PATH).catch((error: unknown) => {
+    if (isMissingEntryError(error)) return null;
+    throw error;
+  });
+  const { tasks, malformedBytes } = parseStored(bytes);
   const lists = Object.entries(tasks).map(([id, list]) => [id, normalizeTaskOccurrences(list)] as const);
   return { store: { tasks: new Map(lists) }, malformedBytes };
 }
 
-async function readStored(fs: Pick<IVaultFs, "read">): Promise<StoredOccurrences> {
-  let bytes: Uint8Array;
-  try {
-    bytes = await fs.read(TASK_OCCURRENCES_PATH);
-  } catch (error) {
-    if (isMissingEntryError(error)) return EMPTY;
-    throw error;
-  }
-  const text = new TextDecoder().decode(bytes);
+function parseStored(bytes: Uint8Array | null): StoredOccurrences {
+  const text = new TextDecoder().decode(bytes ?? undefined);
   if (text.trim() === "") return EMPTY;
   const json = readJsonText(text, TASK_OCCURRENCES_BOUNDS);
   const document = json.ok ? asPlainObject(json.value) : {};
@@ -102,75 +100,49 @@ async function readStored(fs: Pick<IVaultFs, "read">): Promise<StoredOccurrences
   return { ...EMPTY, malformedBytes: bytes };
 }
 
-/** All tasks of a vault share one file, so one change of it waits for the one before. */
-const lastChanges = new WeakMap<object, Promise<unknown>>();
-
-function inTurn<T>(fs: TaskOccurrenceFs, change: () => Promise<T>): Promise<T> {
-  const result = (lastChanges.get(fs) ?? Promise.resolve()).then(change, change);
-  lastChanges.set(fs, result);
-  return result;
-}
-
 /** Remembers that an occurrence is done, and gives all that is remembered of its task. */
 export async function appendTaskOccurrence(
-  fs: TaskOccurrenceFs,
+  file: TaskOccurrenceFile,
   taskId: string,
   record: TaskOccurrenceRecord,
-  options: AppendTaskOccurrenceOptions,
+  /** How many occurrences of each task are remembered. */
+  historyLimit = DEFAULT_TASK_HISTORY_LIMIT,
 ): Promise<readonly TaskOccurrenceRecord[]> {
   const occurrence = normalizeTaskOccurrenceRecord(record);
   // The reader takes no file with such a member.
   if (!occurrence || taskId === "" || taskId === "__proto__") throw new TypeError("Invalid task occurrence payload");
-  return inTurn(fs, () => appendToStore(fs, taskId, occurrence, options));
-}
-
-/** Forgets that an occurrence was done. A store without it stays as it is. */
-export function removeTaskOccurrence(
-  fs: TaskOccurrenceFs,
-  taskId: string,
-  occurrenceId: string,
-  { writeSynced }: Pick<AppendTaskOccurrenceOptions, "writeSynced">,
-): Promise<void> {
-  return inTurn(fs, async () => {
-    const stored = await readStored(fs);
-    const entries = stored.tasks[taskId];
-    if (!Array.isArray(entries)) return;
-    const kept = entries.filter((entry) => asPlainObject(entry)["occurrenceId"] !== occurrenceId);
-    if (kept.length < entries.length) await writeEntries(fs, stored, taskId, kept, writeSynced);
+  return file.reviseDocument(TASK_OCCURRENCES_PATH, async (bytes) => {
+    const store = parseStored(bytes);
+    if (store.malformedBytes) await keepMalformedStore(file.fs, store.malformedBytes);
+    const before = store.tasks[taskId];
+    const stored: readonly unknown[] = Array.isArray(before) ? before : [];
+    const all = normalizeTaskOccurrences([...stored, occurrence]);
+    const list = cutHistory(all, Math.max(1, Math.trunc(historyLimit) || DEFAULT_TASK_HISTORY_LIMIT), occurrence);
+    return { bytes: withEntries(store, taskId, withForeignParts(list, stored)), value: list };
   });
 }
 
-async function appendToStore(
-  fs: TaskOccurrenceFs,
-  taskId: string,
-  occurrence: TaskOccurrenceRecord,
-  { historyLimit = DEFAULT_TASK_HISTORY_LIMIT, writeSynced }: AppendTaskOccurrenceOptions,
-): Promise<readonly TaskOccurrenceRecord[]> {
-  const store = await readStored(fs);
-  if (store.malformedBytes) await keepMalformedStore(fs, store.malformedBytes);
-  const before = store.tasks[taskId];
-  const stored: readonly unknown[] = Array.isArray(before) ? before : [];
-  const all = normalizeTaskOccurrences([...stored, occurrence]);
-  const list = cutHistory(all, Math.max(1, Math.trunc(historyLimit) || DEFAULT_TASK_HISTORY_LIMIT), occurrence);
-  await writeEntries(fs, store, taskId, withForeignParts(list, stored), writeSynced);
-  return list;
+/** Forgets that an occurrence was done. A store without it stays as it is. */
+export function removeTaskOccurrence(file: TaskOccurrenceFile, taskId: string, occurrenceId: string): Promise<void> {
+  return file.reviseDocument(TASK_OCCURRENCES_PATH, async (bytes) => {
+    const stored = parseStored(bytes);
+    const entries = stored.tasks[taskId];
+    const kept = Array.isArray(entries)
+      ? entries.filter((entry) => asPlainObject(entry)["occurrenceId"] !== occurrenceId)
+      : [];
+    const isThere = Array.isArray(entries) && kept.length < entries.length;
+    return { bytes: isThere ? withEntries(stored, taskId, kept) : null, value: undefined };
+  });
 }
 
-async function writeEntries(
-  fs: TaskOccurrenceFs,
-  { document, tasks }: StoredOccurrences,
-  taskId: string,
-  entries: readonly unknown[],
-  writeSynced: AppendTaskOccurrenceOptions["writeSynced"],
-): Promise<void> {
+function withEntries({ document, tasks }: StoredOccurrences, taskId: string, entries: readonly unknown[]): Uint8Array {
   const lists = Object.entries({ ...tasks, [taskId]: entries });
   const next = {
     version: TASK_OCCURRENCES_VERSION,
     ...document,
     tasks: Object.fromEntries(lists.sort(([a], [b]) => compareText(a, b))),
   };
-  const bytes = new TextEncoder().encode(canonicalDocument(next));
-  await writeSynced(TASK_OCCURRENCES_PATH, bytes, () => fs.write(TASK_OCCURRENCES_PATH, bytes));
+  return new TextEncoder().encode(canonicalDocument(next));
 }
 
 /** The records with the members that this version doesn't know, and after them the records that it can't read. */
@@ -198,7 +170,7 @@ function cutHistory(
 }
 
 /** Puts an unreadable store beside the new one, under a name that tells its content. */
-async function keepMalformedStore(fs: TaskOccurrenceFs, bytes: Uint8Array): Promise<void> {
+async function keepMalformedStore(fs: TaskOccurrenceFile["fs"], bytes: Uint8Array): Promise<void> {
   const path = TASK_OCCURRENCES_PATH.replace(/\.json$/, `.damaged-${sha256Hex(bytes).slice(0, 16)}.json`);
   try {
     await fs.writeNew(path, bytes);

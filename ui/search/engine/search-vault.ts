@@ -98,7 +98,7 @@ export async function listMatchingNotes(
   assertWorkspaceScopeCurrent(scope);
   if (prepared.invalid) throw new Error("The search for notes failed.");
   return prepared.sortedIds.flatMap((noteId) => {
-    const meta = data.getDerivedReadableMetaById(noteId);
+    const meta = data.getFile(noteId);
     if (!meta || meta.private) return [];
     const { id, title, type, subdir, filename } = meta;
     return [{ id, title, type, subdir, filename }];

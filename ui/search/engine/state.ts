@@ -6,7 +6,7 @@ import type { SearchUniverse } from "./universe";
 
 export type SearchData = Pick<
   VaultDataLayer,
-  | "getDerivedReadableMetaById"
+  | "getFile"
   | "getFirstBodyImage"
   | "getOutgoingLinkTargets"
   | "getSourceGeneration"

@@ -43,7 +43,7 @@ export interface UniverseOptions {
 
 export type UniverseSource = Pick<
   VaultDataLayer,
-  "listAllMeta" | "listBare" | "listAssets" | "getDerivedReadableMetaById" | "getSourceGeneration"
+  "listAllMeta" | "listBare" | "listAssets" | "getFile" | "getSourceGeneration"
 >;
 
 /** So many are collected in the turn of the key that asks, which has work of its own. */
@@ -78,7 +78,7 @@ async function collect(
   const adopted = new Map<string, string>();
   for (const meta of data.listAllMeta()) {
     if (isDue()) await slices.rest();
-    if ((meta.private && !includePrivate) || !data.getDerivedReadableMetaById(meta.id)) continue;
+    if ((meta.private && !includePrivate) || !data.getFile(meta.id)) continue;
     notes.push(meta);
     const bareId = before && bareIdOf(meta, before);
     if (bareId) adopted.set(meta.id, bareId);

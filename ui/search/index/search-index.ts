@@ -316,7 +316,7 @@ export class SearchIndex implements SearchIndexPort {
     }
     return documents.flatMap((document) => {
       const { id } = document;
-      const meta = document.kind === "upsert" ? data.getDerivedReadableMetaById(id) : null;
+      const meta = document.kind === "upsert" ? data.getFile(id) : null;
       const revision = data.getSearchRevision(id);
       if (document.kind === "delete" || !meta || meta.locked || revision === null) {
         this.forget(id);

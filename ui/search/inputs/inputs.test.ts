@@ -58,7 +58,7 @@ function openInput() {
 }
 
 it.each([
-  ["t", ["type:", "tag:", "title:"]],
+  ["t", ["type:", "tag:", "title:", '"Two words":']],
   ["-st", ["-status:", "-start:", "-Stage:"]],
   [
     "due:t",
@@ -76,7 +76,7 @@ it.each([
   ["stage:", ['Stage:"in review"', "Stage:done"]],
   ["status:done", []],
   ["and", []],
-  ["two", []],
+  ["two", ['"Two words":']],
   ['"quoted st', []],
   ["", []],
 ])("offers what can follow: %s", (text, expected) => {

@@ -3,7 +3,7 @@ import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
-import { WORD_END } from "../language/tokenize";
+import { fieldText } from "../language/write";
 import { compareInLocale } from "../relations/columns";
 
 /** A key of the search language, with what can follow it. */
@@ -65,10 +65,9 @@ export function getSearchOperatorHints(
   const ownTypes = Object.keys(registry.getNoteTypes()).filter((type) => !TYPES.includes(type));
   const types = [...TYPES, ...ownTypes.sort(compareInLocale)];
   const properties = Object.entries(definitions).flatMap(([key, definition]) => {
-    // A key with a blank can't be written in a query.
-    if (isDerivedPropertyDefinition(definition) || WORD_END.test(key)) return [];
+    if (isDerivedPropertyDefinition(definition)) return [];
     const values = valuesOf(definition);
-    return [{ prefix: `${key}:`, hint: definition.label || key, ...(values && { values }) }];
+    return [{ prefix: `${fieldText(key)}:`, hint: definition.label || key, ...(values && { values }) }];
   });
   return [
     ...BASE_SEARCH_OPERATOR_HINTS.map((hint) => (hint.prefix === "type:" ? { ...hint, values: types } : hint)),

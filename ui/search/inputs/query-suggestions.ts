@@ -3,7 +3,7 @@ import type { PropertyDefinition, PropertyDefinitions } from "../../note/propert
 import type { TagCount } from "../../note/tags/records";
 import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
 import type { FoundNote } from "../engine/search-vault";
-import { quoteQueryValue } from "../language/write";
+import { fieldText, quoteQueryValue } from "../language/write";
 import type { SearchOperatorHint } from "./operator-hints";
 
 /** One entry of the list under a query's input. */
@@ -35,7 +35,8 @@ export interface QueryWord {
 /** Null after a blank, and within quotes, where nothing is a key. */
 export function queryWordAt(text: string, caret: number): QueryWord | null {
   const before = text.slice(0, caret);
-  const word = /(?:^| )(-?)([^ ]+)$/.exec(before);
+  // The name of a property may hold blanks, in quotes.
+  const word = /(?:^| )(-?)((?:"[^"]+"(?=:))?[^ ]+)$/.exec(before);
   if (!word || (before.match(/(?<!\\)"/g)?.length ?? 0) % 2 === 1) return null;
   const [, sign = "", own = ""] = word;
   if (own === "" || own === "-") return null;
@@ -95,9 +96,10 @@ export function suggestTags(word: QueryWord, candidates: () => Promise<readonly 
 
 /** The reference property that the word names by its key or label. */
 export function referenceOf(word: QueryWord, definitions: PropertyDefinitions) {
-  const colon = word.text.indexOf(":");
+  // A name in quotes may hold colons itself.
+  const colon = word.text.indexOf(":", word.text.lastIndexOf('"') + 1);
   if (colon < 0) return null;
-  const name = word.text.slice(0, colon).toLowerCase();
+  const name = word.text.slice(0, colon).replaceAll('"', "").toLowerCase();
   const found = Object.entries(definitions).find(
     ([key, { type, label }]) => type === "reference" && (key.toLowerCase() === name || label?.toLowerCase() === name),
   );
@@ -111,7 +113,7 @@ export function suggestReferences(word: QueryWord, key: string, partial: string,
   for (const { title } of notes) titles.set(title.toLowerCase(), (titles.get(title.toLowerCase()) ?? 0) + 1);
   return filterAutocompleteItems(notes, partial, { labelFn: ({ title }) => title }).map(({ id, title, subdir }) => {
     const isAmbiguous = (titles.get(title.toLowerCase()) ?? 0) > 1;
-    return valueSuggestion(word, title, isAmbiguous ? subdir : "", `${key}:${id}`, false);
+    return valueSuggestion(word, title, isAmbiguous ? subdir : "", `${fieldText(key)}:${id}`, false);
   });
 }
 
@@ -123,7 +125,8 @@ export function suggestKeysAndValues(word: QueryWord, hints: readonly SearchOper
   return hints
     .flatMap(({ prefix, hint, values = [] }): QuerySuggestion[] => {
       const key = prefix.toLowerCase();
-      if (key.startsWith(typed) && key !== typed) {
+      const isBegun = key.startsWith(typed) || key.startsWith(`"${typed}`);
+      if (isBegun && key !== typed) {
         const insert = negation + prefix;
         return [{ label: insert, description: hint, from, to, insert, kind: "keyword", addTrailingSpace: false }];
       }

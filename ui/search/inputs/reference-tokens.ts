@@ -3,7 +3,7 @@ import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemir
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 
-const TOKEN = /(?<=^|\s)-?([A-Za-z_][\w-]*):([^\s()]+)/g;
+const TOKEN = /(?<=^|\s)-?([A-Za-z_][\w-]*|"[^"]+"):([^\s()]+)/g;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 /** Stands in a query for the id of a note, and shows its title. */
@@ -42,8 +42,8 @@ function referenceTokens(state: EditorState): DecorationSet {
   const tokens: Range<Decoration>[] = [];
   for (const match of state.doc.toString().matchAll(TOKEN)) {
     const [token, key = "", id = ""] = match;
-    if (!keys.has(key.toLowerCase())) continue;
-    const title = getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(id)?.title;
+    if (!keys.has(key.replaceAll('"', "").toLowerCase())) continue;
+    const title = getWorkspaceScope().dataLayer?.getFile(id)?.title;
     if (title === undefined && !UUID.test(id)) continue;
     const to = match.index + token.length;
     const widget = new ReferenceTokenWidget(id, title ?? "Missing file", title === undefined);

@@ -38,6 +38,7 @@ const SECTIONS: readonly (readonly [heading: string, examples: readonly Example[
       ["created:2024-01..2024-03", "from January to March"],
       ["occurs:thisweek", "events that touch this week"],
       ["Budget:>100", "a property of your own; also 50..100"],
+      ['"Source url":~example', "names with blanks or colons stand in quotes"],
     ],
   ],
   [

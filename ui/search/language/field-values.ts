@@ -78,6 +78,11 @@ const KEY = "[\\p{L}_][\\p{L}\\p{M}\\p{N}_-]*";
 const ONLY_KEY = new RegExp(`^${KEY}$`, "u");
 const KEY_AND_NUMBER = new RegExp(`^(${KEY}?)([-+*/])(\\d+(?:\\.\\d*)?|\\.\\d+)$`, "u");
 
+/** Whether a name can stand before its colon without quotes. */
+export function isPlainField(name: string): boolean {
+  return ONLY_KEY.test(name);
+}
+
 /** A word that begins with the key of a field. Addresses such as https://… are words like any other. */
 export const FIELD_WORD = new RegExp(`^(${KEY}):(?!//)(.*)$`, "su");
 

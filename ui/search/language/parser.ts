@@ -104,6 +104,8 @@ export class SearchQueryParser {
     if (token.type === "lparen") return this.parseGroup(token);
     const range = rangeOf(token);
     if (token.type === "phrase") {
+      const field = this.parseQuotedField(token);
+      if (field) return field;
       const prefix = WHERE_PHRASE.exec(token.value)?.[0];
       if (prefix === undefined) return { type: "phrase", value: token.value, range };
       this.reportWhereForm(range);
@@ -129,24 +131,12 @@ export class SearchQueryParser {
         this.report("invalid-sort", "sort: cannot be negated.", token);
         return null;
       }
-      const phrase = this.shouldConsumeQuotedFieldValue(sourceField, text) ? this.advance() : undefined;
-      if (phrase) {
-        const quotedOperator = text === "" ? undefined : (text as "~" | "^" | "$");
-        const range = this.rangeFrom(token);
-        const word = {
-          sourceField,
-          text: phrase.value,
-          quoted: true,
-          range,
-          ...(quotedOperator && { quotedOperator }),
-        };
-        return readFieldWord(word, this.diagnostics);
-      }
-      // "Todo:" at the end of a word is how people write, not a property without a value.
-      if (text !== "" || isBuiltInField(sourceField)) {
-        return readFieldWord({ sourceField, text, quoted: false, range: rangeOf(token) }, this.diagnostics);
-      }
+      const field = this.parseFieldValue(sourceField, text, token);
+      if (field) return field;
     }
+    const name = longNameIn(written);
+    const field = name === null ? null : this.parseFieldValue(name, written.slice(name.length + 1), token);
+    if (field) return field;
     const range = rangeOf(token);
     // A tag or mention as notes have it asks for the notes that have it.
     const mention = wholeMatch(inlineMentionPattern, written);
@@ -165,6 +155,32 @@ export class SearchQueryParser {
       };
     }
     return { type: "text", value: written, range };
+  }
+
+  /** The condition of a field whose name stands in quotes, as in `"due date":today`; null for a phrase. */
+  private parseQuotedField(name: QueryToken): SearchQueryNode | null {
+    const next = this.peek();
+    const isField = name.closed && next?.type === "word" && next.start === name.end && next.value.startsWith(":");
+    if (!isField || isBuiltInField(name.value) || !isPropertyName(name.value)) return null;
+    const { position } = this;
+    this.advance();
+    const field = this.parseFieldValue(name.value, next.value.slice(1), name);
+    if (!field) this.position = position;
+    return field;
+  }
+
+  /** Reads what stands behind a field's colon, with the phrase that belongs to it. `start` is the field's first token. */
+  private parseFieldValue(sourceField: string, text: string, start: QueryToken): SearchQueryNode | null {
+    const phrase = this.shouldConsumeQuotedFieldValue(sourceField, text) ? this.advance() : undefined;
+    const range = this.rangeFrom(start);
+    if (phrase) {
+      const quotedOperator = text === "" ? undefined : (text as "~" | "^" | "$");
+      const word = { sourceField, text: phrase.value, quoted: true, range, ...(quotedOperator && { quotedOperator }) };
+      return readFieldWord(word, this.diagnostics);
+    }
+    // "Todo:" at the end of a word is how people write, not a property without a value.
+    if (text === "" && !isBuiltInField(sourceField)) return null;
+    return readFieldWord({ sourceField, text, quoted: false, range }, this.diagnostics);
   }
 
   parseWherePredicateToken(token: QueryToken, text: string): PredicateNode {
@@ -252,6 +268,16 @@ export class SearchQueryParser {
   private rangeFrom({ start, end }: TextRange): TextRange {
     return { start, end: this.tokens[this.position - 1]?.end ?? end };
   }
+}
+
+/** The property whose name has colons of its own with which a word begins, as in `og:title:Sea`. */
+function longNameIn(word: string): string | null {
+  if (!/^[\p{L}_][^:]*:(?!\/\/)/u.test(word)) return null;
+  for (let end = word.lastIndexOf(":"); end > 0; end = word.lastIndexOf(":", end - 1)) {
+    const name = word.slice(0, end);
+    if (name.includes(":") && isPropertyName(name)) return name;
+  }
+  return null;
 }
 
 function wholeMatch(pattern: RegExp, word: string): string | undefined {

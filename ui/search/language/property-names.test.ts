@@ -1,9 +1,30 @@
 import { afterEach, expect, it } from "vitest";
 import { parseSearchQuery } from "./parse";
 import { installPropertyNames } from "./property-names";
+import { serializeQueryAst } from "./write";
 
 let forget = () => {};
 afterEach(() => forget());
+
+it("finds properties whose names hold blanks and colons", () => {
+  forget = installPropertyNames((name) => ["due date", "og:title", "a"].includes(name.toLowerCase()));
+  const read = (query: string) => {
+    const { expression, diagnostics } = parseSearchQuery(query);
+    expect(diagnostics).toEqual([]);
+    // What a view stores reads the same.
+    expect(parseSearchQuery(serializeQueryAst(expression)).filters).toEqual(parseSearchQuery(query).filters);
+    return parseSearchQuery(query).filters.map(({ field, op, value, negate }) => [field, op, value, negate]);
+  };
+  expect(read('"Due date":2026 -"og:title":~Sea')).toEqual([
+    ["custom:Due date", "=", "2026", false],
+    ["custom:og:title", "~", "Sea", true],
+  ]);
+  expect(read('og:title:"The sea" a:b:c')).toEqual([
+    ["custom:og:title", "=", "The sea", false],
+    ["custom:a", "=", "b:c", false],
+  ]);
+  expect(read('"other words":x "due date" :x "due date":')).toEqual([]);
+});
 
 it.each([
   ["localhost:8080", ["text localhost:8080"]],

@@ -1,3 +1,4 @@
+import { isPlainField } from "./field-values";
 import { dateText } from "./field-words";
 import { SearchQueryParser } from "./parser";
 import { enclose, type LegacyProjection, levelOf, type QueryLevel } from "./projection";
@@ -23,7 +24,7 @@ export function serializeQueryAst(node: SearchQueryNode | null | undefined, pare
     case "date-overlap":
       return `occurs:${comparison(node)}`;
     case "metadata":
-      return `${node.sourceField}:${comparison(node)}`;
+      return `${fieldText(node.sourceField)}:${comparison(node)}`;
     case "not":
       return enclose(`NOT ${serializeQueryAst(node.child, 2)}`, node, parent);
     case "and":
@@ -44,7 +45,7 @@ export function serializeLegacyQuery(
   return [
     ...(query.filters ?? []).map((filter) => {
       const field = filter.field.replace(/^custom:/, "");
-      return `${filter.negate ? "-" : ""}${field}:${comparison(filter)}`;
+      return `${filter.negate ? "-" : ""}${fieldText(field)}:${comparison(filter)}`;
     }),
     ...(query.has ?? []).map((field) => `has:${valueText(field)}`),
     ...(query.notHas ?? []).map((field) => `-has:${valueText(field)}`),
@@ -65,6 +66,11 @@ function comparison({ op, value, value2 = "", quoted = false, dateOperand, dateO
   if (op === "=") return first;
   if (op !== "..") return op + first;
   return `${first}..${dateOperand2 ? dateText(dateOperand2, value2) : valueText(value2, quoted)}`;
+}
+
+/** The name of a field as it stands before its colon. People give properties names with blanks and colons. */
+export function fieldText(name: string): string {
+  return isPlainField(name) ? name : phrase(name);
 }
 
 /** A value as it stands behind a key, in quotes when it would end too early without. */

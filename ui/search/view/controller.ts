@@ -3,7 +3,6 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
 import { rememberButton } from "../../shell/kit/focus-place";
-import { goOnWhenReady } from "../../shell/kit/keep-typing";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { scrollerOf } from "../../shell/kit/scroller";
@@ -43,7 +42,7 @@ import type { PatchOptions, SearchView, ViewMenuOptions, ViewPermissions } from 
 import { createViewDialogs } from "./dialogs";
 import { propertyNameOf } from "./group-values";
 import { layoutContextOf } from "./layout-contexts";
-import { layoutEntry, loadedLayout, loadLayout } from "./layouts";
+import { layoutEntry, loadedLayout, loadLayout, onLayoutsChange } from "./layouts";
 import { createLiveQuerySession } from "./live-session";
 import { buildPagination, tablePageState } from "./pagination";
 import { createParts } from "./parts";
@@ -123,6 +122,11 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.container.classList.add("quimbel-search-container");
     this.container.append(this.root);
     this.own(onSettingsChange(() => this.settingsChanged()));
+    this.own(
+      onLayoutsChange(() => {
+        if (this.drawn && this.drawn.layout !== loadedLayout(layoutEntry(this.active.type))) this.render();
+      }),
+    );
     const listsFiles = () => this.active.type === "list" && this.render();
     for (const store of [topFiles, manualRanks]) if (store) this.own(store.subscribe(listsFiles));
     this.startSession();
@@ -364,12 +368,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       else window.dispatchEvent(new CustomEvent("quimbel:openAsset", { detail: { path, newTab: newPane } }));
       return;
     }
-    const open = (id: string) => (openNote ? openNote(id, { newPane }) : requestOpenNewTab(id, row.title));
-    if (!row.bareRef) {
-      open(row.id);
-      return;
-    }
-    goOnWhenReady(this.data.adoptAndOpen(row.bareRef), open).catch(() => this.showToast("Could not open file", 3000));
+    if (openNote) openNote(row.id, { newPane });
+    else requestOpenNewTab(row.id, row.title);
   }
 
   hiddenGroupKeys(): ReadonlySet<string> {

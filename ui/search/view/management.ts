@@ -7,7 +7,7 @@ import type { ManagementPart } from "./contract/parts";
 import type { SearchView } from "./contract/view";
 import { isCardForm } from "./fields/available-fields";
 import { propertyNameOf } from "./group-values";
-import { loadedLayout, loadLayout, SEARCH_LAYOUTS } from "./layouts";
+import { loadedLayout, loadLayout, searchLayouts } from "./layouts";
 import { withOption, withoutOption } from "./view-options";
 
 /** What people do with views as a whole: make, name, arrange and keep them. */
@@ -70,20 +70,24 @@ export function createManagementPart(view: SearchView): ManagementPart {
       view.applyConfigPatch({ views, activeView: viewId });
     },
     async switchLayout(type) {
-      const entry = SEARCH_LAYOUTS.find((known) => known.type === type);
+      const entry = searchLayouts().find((known) => known.type === type);
       if (!entry || !view.isEditing) return;
       if (!loadedLayout(entry)) await loadLayout(entry);
       if (view.isDestroyed) return;
       view.parts.editing.endEdit();
-      view.editActiveView((definition) => {
-        // A name that only says the layout goes with it.
-        const shown = SEARCH_LAYOUTS.find((one) => one.type === definition.type);
-        const name = shown && definition.name === viewNameOf(shown) ? viewNameOf(entry) : definition.name;
-        const next = { ...withoutOption(definition, "groupBy"), type, name };
-        return loadedLayout(entry)?.adopt?.(next, view) ?? next;
-      });
+      // A name that only says the layout goes with it.
+      const { active } = view;
+      const shown = searchLayouts().find((one) => one.type === active.type);
+      const name = shown && active.name === viewNameOf(shown) ? viewNameOf(entry) : active.name;
+      const next = { ...withoutOption(active, "groupBy"), type, name };
+      try {
+        const adopted = loadedLayout(entry)?.adopt?.(next, view) ?? next;
+        view.editActiveView(() => adopted);
+      } catch (error) {
+        view.showToast(`The view can’t be shown so: ${messageOf(error)}`, 5000);
+      }
     },
-    layouts: () => SEARCH_LAYOUTS.map(({ type, title }) => ({ type, title })),
+    layouts: () => searchLayouts().map(({ type, title }) => ({ type, title })),
     setControlsMode(mode) {
       if (!view.isEditing) {
         view.showControls(mode === "always");

@@ -28,8 +28,11 @@ describe("a search expression", () => {
 
 it.each([
   ["  ", ""],
-  [" plan   B ", "(plan OR title:~plan OR tag:~plan OR Area:~plan) AND (B OR title:~B OR tag:~B OR Area:~B)"],
-  ["type:x", '("type:x" OR title:~type:x OR tag:~type:x OR Area:~type:x)'],
+  [
+    " plan   B ",
+    '(plan OR title:~plan OR tag:~plan OR Area:~plan OR "no name":~plan) AND (B OR title:~B OR tag:~B OR Area:~B OR "no name":~B)',
+  ],
+  ["type:x", '("type:x" OR title:~type:x OR tag:~type:x OR Area:~type:x OR "no name":~type:x)'],
 ])("looks for words everywhere: %j", (text, query) => {
   const found = buildQuickSearchQuery(text, { propertyKeys: ["Area", "Area", "no name", "title"] });
   expect(found).toBe(query);

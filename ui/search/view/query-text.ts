@@ -1,7 +1,7 @@
 import { isBuiltInField } from "../language/field-words";
 import { hasQueryError, parseSearchQuery } from "../language/parse";
 import type { ParsedSearchQuery, SearchQueryNode } from "../language/query";
-import { quoteQueryValue, serializeQueryAst } from "../language/write";
+import { fieldText, quoteQueryValue, serializeQueryAst } from "../language/write";
 
 // The text that a view searches for is put together from three: the configuration's query, the view's own
 // expression, and the words of the quick search.
@@ -52,14 +52,14 @@ export function buildQuickSearchQuery(
     .map((word) => {
       const value = quoteQueryValue(word);
       const plain = serializeQueryAst({ type: "text", value: word } as SearchQueryNode);
-      return `(${[plain, ...["title", "tag", ...keys].map((key) => `${key}:~${value}`)].join(" OR ")})`;
+      return `(${[plain, ...["title", "tag", ...keys.map(fieldText)].map((key) => `${key}:~${value}`)].join(" OR ")})`;
     })
     .join(" AND ");
 }
 
-/** Whether a property can be named in a query as it is. */
+/** Whether a query can name a property. */
 function isFieldName(key: string): boolean {
   if (isBuiltInField(key)) return false;
-  const node = parseSearchQuery(`${key}:~x`).expression;
+  const node = parseSearchQuery(`${fieldText(key)}:~x`).expression;
   return node?.type === "metadata" && node.sourceField === key;
 }

@@ -13,6 +13,12 @@ export interface TemplatePickerItem {
 export interface TemplatePickerOptions {
   readonly heading?: string;
   readonly placeholder?: string;
+  /** Finds items by their second line, too. */
+  readonly searchesDetails?: boolean;
+  /** What is looked for at first. */
+  readonly query?: string;
+  /** Aborting closes the dialog as a cancel does. */
+  readonly signal?: AbortSignal;
 }
 
 /** Rows are drawn in portions, as far as one scrolls: a vault may have tens of thousands of notes. */
@@ -21,10 +27,17 @@ const PORTION = 100;
 /** Lets the user pick one of the items by typing a part of its title. Null when dismissed. */
 export function showTemplatePickerDialog<T extends TemplatePickerItem>(
   items: readonly T[],
-  { heading = "Insert template", placeholder = "Filter templates…" }: TemplatePickerOptions = {},
+  options: TemplatePickerOptions = {},
 ): Promise<T | null> {
+  const { heading = "Insert template", placeholder = "Filter templates…", searchesDetails, query, signal } = options;
+  if (signal?.aborted) return Promise.resolve(null);
   return new Promise((resolve) => {
-    const shell = openModalFrame({ testIdPrefix: "template-picker", onCancel: () => resolve(null), onKey });
+    const shell = openModalFrame({ testIdPrefix: "template-picker", onCancel: () => answer(null), onKey });
+    const answer = (item: T | null) => {
+      signal?.removeEventListener("abort", shell.cancel);
+      shell.close();
+      resolve(item);
+    };
     const list = buildElement("div", {
       class: "template-picker-list",
       id: `${shell.titleId}-list`,
@@ -38,6 +51,7 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     const input = buildElement("input", {
       type: "text",
       class: "kit-input",
+      value: query,
       placeholder,
       role: "combobox",
       "aria-label": placeholder,
@@ -53,12 +67,15 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     shell.titleEl.textContent = heading;
     shell.body.append(input, list);
     shell.footer.remove();
-    draw();
+    signal?.addEventListener("abort", shell.cancel);
+    if (query) filter();
+    else draw();
     input.focus();
 
     function filter(): void {
       const query = input.value.trim().toLowerCase();
-      shown = items.filter(({ title }) => title.toLowerCase().includes(query));
+      const isFound = (text: string | undefined) => text?.toLowerCase().includes(query);
+      shown = items.filter(({ title, detail }) => isFound(title) || (searchesDetails && isFound(detail)));
       active = 0;
       draw();
     }
@@ -109,9 +126,7 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     }
 
     function choose(item: T | undefined): void {
-      if (!item || shell.isClosed()) return;
-      shell.close();
-      resolve(item);
+      if (item && !shell.isClosed()) answer(item);
     }
 
     function onKey(event: KeyboardEvent): boolean {

@@ -103,10 +103,14 @@ export interface PromptDialogOptions<T = string> {
   /** Pixels, or any width that style sheets know. */
   readonly width?: number | string;
   readonly maxWidth?: string;
+  /** Aborting closes the dialog as a cancel does. */
+  readonly signal?: AbortSignal;
 }
 
 /** Asks for a line of text. Gives it as it was typed, or null when cancelled. */
 export function showPromptDialog<T = string>(options: PromptDialogOptions<T>): Promise<T | null> {
+  const { signal } = options;
+  if (signal?.aborted) return Promise.resolve(null);
   return new Promise((resolve) => {
     const shell = openDialog(
       { testIdPrefix: "prompt-dialog", dismissOnPress: false, onCancel: () => finish(null), onKey },
@@ -150,6 +154,7 @@ export function showPromptDialog<T = string>(options: PromptDialogOptions<T>): P
     check(false);
     (controller ?? input).focus();
     (controller ?? input).select();
+    signal?.addEventListener("abort", shell.cancel);
 
     function value(): T {
       return controller ? controller.getValue() : (input.value as T);
@@ -174,6 +179,7 @@ export function showPromptDialog<T = string>(options: PromptDialogOptions<T>): P
     }
 
     function finish(answer: T | null): void {
+      signal?.removeEventListener("abort", shell.cancel);
       stopListening?.();
       shell.close();
       controller?.destroy();

@@ -175,6 +175,11 @@ const ICONS = {
 
 export type IconName = keyof typeof ICONS;
 
+/** The icon that a plug-in names, or the one that all plug-ins have. */
+export function pluginIcon(name: string | undefined): IconName {
+  return name !== undefined && Object.hasOwn(ICONS, name) ? (name as IconName) : "plugin";
+}
+
 const SVG = "http://www.w3.org/2000/svg";
 
 /**

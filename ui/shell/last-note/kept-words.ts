@@ -170,7 +170,7 @@ async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boo
       return true;
     }
     const text = noteFileText({ id: noteId, title: heading }, typed);
-    const isLocked = data.getDerivedReadableMetaById(noteId)?.locked;
+    const isLocked = data.getFile(noteId)?.locked;
     await data.keepUnsavedText(noteId, isLocked ? await data.sealNoteText(noteId, text) : text, {});
     tellOfWords(words);
     return true;

@@ -13,7 +13,7 @@ const CLOSING_PANE = ".editor-pane--workspace-readonly";
 
 export interface RememberPorts extends LastNotePorts {
   workspace(): Pick<Workspace, "getActivePageId" | "getActiveParams" | "findLeafShowingItem"> | null;
-  data(): Pick<VaultDataLayer, "getDerivedReadableMetaById"> | null;
+  data(): Pick<VaultDataLayer, "getFile"> | null;
 }
 
 /** Keeps where the note in the active tab lies, in its vault and in the window. To be told when another page is shown. */
@@ -42,7 +42,7 @@ function findShownNote({ workspace, data }: RememberPorts): LastNote | null | un
   if (!open || !data()) return undefined;
   const { noteId } = open.getActiveParams();
   if (open.getActivePageId() !== "notes" || typeof noteId !== "string") return null;
-  const meta = data()?.getDerivedReadableMetaById(noteId);
+  const meta = data()?.getFile(noteId);
   if (!meta || meta.locked) return null;
   const leaf = open.findLeafShowingItem("notes", { noteId });
   const page = leaf && document.querySelector(`.ws-leaf[data-leaf-id="${CSS.escape(leaf.id)}"]`);

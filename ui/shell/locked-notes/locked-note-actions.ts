@@ -103,7 +103,7 @@ async function lockNote(noteId: string, ports: LockedNotePorts): Promise<boolean
   if (!isSure) return false;
   const result = await withoutEditors(noteId, ports, () => data.lockNote(noteId), "Could not lock the note");
   if (!result) return false;
-  const hasFiles = (data.getDerivedReadableMetaById(noteId)?.lockedAssets ?? []).length > 0;
+  const hasFiles = (data.getFile(noteId)?.lockedAssets ?? []).length > 0;
   toast(
     [
       "Note locked.",

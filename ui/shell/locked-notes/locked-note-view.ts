@@ -9,10 +9,7 @@ import "./locked-notes.css";
 export interface LockedNoteViewOptions {
   readonly container: HTMLElement;
   readonly noteId: string;
-  readonly data: Pick<
-    VaultDataLayer,
-    "getLockerStatus" | "onLockerChange" | "unlockLocker" | "getDerivedReadableMetaById"
-  >;
+  readonly data: Pick<VaultDataLayer, "getLockerStatus" | "onLockerChange" | "unlockLocker" | "getFile">;
   /** Called once the note can be read; whoever shows it then takes the view away. */
   readonly onUnlocked: () => void;
   /** Another way than the password. True when it opened the notes. */
@@ -39,7 +36,7 @@ export function mountLockedNoteView(options: LockedNoteViewOptions): { focus(): 
       buildElement("span", { class: "locked-note-icon", "aria-hidden": "true" }, createIcon("lock", 24)),
       buildElement("h1", {
         class: "locked-note-title",
-        text: data.getDerivedReadableMetaById(noteId)?.title || "Untitled",
+        text: data.getFile(noteId)?.title || "Untitled",
       }),
     ),
     body,

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import { openTestVault } from "../../vault/data-layer/test-vault";
+import { openTestVault, typedText } from "../../vault/data-layer/test-vault";
 import { LockerBiometricUnlock } from "./biometric-unlock";
 import {
   changeLockerPasswordWithDialogs,
@@ -38,11 +38,7 @@ async function person(answers: readonly unknown[]) {
 
 it("sets a password up with the first note, and waits for the note's editor to let go", async () => {
   const { data, ports, told } = await person(["pass", true]);
-  const leave = data.registerFileBackedReferenceSession("d", {
-    getBody: () => "",
-    applyBody: () => {},
-    withPersistencePaused: (work) => work(),
-  });
+  const leave = data.registerFileBackedReferenceSession("d", typedText(""));
   let waits = 0;
   const sleep = async () => {
     waits += 1;

@@ -13,7 +13,7 @@ import { createRowElement, nameSlot, updateRowElement } from "./row-element";
 import type { ContainerItem, SearchScope } from "./search-scope";
 import { isContainer, isFileItem, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
 import { TreeSource } from "./tree-source";
-import type { VaultTree } from "./vault-tree";
+import { currentSelectKey, type VaultTree } from "./vault-tree";
 import { createViewState, expandPath, type FilePanelViewState } from "./view-state";
 import { VirtualRows } from "./virtual-rows";
 import "./file-tree.css";
@@ -68,7 +68,7 @@ export class FileTree {
     private readonly store: DeviceStore = localStorage,
   ) {
     this.sorting = new FolderSorting(store, "");
-    const ports = { ...options, lookOfNote: (id: string) => this.vault?.getDerivedReadableMetaById(id) ?? null };
+    const ports = { ...options, lookOfNote: (id: string) => this.vault?.getFile(id) ?? null };
     this.rows = new VirtualRows<TreeRow>({
       container: this.element,
       createRow: (row) => {
@@ -174,8 +174,12 @@ export class FileTree {
     const activeAt = this.activeKey === null ? -1 : this.rows.indexOf(this.activeKey);
     this.rows.setRows(rows);
     // Whatever is done to the selection is done to what one sees of it.
-    const selected = [...state.selectedFiles].filter((key) => this.rows.indexOf(key) >= 0);
-    if (selected.length !== state.selectedFiles.size) state.selectedFiles = new Set(selected);
+    const selected = [...state.selectedFiles]
+      .map((key) => (this.rows.indexOf(key) < 0 && this.vault ? currentSelectKey(key, this.vault) : key))
+      .filter((key) => this.rows.indexOf(key) >= 0);
+    const isSame =
+      selected.length === state.selectedFiles.size && selected.every((key) => state.selectedFiles.has(key));
+    if (!isSame) state.selectedFiles = new Set(selected);
     if (this.activeKey !== null && this.rows.indexOf(this.activeKey) < 0) {
       const renamed = this.rows.at(this.rows.indexOf(this.movedFolders.get(this.activeKey) ?? ""));
       const next = renamed ?? this.rows.at(Math.min(activeAt, rows.length - 1));

@@ -42,11 +42,10 @@ export function listenForHovers(
       return;
     }
     const item = tree.tree?.file(key);
-    // A Markdown file of another program would have to become a note first.
-    if (!item || !row || item.kind === "bare" || !canOpen(item)) return;
+    if (!item || !row || !canOpen(item)) return;
     // What is open needs no preview.
     if (row.hasAttribute("aria-current") || row.classList.contains("fp-file--canvas-expanded")) return;
-    const target = item.kind === "note" ? { noteId: item.meta.id } : { filePath: item.path };
+    const target = item.kind === "asset" ? { filePath: item.path } : { noteId: item.meta.id };
     shell.openHoverFloat?.(item.name, row.getBoundingClientRect(), null, target);
   }
 

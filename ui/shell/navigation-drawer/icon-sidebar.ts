@@ -2,7 +2,7 @@ import { Command, type IconNode } from "lucide";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
-import { createIcon, type IconName } from "../kit/icons";
+import { createIcon, type IconName, pluginIcon } from "../kit/icons";
 import { joinTabStops } from "../kit/joined-stops";
 import { openMenu } from "../kit/menu";
 import { readStoredTheme, switchTheme, THEME_PRESETS } from "../kit/theme-presets";
@@ -306,9 +306,12 @@ export class IconSidebar {
   }
 
   private openMore(): void {
+    const iconOf = (nav: string | undefined) =>
+      PRIMARY.find(({ id }) => id === nav)?.icon ??
+      pluginIcon(this.ports.state.pluginNavigationItems.find(({ view }) => view === nav)?.icon);
     const entries = this.overflow.map((icon) => ({
       label: icon.getAttribute("aria-label") ?? labelOf(icon),
-      icon: PRIMARY.find(({ id }) => id === icon.dataset.nav)?.icon ?? ("plugin" as const),
+      icon: iconOf(icon.dataset.nav),
       // A click means whatever it would mean on the icon itself, also one of a plug-in.
       onSelect: () => icon.click(),
     }));

@@ -7,13 +7,7 @@ import { showConfirmDialog } from "../kit/dialogs";
 
 export type ClashVault = Pick<
   VaultDataLayer,
-  | "findMoveConflicts"
-  | "getDerivedReadableMetaById"
-  | "rename"
-  | "reviseNote"
-  | "renameVaultFile"
-  | "listTrash"
-  | "restoreTrashEntry"
+  "findMoveConflicts" | "getFile" | "rename" | "reviseNote" | "renameVaultFile" | "listTrash" | "restoreTrashEntry"
 >;
 
 /** How many clashes the question names. */
@@ -79,7 +73,7 @@ export async function rememberNames(
   onConflict: "replace" | "keep-both" | undefined,
 ): Promise<(files: readonly FileWay[]) => Promise<void>> {
   const clashes = onConflict ? await vault.findMoveConflicts(keys, folder) : [];
-  const titleOf = (id: string) => vault.getDerivedReadableMetaById(id)?.title;
+  const titleOf = (id: string) => vault.getFile(id)?.title;
   const titles = clashes.map(({ item, filename }) => ({ id: item, title: titleOf(item), filename }));
   const replaced =
     onConflict === "replace"

@@ -1,4 +1,5 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
+import { pathOfFileKey } from "../../vault/index/path-rules";
 import { assetPageRoute } from "../asset-page-route";
 import { itemIdOf } from "../page-navigation";
 import { resolveOpenTarget } from "../workspace-renderer/open-targets";
@@ -9,15 +10,16 @@ import type { PanelItem } from "./panel-items";
 
 /** A Markdown file that is no note yet can't be opened as it is. */
 export function openTargetOf(item: PanelItem): OpenTarget | null {
-  if (item.kind === "note") return { kind: "meta", id: item.meta.id };
-  return item.kind === "asset" ? { kind: "asset", path: item.path } : null;
+  if (item.kind === "folder") return null;
+  return item.kind === "asset" ? { kind: "asset", path: item.path } : { kind: "meta", id: item.meta.id };
 }
 
 /** The page that shows a file; null when this build has none. Every note can at least be read as text. */
 export function pageOf(item: PanelItem, hasPage: (id: string) => boolean): PageRequest | null {
   const route = resolveOpenTarget({ vault: workspaceVault, assetRoute: assetPageRoute }, openTargetOf(item));
   if (route && hasPage(route.pageId)) return route;
-  return item.kind === "note" && hasPage("notes") ? { pageId: "notes", params: { noteId: item.meta.id } } : null;
+  const isNote = item.kind === "note" || item.kind === "bare";
+  return isNote && hasPage("notes") ? { pageId: "notes", params: { noteId: item.meta.id } } : null;
 }
 
 /** A picture needs no page: the image viewer shows it. */
@@ -30,7 +32,7 @@ export function shownKeyOf(params: PageParams): string | null {
   const { savedViewId } = params;
   if (typeof savedViewId === "string") return `saved-view:${savedViewId}`;
   const id = itemIdOf(params);
-  if (id !== null) return `meta:${id}`;
+  if (id !== null) return pathOfFileKey(id) === null ? `meta:${id}` : id;
   const file = params.pdfPath ?? params.path;
   return typeof file === "string" ? `raw:${file}` : null;
 }

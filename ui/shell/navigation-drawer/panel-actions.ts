@@ -1,5 +1,4 @@
 import { messageOf } from "../../../shared/error-message";
-import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
@@ -9,7 +8,6 @@ import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/fi
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
-import { fileKeyOf } from "../../vault/index/path-rules";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
@@ -24,7 +22,6 @@ import { newSurfaceEntries } from "./new-surfaces";
 import { isPicture, openTargetOf, pageOf } from "./open-items";
 import { type BareItem, type FileItem, type FolderItem, folderKey, type NoteItem, type PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
-import { noteItem } from "./vault-tree";
 import { expandPath, followFolder } from "./view-state";
 
 export interface PanelActionPorts {
@@ -44,9 +41,6 @@ const DELETED_AT_ONCE = 8;
 
 /** What the menus, the keys and the clicks of the panel do. Each answers for itself: a failure is told, never thrown. */
 export class PanelActions {
-  /** Files that are being made notes: a second click must not open them twice. */
-  private readonly adopting = new Set<string>();
-
   constructor(private readonly ports: PanelActionPorts) {}
 
   canOpen(item: PanelItem): boolean {
@@ -55,12 +49,11 @@ export class PanelActions {
 
   /** Whether it can be shown in a tab or a floating window. */
   hasPageFor(item: PanelItem): boolean {
-    return item.kind === "bare" || pageOf(item, this.ports.hasPage) !== null;
+    return pageOf(item, this.ports.hasPage) !== null;
   }
 
   async open(item: FileItem, how: OpenHow = "here"): Promise<void> {
-    if (item.kind === "bare") await goOnWhenReady(this.adopt(item), (note) => this.show(note, how));
-    else if (pageOf(item, this.ports.hasPage)) this.show(item, how);
+    if (pageOf(item, this.ports.hasPage)) this.show(item, how);
     else if (isPicture(item)) await (await import("../../editor/kit/open-asset")).openAssetTarget(item.path);
   }
 
@@ -86,27 +79,6 @@ export class PanelActions {
       const params = { noteId: target.id, ...(target.kind === "block" && { blockId: target.blockId }) };
       shell.openFloat?.("notes", params, label);
     } else shell.shellNavigate?.("canvases", { canvasId: canvas.meta.id, canvasNodeId: nodeId });
-  }
-
-  /** Gives a Markdown file of another program an id. Nothing else in it changes. */
-  private async adopt(item: Extract<FileItem, { kind: "bare" }>): Promise<FileItem | null> {
-    const { vault } = this.ports;
-    if (this.adopting.has(item.key)) return null;
-    this.adopting.add(item.key);
-    try {
-      const id = await adoptAfterQuestion(vault(), item);
-      if (id === null) return null;
-      const meta = vault()
-        ?.listAllMeta()
-        .find((note) => note.id === id);
-      return meta ? noteItem(meta) : null;
-    } catch (error) {
-      console.error("[file-panel] Failed to open bare file:", item.meta.filename, error);
-      showToast({ message: `Could not open file: ${messageOf(error)}` });
-      return null;
-    } finally {
-      this.adopting.delete(item.key);
-    }
   }
 
   async openAll(items: readonly FileItem[]): Promise<void> {
@@ -169,10 +141,7 @@ export class PanelActions {
     if (title === file.name) return;
     const { tree, vault } = this.ports;
     try {
-      await tree.showAhead({ names: new Map([[file.key, title]]) }, async () => {
-        const id = await vault()?.adoptAndOpen(file.meta);
-        if (id) await vault()?.rename(id, title);
-      });
+      await tree.showAhead({ names: new Map([[file.key, title]]) }, async () => vault()?.rename(file.meta.id, title));
     } catch (error) {
       console.error("[file-panel] Failed to rename file:", error);
       showToast({ message: `Could not rename file: ${messageOf(error)}` });
@@ -269,10 +238,7 @@ export class PanelActions {
     const notes = files.filter((file) => file.kind !== "asset");
     await goOnWhenReady(import("./bulk-tags/bulk-tag-dialog"), ({ showBulkTagDialog }) =>
       showBulkTagDialog({
-        files: notes.map(({ kind, path, meta }) => ({
-          id: kind === "note" ? meta.id : fileKeyOf(path),
-          tags: (meta.tags ?? []).map(String),
-        })),
+        files: notes.map(({ meta: { id, tags = [] } }) => ({ id, tags: tags.map(String) })),
         skipped: files.length - notes.length,
         data,
       }),
@@ -313,7 +279,7 @@ export class PanelActions {
       const work = async () => {
         for (let item = rest.shift(); item; item = rest.shift()) {
           try {
-            await (item.kind === "note" ? vault.delete_(item.meta.id) : vault.deleteVaultFile(item.path));
+            await (item.kind === "asset" ? vault.deleteVaultFile(item.path) : vault.delete_(item.meta.id));
           } catch (error) {
             console.error("[file-panel] Failed to delete file:", item.path, error);
             failures.push(error);
@@ -411,25 +377,6 @@ function offerAgain(message: string, wentOn: boolean, edit: () => void): void {
   else {
     showToast({ message });
     edit();
-  }
-}
-
-/** The id that a Markdown file has or gets. Null when it is set to read-only, and is to stay so. */
-async function adoptAfterQuestion(vault: PanelVault | null, item: BareItem): Promise<string | null> {
-  if (!vault) return null;
-  try {
-    return await vault.adoptAndOpen(item.meta);
-  } catch (error) {
-    if (!isReadOnlyFileError(error)) throw error;
-    const isAllowed = await showConfirmDialog({
-      heading: `Allow changes to “${item.name}”?`,
-      message: "The file is set to read-only. To open it as a note, a few lines have to be added to its header.",
-      confirmText: "Allow changes",
-      cancelText: "Cancel",
-    });
-    if (!isAllowed) return null;
-    await vault.allowWriting(item.path);
-    return vault.adoptAndOpen(item.meta);
   }
 }
 

@@ -20,7 +20,7 @@ export interface NoteItem extends FileFields {
   readonly meta: NoteMeta;
 }
 
-/** A Markdown file that becomes a note when it is first opened. */
+/** A Markdown file without an id. It gets one when it is first opened. */
 export interface BareItem extends FileFields {
   readonly kind: "bare";
   readonly meta: NoteMeta;

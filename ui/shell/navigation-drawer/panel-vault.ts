@@ -3,16 +3,14 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 /** What the panel uses of the open vault. */
 export type PanelVault = Pick<
   VaultDataLayer,
-  | "listAllMeta"
-  | "listBare"
+  | "listFiles"
   | "listAssets"
   | "listFolderTree"
   | "refreshFolderChildren"
   | "onVaultChange"
   | "onVaultFileChange"
   | "getCanvas"
-  | "getDerivedReadableMetaById"
-  | "adoptAndOpen"
+  | "getFile"
   | "rename"
   | "reviseNote"
   | "delete_"
@@ -22,7 +20,6 @@ export type PanelVault = Pick<
   | "deleteVaultFile"
   | "renameVaultFile"
   | "readFile"
-  | "allowWriting"
   | "moveFiles"
   | "findMoveConflicts"
   | "listTrash"

@@ -69,7 +69,7 @@ export class RecentPanel {
     const isFile = pageId === "pdf" || pageId === "file-preview";
     const id = Object.values(params)[0];
     // The list remembers what an item was called then.
-    const meta = isFile ? undefined : openVaultData()?.getDerivedReadableMetaById(String(id));
+    const meta = isFile ? undefined : openVaultData()?.getFile(String(id));
     if (!isFile && !meta) return null;
     const path = joinPath(meta?.subdir ?? item.subdir, meta?.filename ?? item.filename);
     const title = meta?.title || item.title || path || "Untitled";

@@ -28,8 +28,7 @@ export class TestPanelVault {
   }
 
   readonly port = {
-    listAllMeta: () => this.notes,
-    listBare: () => [],
+    listFiles: () => this.notes,
     listAssets: async () => [],
     listFolderTree: async (): Promise<FolderTreeNode> => {
       this.listings++;
@@ -38,7 +37,7 @@ export class TestPanelVault {
     },
     refreshFolderChildren: async () => ({ exists: true, changedPaths: [] }),
     findMoveConflicts: async () => [],
-    getDerivedReadableMetaById: (id: string) => this.notes.find((note) => note.id === id) ?? null,
+    getFile: (id: string) => this.notes.find((note) => note.id === id) ?? null,
     onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
       this.listeners.add(listener);
       return () => this.listeners.delete(listener);

@@ -63,7 +63,7 @@ export class TreeSource {
 
   constructor(private readonly options: TreeSourceOptions) {
     this.vault = options.vault;
-    this.isLarge = this.vault.listAllMeta().length >= MANY_NEW_FILES;
+    this.isLarge = this.vault.listFiles().length >= MANY_NEW_FILES;
     this.stopListening = this.vault.onVaultChange((event) => this.vaultChanged(event));
     void this.refresh();
   }
@@ -171,9 +171,9 @@ export class TreeSource {
   }
 
   private sources(folders: readonly string[], assets: readonly AssetMeta[]): VaultTreeSources {
-    const notes = this.vault.listAllMeta();
+    const notes = this.vault.listFiles();
     this.isLarge = notes.length >= MANY_NEW_FILES;
-    return { folders, assets, notes, bare: this.vault.listBare() };
+    return { folders, assets, notes };
   }
 
   private show(): void {
@@ -201,8 +201,8 @@ export class TreeSource {
 
 /** The vault gives the same lists until they change. */
 function isSame(one: VaultTreeSources, other: VaultTreeSources): boolean {
-  const { folders, notes, bare, assets } = other;
-  return one.folders === folders && one.notes === notes && one.bare === bare && one.assets === assets;
+  const { folders, notes, assets } = other;
+  return one.folders === folders && one.notes === notes && one.assets === assets;
 }
 
 function foldersOf(root: FolderTreeNode): string[] {

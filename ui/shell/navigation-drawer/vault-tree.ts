@@ -1,6 +1,7 @@
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { atOnce, inSlices } from "../../../shared/slices";
-import { baseNameOf, notePath } from "../../vault/index/path-rules";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { baseNameOf, notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 import { type FileItem, type FolderItem, folderKey, type PanelItemRef } from "./panel-items";
 
@@ -9,7 +10,6 @@ export interface VaultTreeSources {
   /** Paths of folders, also of empty ones. Folders of files need not be among them. */
   readonly folders: Iterable<string>;
   readonly notes: readonly NoteMeta[];
-  readonly bare: readonly NoteMeta[];
   readonly assets: readonly AssetMeta[];
 }
 
@@ -76,7 +76,6 @@ export class VaultTree {
       last.files.push(shown);
     };
     yield* someAtOnce(sources.notes, (meta) => add(noteItem(meta), meta.subdir));
-    yield* someAtOnce(sources.bare, (meta) => add(bareItem(meta), meta.subdir));
     yield* someAtOnce(sources.assets, (meta) => add(assetItem(meta), meta.subdir));
   }
 
@@ -162,20 +161,18 @@ function* someAtOnce<Meta>(records: readonly Meta[], work: (meta: Meta) => void)
 }
 
 export function noteItem(meta: NoteMeta): FileItem {
-  return itemOf(meta, () => ({
-    kind: "note",
-    key: `meta:${meta.id}`,
-    name: meta.title || baseNameOf(meta.filename),
-    path: notePath(meta),
-    meta,
-  }));
+  return itemOf(meta, () => {
+    const file = { name: meta.title || baseNameOf(meta.filename), path: notePath(meta), meta };
+    return pathOfFileKey(meta.id) === null
+      ? { kind: "note", key: `meta:${meta.id}`, ...file }
+      : { kind: "bare", key: meta.id, ...file };
+  });
 }
 
-function bareItem(meta: NoteMeta): FileItem {
-  return itemOf(meta, () => {
-    const path = notePath(meta);
-    return { kind: "bare", key: `bare:${path}`, name: meta.title || baseNameOf(meta.filename), path, meta };
-  });
+/** A selected file stays selected when it gets an id, or another path without one. */
+export function currentSelectKey(key: string, vault: Pick<VaultDataLayer, "getFile">): string {
+  const file = pathOfFileKey(key) === null ? null : vault.getFile(key);
+  return file ? noteItem(file).key : key;
 }
 
 function assetItem(meta: AssetMeta): FileItem {

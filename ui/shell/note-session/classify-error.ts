@@ -19,17 +19,8 @@ const KINDS_BY_CODE: Readonly<Record<string, NoteSessionAcquisitionKind>> = {
   "duplicate-note-identity": "policy",
 };
 
-export const RUNNER_NOT_READY_CODE = "live-doc-runner-not-ready";
-
-/** Whether live documents can't be opened yet, or never will be in this workspace. */
-export function isRunnerNotReady(error: unknown): boolean {
-  const { code, message } = partsOf(error);
-  return code === RUNNER_NOT_READY_CODE || /sync runner not initialised|runner not started/i.test(message);
-}
-
 export function classifyAcquisitionError(error: unknown): NoteSessionAcquisitionKind {
   if (error instanceof NoteSessionAcquisitionError) return error.kind;
-  if (isRunnerNotReady(error)) return "runner-not-ready";
   const { name, code, message } = partsOf(error);
   const byCode = Object.hasOwn(KINDS_BY_CODE, code) ? KINDS_BY_CODE[code] : undefined;
   if (byCode === "missing-note" || /note not found(\s+after update)?\s*:/i.test(message)) return "missing-note";

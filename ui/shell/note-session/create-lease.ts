@@ -1,5 +1,5 @@
 import { createNoteBodyHistory } from "./body-history";
-import { livePersistenceView, type NoteSessionEntry, type OpenedNote } from "./entry";
+import type { NoteSessionEntry, OpenedNote } from "./entry";
 import { NoteSessionReleasedError, NoteSessionRevisionError, NoteSessionUnsupportedError } from "./errors";
 import type { NoteBodyHistory, NoteEditOptions, NoteSessionLease, SubscribeOptions } from "./lease";
 import type { LeaseRecord } from "./lease-record";
@@ -7,7 +7,7 @@ import type { Listeners } from "./listeners";
 
 export function createLease(
   entry: NoteSessionEntry,
-  { mode, capabilities, body, frontmatter, file }: OpenedNote,
+  { capabilities, body, file }: OpenedNote,
   record: LeaseRecord,
   release: () => Promise<void>,
 ): NoteSessionLease {
@@ -40,15 +40,14 @@ export function createLease(
     return Object.hasOwn(options, "origin") ? options.origin : localOrigin;
   }
 
-  const getPersistence = () => file?.view ?? livePersistenceView(body.revision);
-
   const lease: NoteSessionLease = {
-    mode,
+    get mode() {
+      return entry.mode;
+    },
     capabilities,
     identity: entry.identity,
     ydoc: body.ydoc,
     ytext: body.ytext,
-    frontmatter,
     localOrigin,
 
     getCurrent() {
@@ -65,7 +64,7 @@ export function createLease(
     },
     getPersistence() {
       assertActive();
-      return getPersistence();
+      return file.view;
     },
 
     subscribe: (listener, options = {}) => subscribe(body.changes, () => body.snapshot, listener, options, "A body"),
@@ -73,13 +72,8 @@ export function createLease(
       subscribe(entry.propertyChanges, () => entry.properties, listener, options, "A property"),
     subscribeAuthority: (listener, options = {}) =>
       subscribe(entry.authorityChanges, () => entry.authority, listener, options, "An authority"),
-    subscribePersistence(listener, options = {}) {
-      if (file) return subscribe(file.views, getPersistence, listener, options, "A persistence");
-      assertActive();
-      if (typeof listener !== "function") throw new TypeError("A persistence listener is required");
-      if (options.emitCurrent ?? true) listener(getPersistence());
-      return () => {};
-    },
+    subscribePersistence: (listener, options = {}) =>
+      subscribe(file.views, () => file.view, listener, options, "A persistence"),
 
     getSharedRevisionValue(key, factory) {
       assertActive();
@@ -95,7 +89,7 @@ export function createLease(
       assertActive();
       if (typeof text !== "string") throw new TypeError("The replacement body must be a string");
       const changed = body.replace(text, admitEdit(options));
-      if (!options.force || !file) return changed;
+      if (!options.force) return changed;
       file.scheduleSave("retry");
       return true;
     },
@@ -128,7 +122,7 @@ export function createLease(
     },
     async flushPersistence() {
       assertActive();
-      return file ? file.flush() : getPersistence();
+      return file.flush();
     },
     isOwnOrigin: ({ origin }) => origin === localOrigin,
     release,

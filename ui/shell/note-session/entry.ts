@@ -3,10 +3,8 @@ import { jsonEqual } from "../../../shared/json/values";
 import { copyPlain, deepFreeze, emptyRecord } from "../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { liveBodyText } from "../../vault/live/file-bytes";
-import { liveFrontmatterObject } from "../../vault/live/live-fields";
-import type { LiveDocHandle } from "../../vault/live/ports";
 import { isWrittenOrigin } from "../../vault/live/transaction-origins";
-import { asAcquisitionError, isRunnerNotReady } from "./classify-error";
+import { asAcquisitionError } from "./classify-error";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
 import { FileBacking } from "./file-backing";
 import type { LeaseRecord } from "./lease-record";
@@ -14,7 +12,6 @@ import type { LeftTexts } from "./left-texts";
 import { Listeners } from "./listeners";
 import type { FileBackedNote, NoteReferenceBodySource, NoteSessionPorts } from "./ports";
 import type {
-  NotePersistenceView,
   NotePropertySnapshot,
   NoteSessionAuthority,
   NoteSessionCapabilities,
@@ -23,30 +20,17 @@ import type {
 } from "./records";
 import { SessionBody } from "./session-body";
 
-export type NoteSessionState =
-  | "starting"
-  | "opening"
-  | "waiting-for-runner"
-  | "reading-file"
-  | "live"
-  | "file-backed"
-  | "closing"
-  | "failed"
-  | "released";
+export type NoteSessionState = "starting" | "reading-file" | "open" | "closing" | "failed" | "released";
 
 /** What `start` made of the entry: the parts that a lease works on. */
 export interface OpenedNote {
-  readonly mode: NoteSessionMode;
   readonly capabilities: NoteSessionCapabilities;
   readonly body: SessionBody;
-  readonly frontmatter: Y.Map<unknown> | null;
-  /** Null for a live note, which sync saves. */
-  readonly file: FileBacking | null;
+  readonly file: FileBacking;
 }
 
 const STARTING: NoteSessionAuthority = Object.freeze({ status: "read-only", readOnly: true, reason: "starting" });
 const STORAGE_SWITCH = "storage-switch";
-const LIVE_CAPABILITIES: NoteSessionCapabilities = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
 
 /** One open note, shared by all its leases. */
 export class NoteSessionEntry {
@@ -58,8 +42,6 @@ export class NoteSessionEntry {
   properties: NotePropertySnapshot = Object.freeze({ revision: 0, values: Object.freeze(emptyRecord<never>()) });
   /** Also those that wait for the start. */
   readonly leases = new Set<LeaseRecord>();
-  /** Ends the wait for a runner of live documents, while there is one. */
-  cancelWait: (() => void) | null = null;
   readonly ready: Promise<OpenedNote>;
   private inputPaused = false;
   private authorityToRestore: NoteSessionAuthority | null = null;
@@ -82,6 +64,10 @@ export class NoteSessionEntry {
 
   get isDisposed(): boolean {
     return this.state === "released" || this.state === "failed";
+  }
+
+  get mode(): NoteSessionMode {
+    return this.ports.isLive() ? "live" : "file-backed";
   }
 
   /** Refuses an edit of somebody who may not make it now. */
@@ -112,8 +98,7 @@ export class NoteSessionEntry {
 
   private async start(): Promise<OpenedNote> {
     try {
-      const live = await this.openLive();
-      return live ? this.goLive(live) : await this.goFileBacked();
+      return await this.open();
     } catch (error) {
       this.dispose();
       if (error instanceof NoteSessionReleasedError) throw error;
@@ -122,52 +107,7 @@ export class NoteSessionEntry {
     }
   }
 
-  /** Null when the note is to be edited in its file. */
-  private async openLive(): Promise<LiveDocHandle | null> {
-    const { noteId } = this.identity;
-    if (this.ports.isNoteLocked(noteId, this.identity)) return null;
-    this.state = "opening";
-    const first = await this.tryLive();
-    if (first) return first;
-    this.state = "waiting-for-runner";
-    this.assertWanted();
-    const cancelled = new Promise<void>((resolve) => {
-      this.cancelWait = resolve;
-    });
-    await Promise.race([this.ports.whenLiveDocReady(this.identity), cancelled]);
-    this.cancelWait = null;
-    this.assertWanted();
-    this.state = "opening";
-    return this.tryLive();
-  }
-
-  private async tryLive(): Promise<LiveDocHandle | null> {
-    try {
-      const handle = await this.ports.openLiveDoc(this.identity.noteId, this.identity);
-      if (this.leases.size === 0 || this.isDisposed) {
-        handle.release();
-        throw new NoteSessionReleasedError();
-      }
-      return handle;
-    } catch (error) {
-      if (isRunnerNotReady(error)) return null;
-      throw error;
-    }
-  }
-
-  private goLive(handle: LiveDocHandle): OpenedNote {
-    const { ydoc, body: ytext, frontmatter } = handle;
-    this.cleanups.push(() => handle.release());
-    const body = new SessionBody(ydoc, ytext, () => {});
-    this.cleanups.push(() => body.dispose());
-    const readProperties = () => this.publishProperties(liveFrontmatterObject(frontmatter));
-    frontmatter.observeDeep(readProperties);
-    this.cleanups.push(() => frontmatter.unobserveDeep(readProperties));
-    readProperties();
-    return this.finishStart({ mode: "live", capabilities: LIVE_CAPABILITIES, body, frontmatter, file: null });
-  }
-
-  private async goFileBacked(): Promise<OpenedNote> {
+  private async open(): Promise<OpenedNote> {
     const { identity, ports } = this;
     const { noteId } = identity;
     this.state = "reading-file";
@@ -216,19 +156,13 @@ export class NoteSessionEntry {
     this.cleanups.push(() => backing.dispose());
     this.cleanups.push(ports.registerFileBackedSession(identity, backing.session));
     const capabilities = ports.getFileBackedCapability(noteId, identity);
-    const opened = this.finishStart({ mode: "file-backed", capabilities, body, frontmatter: null, file });
-    for (const [report, internal] of early) file.noteReported(report, internal);
-    return opened;
-  }
-
-  private finishStart(opened: OpenedNote): OpenedNote {
-    const { identity, ports } = this;
-    this.cleanups.push(ports.registerFileReferenceBodySource(identity, this.referenceSource(opened.body)));
-    this.opened = opened;
-    this.state = opened.mode;
+    this.cleanups.push(ports.registerFileReferenceBodySource(identity, this.referenceSource(body)));
+    this.opened = { capabilities, body, file };
+    this.state = "open";
     this.cleanups.push(ports.subscribeAuthority(identity, (authority) => this.applyAuthority(authority)));
     this.applyAuthority(ports.getAuthority(identity));
-    return opened;
+    for (const [report, internal] of early) file.noteReported(report, internal);
+    return this.opened;
   }
 
   private referenceSource(body: SessionBody): NoteReferenceBodySource {
@@ -275,11 +209,6 @@ export class NoteSessionEntry {
   private assertWanted(): void {
     if (this.leases.size === 0 || this.isDisposed) throw new NoteSessionReleasedError();
   }
-}
-
-/** How a live note is saved is the business of sync. */
-export function livePersistenceView(revision: number): NotePersistenceView {
-  return Object.freeze({ status: "idle", dirty: false, revision, error: null });
 }
 
 function normalizeAuthority({ status, readOnly, reason }: NoteSessionAuthority): NoteSessionAuthority {

@@ -1,8 +1,6 @@
-export type NoteSessionAcquisitionKind =
-  "runner-unavailable" | "runner-not-ready" | "missing-note" | "authorization" | "policy" | "unexpected";
+export type NoteSessionAcquisitionKind = "missing-note" | "authorization" | "policy" | "unexpected";
 
 const ACQUISITION_MESSAGES: Readonly<Partial<Record<NoteSessionAcquisitionKind, string>>> = {
-  "runner-unavailable": "The live-document runner is unavailable for this workspace.",
   "missing-note": "The note no longer exists.",
   authorization: "The note is not authorized for editing in this workspace.",
   policy: "Workspace policy prevented the note from being opened.",
@@ -12,15 +10,13 @@ const ACQUISITION_MESSAGES: Readonly<Partial<Record<NoteSessionAcquisitionKind, 
 export class NoteSessionAcquisitionError extends Error {
   override readonly name = "NoteSessionAcquisitionError";
   readonly code: string;
-  readonly fallbackAllowed: boolean;
 
   constructor(
     readonly kind: NoteSessionAcquisitionKind,
     cause: unknown,
   ) {
-    super(ACQUISITION_MESSAGES[kind] ?? "The live note session could not be opened.", { cause });
+    super(ACQUISITION_MESSAGES[kind] ?? "The note could not be opened.", { cause });
     this.code = `note-session.${kind}`;
-    this.fallbackAllowed = kind === "runner-unavailable";
   }
 }
 

@@ -79,7 +79,7 @@ it("keeps every saved word on the disk through faults, renames, other programs a
 
 function start(vault: TestVault) {
   installActiveDataLayer(vault.data);
-  const ports = { ...createVaultPorts(() => null), reportUnsavedNote: () => () => {}, reportKeptInHistory() {} };
+  const ports = { ...createVaultPorts(), reportUnsavedNote: () => () => {}, reportKeptInHistory() {} };
   return createNoteSessionRegistry(ports, workspaceIdentityKey);
 }
 

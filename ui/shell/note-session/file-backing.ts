@@ -1,11 +1,12 @@
 import { diffTextToEdits } from "../../note/text/diff-text";
+import type { FileBackedBodySession } from "../../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../../vault/live/file-bytes";
 import { TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
-import type { FileBackedNote, NoteBodySession, NoteSessionPorts } from "./ports";
+import type { FileBackedNote, NoteSessionPorts } from "./ports";
 import type { NotePersistenceView, NoteSessionIdentity } from "./records";
 import type { SessionBody } from "./session-body";
 
@@ -50,8 +51,6 @@ export class FileBacking {
   /** Moves whenever the file may have changed through this application. What was read before is old then. */
   private fileEpoch = 0;
   private mustConfirm = false;
-  /** What the data layer works on while it rewrites the file. */
-  private handedOut: string | null = null;
   private shown: NotePersistenceView;
   private disposed = false;
   /** Saves without waiting for more, as for a note that is about to be closed. */
@@ -147,11 +146,8 @@ export class FileBacking {
   }
 
   /** The text as the data layer and sync work on it. */
-  readonly session: NoteBodySession = {
-    getBody: () => {
-      this.handedOut = this.owner.body.text;
-      return this.handedOut;
-    },
+  readonly session: FileBackedBodySession = {
+    getBody: () => this.owner.body.text,
     takeInFile: (fileBody) => {
       const written = liveBodyText(fileBody);
       if (sameInFile(written, this.saved)) return true;
@@ -160,15 +156,14 @@ export class FileBacking {
       this.takeIn(fileBody);
       return true;
     },
-    applyBody: (text, base = this.handedOut ?? this.saved) => {
+    applyBody: (text, base) => {
       const next = liveBodyText(text);
       this.fileNowHolds(next);
-      this.handedOut = next;
-      if (!sameInFile(this.mergeIn(base, next), next)) this.scheduleSave();
+      if (sameInFile(this.mergeIn(liveBodyText(base), next), next)) this.settleIfSaved();
+      else this.scheduleSave();
     },
     editBody: (text) => {
-      this.mergeIn(this.handedOut ?? this.saved, liveBodyText(text));
-      this.scheduleSave();
+      if (this.owner.body.replace(text, TRANSACTION_ORIGINS.merge)) this.scheduleSave();
     },
     withPersistencePaused: async (work) => {
       this.pauses += 1;
@@ -179,11 +174,6 @@ export class FileBacking {
         if (this.pauses === 0) this.pauseEnded();
       }
     },
-    markPersisted: (text) => {
-      this.fileNowHolds(liveBodyText(text));
-      this.settleIfSaved();
-    },
-    isDirty: () => this.pending !== null || this.write !== null,
   };
 
   /** Puts text that is still to be saved into History, for a note whose file can't take it. */
@@ -370,7 +360,6 @@ export class FileBacking {
   }
 
   private pauseEnded(): void {
-    this.handedOut = null;
     if (this.disposed) return;
     if (this.mustConfirm) this.confirmFile();
     this.startWrite();

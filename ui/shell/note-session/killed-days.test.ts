@@ -88,7 +88,7 @@ class Day {
     const vault = await openTestVault(FILES);
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
     installActiveDataLayer(vault.data);
-    const ports = { ...createVaultPorts(() => null), reportUnsavedNote: () => () => {}, reportKeptInHistory() {} };
+    const ports = { ...createVaultPorts(), reportUnsavedNote: () => () => {}, reportKeptInHistory() {} };
     return new Day(vault, createNoteSessionRegistry(ports, workspaceIdentityKey), vault.fs.steps);
   }
 

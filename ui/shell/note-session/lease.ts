@@ -33,14 +33,13 @@ export interface ReplaceBodyOptions extends NoteEditOptions {
  * After `release`, each operation throws `NoteSessionReleasedError`.
  */
 export interface NoteSessionLease {
+  /** Who saves the text now. */
   readonly mode: NoteSessionMode;
   readonly capabilities: NoteSessionCapabilities;
   readonly identity: NoteSessionIdentity;
-  /** The document and the shared text that hold the body. Present in both modes; never destroy the document. */
+  /** The document and the shared text that hold the body, in both modes the same. Never destroy the document. */
   readonly ydoc: Y.Doc | null;
   readonly ytext: Y.Text | null;
-  /** The shared properties of a live note; null in file-backed mode. Read them with `getPropertySnapshot`. */
-  readonly frontmatter: Y.Map<unknown> | null;
   /** Tags the edits made through this lease. */
   readonly localOrigin: object;
 

@@ -1,4 +1,4 @@
-import type { LiveDocs } from "../../vault/live/ports";
+import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { watchPageHide } from "../kit/page-hide";
 import type { NoteSessionLease } from "./lease";
 import { type AcquireOptions, createNoteSessionRegistry, type PausedNoteInput } from "./registry";
@@ -7,13 +7,11 @@ import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authori
 
 // The open notes of this window.
 
-let liveDocs: LiveDocs | null = null;
+/** Who saves them: sync takes them over while it runs. */
+export const liveDocs = new LiveDocRegistry(() => noteSessions.flush());
 
 /** The one registry of the window. Views use `acquireNoteSession`. */
-const noteSessions = createNoteSessionRegistry(
-  createVaultPorts(() => liveDocs),
-  workspaceIdentityKey,
-);
+const noteSessions = createNoteSessionRegistry(createVaultPorts(liveDocs), workspaceIdentityKey);
 
 let savesWhenHidden = false;
 
@@ -30,11 +28,6 @@ export async function acquireNoteSession(noteId: string, options: AcquireOptions
 /** Makes every open note read-only, so that the vault can be closed, switched or moved. */
 export function pauseNoteSessionInput(): PausedNoteInput {
   return noteSessions.pauseInput();
-}
-
-/** Tells note sessions where notes are held live. Without it, or with null, each session saves its note's file. */
-export function provideLiveDocs(docs: LiveDocs | null): void {
-  liveDocs = docs;
 }
 
 /** Saves the open locked notes, which can't be saved once they are closed. False when one of them isn't. */

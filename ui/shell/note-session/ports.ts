@@ -1,16 +1,14 @@
 import type { NoteFrontmatter } from "../../note/text/records";
-import type { LiveDocHandle } from "../../vault/live/ports";
+import type { FileBackedBodySession } from "../../vault/data-layer/notes/body-sessions";
 import type { NoteSessionAuthority, NoteSessionCapabilities, NoteSessionIdentity } from "./records";
 
 /** What note sessions need of the vault, of live documents and of the platform. */
 export interface NoteSessionPorts {
-  /** Rejects while no runner keeps live documents. */
-  openLiveDoc(noteId: string, identity: NoteSessionIdentity): Promise<LiveDocHandle>;
-  /** Settles once a runner is there, or once it is certain that none will come. */
-  whenLiveDocReady(identity: NoteSessionIdentity): Promise<unknown>;
+  /** Whether sync saves the notes. */
+  isLive(): boolean;
   registerFileReferenceBodySource(identity: NoteSessionIdentity, source: NoteReferenceBodySource): () => void;
   /** Lets the data layer work on the file of an open note. */
-  registerFileBackedSession(identity: NoteSessionIdentity, session: NoteBodySession): () => void;
+  registerFileBackedSession(identity: NoteSessionIdentity, session: FileBackedBodySession): () => void;
 
   getAuthority(identity: NoteSessionIdentity): NoteSessionAuthority;
   subscribeAuthority(identity: NoteSessionIdentity, listener: (authority: NoteSessionAuthority) => void): () => void;
@@ -73,22 +71,6 @@ export interface FileBackedWriteOptions {
   readonly isKnown: (fileBody: string) => boolean;
   /** Creates the note anew if it was deleted. */
   readonly recreate: boolean;
-}
-
-/** The open body as the data layer works on it. */
-export interface NoteBodySession {
-  getBody(): string;
-  /** Joins the text with the file's, as read in this turn of the note. False when that has to wait for a save. */
-  takeInFile(fileBody: string): boolean;
-  /** Takes a text over that the caller writes to the file. What was typed since `base` stays. */
-  applyBody(text: string, base?: string): void;
-  /** The same for a text that the caller doesn't write: the session saves it. */
-  editBody(text: string): void;
-  /** The session saves nothing while `work` runs. */
-  withPersistencePaused<T>(work: () => Promise<T>): Promise<T>;
-  /** This text is in the file now. */
-  markPersisted(text: string): void;
-  isDirty(): boolean;
 }
 
 /** The open body as the index of references reads it. */

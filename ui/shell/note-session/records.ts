@@ -1,13 +1,15 @@
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { FileKey } from "../../vault/index/records";
 
 // What a note session tells its views. Every value is frozen.
 
 /** Names one note in the workspace that was open when its session was asked for. */
 export interface NoteSessionIdentity {
-  readonly noteId: string;
+  /** A file without an id goes by its key until it gets one, with the first text that is saved. */
+  readonly noteId: FileKey;
 }
 
-/** `live`: the text belongs to a document that sync keeps. `file-backed`: the session saves the file itself. */
+/** `live`: sync saves the text. `file-backed`: the session saves it. */
 export type NoteSessionMode = "live" | "file-backed";
 
 export interface NoteSessionCapabilities {

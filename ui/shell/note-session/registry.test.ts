@@ -1,5 +1,4 @@
 import { describe, expect, it, vi } from "vitest";
-import * as Y from "yjs";
 import { TestWorld } from "./test-world";
 
 describe("an open note", () => {
@@ -104,46 +103,11 @@ describe("an acquisition", () => {
     expect(world.registry.getDiagnostics().entryCount).toBe(0);
   });
 
-  it("waits for live documents only as long as somebody wants the note", async () => {
-    const world = new TestWorld("a", { whenLiveDocReady: () => new Promise(() => {}) });
-    const abort = new AbortController();
-    const opening = world.open({ signal: abort.signal });
-    await world.rest();
-    expect(world.registry.getDiagnostics().counts).toEqual({ "waiting-for-runner": 1 });
-    abort.abort();
-    await expect(opening).rejects.toThrow();
-    expect(world.registry.getDiagnostics().entryCount).toBe(0);
-  });
-
   it("tells why a note can't be opened, and tries anew the next time", async () => {
     const world = new TestWorld(null);
     await expect(world.open()).rejects.toMatchObject({ kind: "missing-note", code: "note-session.missing-note" });
     world.file = "back";
     expect((await world.open()).getCurrent().body).toBe("back");
-  });
-
-  it("takes a live document where there is one, and leaves its saving to sync", async () => {
-    const ydoc = new Y.Doc();
-    const [body, frontmatter] = [ydoc.getText("body"), ydoc.getMap<unknown>("frontmatter")];
-    body.insert(0, "live");
-    frontmatter.set("title", new Y.Text("Plan"));
-    const release = vi.fn();
-    const world = new TestWorld("file", { openLiveDoc: async () => ({ ydoc, body, frontmatter, release }) });
-    const lease = await world.open();
-    expect([lease.mode, lease.getCurrent().body, lease.getPropertySnapshot().values]).toEqual([
-      "live",
-      "live",
-      { title: "Plan" },
-    ]);
-    const heard = vi.fn();
-    lease.subscribeProperties(heard, { emitCurrent: false });
-    frontmatter.set("status", "open");
-    expect(heard).toHaveBeenCalledWith({ revision: 2, values: { title: "Plan", status: "open" } });
-    lease.replaceBody("live text");
-    await world.advance(10_000);
-    expect(world.writes).toBe(0);
-    await lease.release();
-    expect(release).toHaveBeenCalledTimes(1);
   });
 });
 

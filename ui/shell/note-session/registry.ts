@@ -6,7 +6,7 @@ import { LeaseRecord } from "./lease-record";
 import { LeftTexts } from "./left-texts";
 import { MAX_DIAGNOSTIC_ENTRIES, MAX_FLUSHES } from "./limits";
 import type { NoteSessionPorts } from "./ports";
-import type { NotePersistenceView, NoteSessionIdentity, NoteSessionMode } from "./records";
+import type { NotePersistenceView, NoteSessionIdentity } from "./records";
 
 export interface AcquireOptions {
   /** Bounds the lease's whole life: an abort releases it. */
@@ -26,7 +26,6 @@ export interface NoteSessionDiagnostics {
   readonly counts: Readonly<Partial<Record<NoteSessionState, number>>>;
   readonly entries: readonly {
     readonly state: NoteSessionState;
-    readonly mode: NoteSessionMode | null;
     readonly leaseCount: number;
     readonly revision: number;
     readonly persistence: NotePersistenceView["status"] | null;
@@ -60,7 +59,7 @@ export function createNoteSessionRegistry(
   async function acquire(identity: NoteSessionIdentity, { signal }: AcquireOptions = {}): Promise<NoteSessionLease> {
     if (inputPaused) throw new NoteSessionReadOnlyError("storage-switch");
     if (signal?.aborted) throw new NoteSessionReleasedError();
-    const key = JSON.stringify([identity.noteId, workspaceKey(identity)]);
+    const key = keyOf(identity);
     const entry = takeBack(key) ?? createEntry(key, identity);
     const record = new LeaseRecord();
     entry.leases.add(record);
@@ -88,12 +87,17 @@ export function createNoteSessionRegistry(
     }
   }
 
+  function keyOf(identity: NoteSessionIdentity): string {
+    return JSON.stringify([identity.noteId, workspaceKey(identity)]);
+  }
+
   function takeBack(key: string): NoteSessionEntry | null {
-    const entry = entries.get(key);
+    // A file that was opened without an id may have got one since.
+    const entry = entries.get(key) ?? [...entries.values()].find(({ identity }) => keyOf(identity) === key);
     if (!entry || entry.isDisposed) return null;
     if (entry.state === "closing") {
-      entry.state = "file-backed";
-      if (entry.opened?.file) entry.opened.file.savesAtOnce = false;
+      entry.state = "open";
+      if (entry.opened) entry.opened.file.savesAtOnce = false;
     }
     forgetUnsaved(entry);
     return entry;
@@ -116,10 +120,7 @@ export function createNoteSessionRegistry(
     record.end();
     entry.leases.delete(record);
     if (entry.leases.size > 0) return;
-    if (entry.state === "waiting-for-runner") {
-      remove(entry);
-      entry.cancelWait?.();
-    } else if (entry.opened) await close(entry);
+    if (entry.opened) await close(entry);
   }
 
   /** Ends an entry without leases, once its text is safe. */
@@ -185,9 +186,7 @@ export function createNoteSessionRegistry(
   }
 
   async function flushEntry(entry: NoteSessionEntry): Promise<void> {
-    // It has no text yet, and may wait for long.
-    if (entry.state === "waiting-for-runner") return;
-    await (await entry.ready).file?.flush();
+    await (await entry.ready).file.flush();
   }
 
   /** A text that no file takes any more must not hold the window open for ever. In History it is safe. */
@@ -220,7 +219,7 @@ export function createNoteSessionRegistry(
       leftTexts.forgetLocked();
       const unsaved = () =>
         [...entries.values()].filter(
-          ({ identity, opened }) => ports.isNoteLocked(identity.noteId, identity) && opened?.file?.isAtRest === false,
+          ({ identity, opened }) => ports.isNoteLocked(identity.noteId, identity) && opened?.file.isAtRest === false,
         );
       // What is typed while the others are saved counts, too.
       for (let tries = 0; tries < MAX_FLUSHES; tries += 1) {
@@ -241,10 +240,9 @@ export function createNoteSessionRegistry(
         counts,
         entries: all.slice(0, MAX_DIAGNOSTIC_ENTRIES).map(({ state, leases, opened }) => ({
           state,
-          mode: opened?.mode ?? null,
           leaseCount: leases.size,
           revision: opened?.body.revision ?? 0,
-          persistence: opened?.file?.view.status ?? null,
+          persistence: opened?.file.view.status ?? null,
         })),
         truncated: all.length > MAX_DIAGNOSTIC_ENTRIES,
       };
@@ -255,7 +253,6 @@ export function createNoteSessionRegistry(
         for (const record of entry.leases) record.end();
         entry.leases.clear();
         remove(entry);
-        entry.cancelWait?.();
       }
       leftTexts.clear();
     },

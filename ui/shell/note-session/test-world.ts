@@ -1,5 +1,6 @@
+import type { FileBackedBodySession } from "../../vault/data-layer/notes/body-sessions";
 import { NoteFileChangedError } from "./errors";
-import type { FileBackedNote, NoteBodySession, NoteSessionPorts, UnsavedNote } from "./ports";
+import type { FileBackedNote, NoteSessionPorts, UnsavedNote } from "./ports";
 import type { NoteSessionAuthority } from "./records";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "./registry";
 
@@ -26,7 +27,7 @@ export class TestWorld {
   locked = false;
   authority = WRITABLE;
   time = 0;
-  session: NoteBodySession | null = null;
+  session: FileBackedBodySession | null = null;
   registry: NoteSessionRegistry;
   /** While true, storage and watcher wait for `step`. */
   stepwise = false;
@@ -67,12 +68,12 @@ export class TestWorld {
     if (!session) return;
     await session.withPersistencePaused(async () => {
       await this.gate();
-      const text = change(session.getBody());
+      const base = session.getBody();
+      const text = change(base);
       await this.gate();
       if (this.failing || this.file === null) return;
       this.replaceFile(text);
-      session.applyBody(text);
-      session.markPersisted(text);
+      session.applyBody(text, base);
     });
   }
 
@@ -125,9 +126,6 @@ export class TestWorld {
   }
 
   private ports(): NoteSessionPorts {
-    const noRunner = async () => {
-      throw new Error("openLiveDoc: sync runner not initialised");
-    };
     const read = async (): Promise<FileBackedNote> => {
       await this.gate();
       if (this.file === null) throw new Error("Note not found: n");
@@ -136,8 +134,7 @@ export class TestWorld {
       return { content, frontmatter: HEADER };
     };
     return {
-      openLiveDoc: noRunner,
-      whenLiveDocReady: async () => {},
+      isLive: () => false,
       registerFileReferenceBodySource: () => () => {},
       registerFileBackedSession: (_, session) => {
         this.session = session;

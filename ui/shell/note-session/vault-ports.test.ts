@@ -19,10 +19,7 @@ describe("a session over a vault without an account", () => {
   beforeEach(async () => {
     vault = await openTestVault({ "Plan.md": noteText("n1", "Plan", "\r\nfirst\r\nlast\r\n", HEADER) });
     installActiveDataLayer(vault.data);
-    registry = createNoteSessionRegistry(
-      { ...createVaultPorts(() => null), reportKeptInHistory() {} },
-      workspaceIdentityKey,
-    );
+    registry = createNoteSessionRegistry({ ...createVaultPorts(), reportKeptInHistory() {} }, workspaceIdentityKey);
     lease = await registry.acquire(createSessionIdentity("n1"));
   });
 
@@ -68,7 +65,7 @@ describe("a session over a vault without an account", () => {
       vault.fs.beforeStep = null;
       lease.replaceBody(`${lease.getCurrent().body}typed`);
       // As the index of references does.
-      vault.data._openBodySession("n1")!.getBody();
+      vault.data.getOpenBody("n1");
     };
     await vault.data.rename("hub", "Road");
     await lease.flushPersistence();
@@ -163,6 +160,28 @@ describe("a session over a vault without an account", () => {
     expect((await vault.versions("n1")).join()).toContain("last words");
     expect(registry.getDiagnostics().entryCount).toBe(0);
     expect(await vault.text("Plan.md")).toBeNull();
+  });
+
+  it("gives a file of another program an id with the first words that are typed, and goes on in it", async () => {
+    const { data } = vault;
+    await outside("List.md", "bread\n");
+    const list = await registry.acquire(createSessionIdentity("bare:List.md"));
+    expect(await vault.text("List.md")).toBe("bread\n");
+    list.replaceBody("bread\nmilk\n");
+    await list.flushPersistence();
+    const { id } = data.getFile("bare:List.md")!;
+    expect(await vault.text("List.md")).toMatch(new RegExp(`id: ${id}\n.*milk`, "s"));
+    // Whoever opens the note now shares the text, and links in it follow as it is typed.
+    const note = await registry.acquire(createSessionIdentity(id));
+    note.replaceRange(0, 0, "[[Plan]] ");
+    expect(list.getCurrent().body).toBe("[[Plan]] bread\nmilk\n");
+    await note.flushPersistence();
+    await data.rename("n1", "Road");
+    expect(list.getCurrent().body).toBe("[[Road]] bread\nmilk\n");
+    await outside("List.md", (await vault.text("List.md"))!.replace("milk", "eggs"));
+    await vi.waitFor(() => expect(list.getCurrent().body).toBe("[[Road]] bread\neggs\n"));
+    await Promise.all([list.release(), note.release()]);
+    expect(data._isOpenInEditor(id)).toBe(false);
   });
 
   it("never writes into another vault", async () => {

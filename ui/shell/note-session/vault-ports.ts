@@ -3,32 +3,28 @@ import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import type { NoteRecord } from "../../vault/data-layer/operations/notes";
+import type { NoteRecord, UpdateOptions } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
-import { notePath } from "../../vault/index/path-rules";
+import { fileChangesOf } from "../../vault/index/file-changes";
+import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
-import type { LiveDocs } from "../../vault/live/ports";
+import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { copyTextToClipboard } from "../kit/copy-text";
 import { showToast } from "../kit/toast";
-import { RUNNER_NOT_READY_CODE } from "./classify-error";
 import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
 import type { FileBackedNote, NoteSessionPorts } from "./ports";
 import type { NoteSessionIdentity } from "./records";
-import {
-  dataLayerOf,
-  evaluateAuthority,
-  initialContextOf,
-  ownDataLayerOf,
-  subscribeWorkspaceAuthority,
-} from "./workspace-authority";
+import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
 
 const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
 const nothing = () => {};
 
-/** Note sessions over the open vault. `getLiveDocs` gives null where no note is ever live, as without an account. */
-export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessionPorts {
+/** Note sessions over the open vault. Without live documents they save by themselves. */
+export function createVaultPorts(
+  liveDocs: Pick<LiveDocRegistry, "isLive" | "save"> = { isLive: false, save: (save) => save() },
+): NoteSessionPorts {
   /** Marks this window's own saves in the feed of changes. */
   const origin = `note-session:${crypto.randomUUID()}`;
   /** What is known of a note, to create it again should another program delete it. */
@@ -47,7 +43,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     const data = dataLayerOf(identity);
     const record = await data.getForEditor(noteId);
     dataLayerOf(identity);
-    const meta = data.getDerivedReadableMetaById(noteId);
+    const meta = data.getFile(noteId);
     if (!record) {
       throw new Error(meta ? "The note's file can't be read." : `Note not found: ${noteId}`);
     }
@@ -61,39 +57,18 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     const { noteId } = identity;
     const seen = lastSeen.get(identity);
     const text = seen ? fileTextOf(seen, body) : body;
-    const isLocked = data.getDerivedReadableMetaById(noteId)?.locked || seen?.meta.locked;
+    const isLocked = data.getFile(noteId)?.locked || seen?.meta.locked;
     return isLocked ? data.sealNoteText(noteId, text) : text;
   }
 
   return {
-    async openLiveDoc(noteId, identity) {
-      dataLayerOf(identity);
-      const liveDocs = getLiveDocs();
-      if (initialContextOf(identity)?.kind === "shared-workspace") {
-        throw runnerNotReady("Shared workspace uses file-backed note sessions");
-      }
-      if (!liveDocs) throw runnerNotReady("No note is live here");
-      const handle = await liveDocs.openLiveDoc(noteId);
-      try {
-        dataLayerOf(identity);
-      } catch (error) {
-        handle.release();
-        throw error;
-      }
-      return handle;
-    },
-    whenLiveDocReady: async (identity) => {
-      if (initialContextOf(identity)?.kind !== "shared-workspace") await getLiveDocs()?.liveDocRunnerReady;
-    },
+    isLive: () => liveDocs.isLive,
     registerFileReferenceBodySource(identity, source) {
       const data = dataLayerOf(identity);
       return data.registerFileReferenceBodySource(identity.noteId, source);
     },
     registerFileBackedSession(identity, session) {
       const data = dataLayerOf(identity);
-      const kind = initialContextOf(identity)?.kind;
-      if (kind === "shared-workspace") return data.registerSharedBodySession(identity.noteId, session);
-      if (kind !== "personal") return nothing;
       return data.registerFileBackedReferenceSession(identity.noteId, session);
     },
 
@@ -101,7 +76,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     subscribeAuthority: subscribeWorkspaceAuthority,
     isNoteLocked(noteId, identity) {
       try {
-        return dataLayerOf(identity).getDerivedReadableMetaById(noteId)?.locked === true;
+        return dataLayerOf(identity).getFile(noteId)?.locked === true;
       } catch {
         return false;
       }
@@ -111,7 +86,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     readFileBackedNote: read,
     async updateFileBackedNote(noteId, body, identity, { isKnown, recreate }) {
       const data = dataLayerOf(identity);
-      const meta = data.getDerivedReadableMetaById(noteId);
+      const meta = data.getFile(noteId);
       const seen = lastSeen.get(identity);
       if (!meta && recreate && seen) {
         const { type, subdir, locked } = seen.meta;
@@ -120,8 +95,9 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
           return;
         }
         const { frontmatter, rawText } = seen;
+        const id = pathOfFileKey(noteId) === null ? { id: noteId } : {};
         // A file that tells no times was not made today.
-        const fields = { created: null, updated: null, ...frontmatter, id: noteId, title: seen.meta.title };
+        const fields = { created: null, updated: null, ...frontmatter, ...id, title: seen.meta.title };
         await data.create(type, fields, body, subdir, origin, { madeFrom: rawText });
         return;
       }
@@ -129,29 +105,26 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
         if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
       };
       if (meta?.locked) {
-        await data.updateFromEditor(noteId, {}, body, { precondition });
+        await liveDocs.save(() => data.updateFromEditor(noteId, {}, body, { precondition }));
         return;
       }
-      await data.update(
-        noteId,
-        {},
-        body,
-        "manual",
-        { origin, sessionId: historySession(identity) },
-        { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) },
-      );
+      const author = { origin, sessionId: historySession(identity) };
+      const options: UpdateOptions = { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) };
+      await liveDocs.save(() => data.update(noteId, {}, body, "manual", author, options));
     },
     watchFileBackedNote(noteId, callback, identity) {
       const data = dataLayerOf(identity);
       const stopLocked = data.watchLockedForEditor(noteId, (note, about) => {
-        const meta = data.getDerivedReadableMetaById(noteId);
+        const meta = data.getFile(noteId);
         if (!note) return;
         if (meta) lastSeen.set(identity, { meta, ...note });
         callback(note, about);
       });
       let lastRequest = 0;
-      const stop = data.onVaultChange(({ changes, fullReset }) => {
-        const change = changes.findLast(({ id }) => id === noteId);
+      const stop = data.onVaultChange((event) => {
+        const { fullReset } = event;
+        const own = identity.noteId;
+        const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") {
           lastRequest += 1;
           // Other programs and other devices don't sign what they delete.
@@ -159,7 +132,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
           return;
         }
         if (!fullReset && (!change || change.origin === origin)) return;
-        if (data.getDerivedReadableMetaById(noteId)?.locked) return;
+        if (data.getFile(noteId)?.locked) return;
         const request = ++lastRequest;
         read(noteId, identity).then(
           (note) => {
@@ -220,10 +193,6 @@ function fileTextOf({ frontmatter, rawText }: SeenNote, body: string): string {
   return patchNoteFile(rawText, frontmatter, body);
 }
 
-function runnerNotReady(message: string): Error {
-  return Object.assign(new Error(message), { code: RUNNER_NOT_READY_CODE });
-}
-
 /** The header of a note, from the record that the data layer made of it. */
 function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
   const values: [string, FrontmatterValue][] = [];
@@ -239,6 +208,6 @@ function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
 }
 
 function nameOf(noteId: string): string {
-  const title = getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(noteId)?.title;
+  const title = getWorkspaceScope().dataLayer?.getFile(noteId)?.title;
   return title ? `“${title}”` : "A note";
 }

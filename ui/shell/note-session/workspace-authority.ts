@@ -19,10 +19,16 @@ interface SessionWorkspace {
 
 const workspaces = new WeakMap<NoteSessionIdentity, SessionWorkspace>();
 
-/** Names a note in the workspace that is open now. */
-export function createSessionIdentity(noteId: string): NoteSessionIdentity {
-  const identity = Object.freeze({ noteId });
+/** Names a note in the workspace that is open now, also once a file without an id has got one. */
+export function createSessionIdentity(given: string): NoteSessionIdentity {
   const scope = getWorkspaceScope();
+  let noteId = given;
+  const identity = Object.freeze({
+    get noteId() {
+      noteId = scope.dataLayer?.getFile(noteId)?.id ?? noteId;
+      return noteId;
+    },
+  });
   workspaces.set(identity, { scope, initialContext: scope.context, invalidated: false });
   return identity;
 }
@@ -41,11 +47,6 @@ export function workspaceIdentityKey(identity: NoteSessionIdentity): string {
   const { originVaultId, shareSpaceId, keyGeneration, controlManifestGeneration } = context;
   const space = JSON.stringify([originVaultId, shareSpaceId]);
   return `${layer}:shared:${space}:${keyGeneration}:${controlManifestGeneration}`;
-}
-
-/** The workspace kind a session began in. */
-export function initialContextOf(identity: NoteSessionIdentity): WorkspaceContext | null {
-  return workspaces.get(identity)?.initialContext ?? null;
 }
 
 /** The data layer of the session's workspace. Fails once another one is open. */

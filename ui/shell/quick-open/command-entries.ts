@@ -3,7 +3,7 @@ import type { ActiveNoteTarget } from "../active-note-target";
 import type { CommandTable } from "../commands";
 import { newSurfaceEntries } from "../navigation-drawer/new-surfaces";
 import { availableSettingsTabs } from "../settings/settings-tabs";
-import { formatCombo } from "../shortcuts/combos";
+import { formatCombo, type KeyCombo } from "../shortcuts/combos";
 import type { ShortcutRegistry } from "../shortcuts/shortcut-registry";
 import { isPluginPage } from "../workspace-renderer/records/core-pages";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
@@ -57,7 +57,7 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
       .map(({ id, label, combo }) =>
         commandEntry(id, label, () => commands.get(id)?.run({ target: ports.target() }), {
           keywords: KEYWORDS[id],
-          keys: combo ? formatCombo(combo) : undefined,
+          keys: keysOf(combo),
         }),
       ),
     ...state.pages
@@ -74,12 +74,17 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
     ...state.pluginCommands.map(({ globalId, pluginId, title }) =>
       commandEntry(`plugin:${globalId}`, title, () => actions.invokePluginCommand?.(globalId), {
         keywords: `${pluginId} ${globalId.slice(pluginId.length + 1)}`,
+        keys: keysOf(registry.getCombo(`plugin:${globalId}`)),
         typeLabel: "Plugin command",
       }),
     ),
     ...slashCommandEntries(ports),
     ...[...sources].flatMap((source) => source()),
   ];
+}
+
+function keysOf(combo: KeyCombo | null): string | undefined {
+  return combo ? formatCombo(combo) : undefined;
 }
 
 /** What the file panel's menus make new, in the vault's top folder. */

@@ -31,7 +31,6 @@ export interface QuickOpenEntry {
 export type QuickOpenTarget =
   | { readonly kind: "command"; run(): unknown }
   | { readonly kind: "note"; readonly noteId: string }
-  | { readonly kind: "bare"; readonly subdir: string; readonly filename: string }
   | { readonly kind: "asset"; readonly path: string }
   | { readonly kind: "folder"; readonly path: string }
   | { readonly kind: "favourite" | "session"; readonly favouriteId: string }

@@ -24,8 +24,7 @@ const event = (changes: VaultIndexChangeEvent["changes"]): VaultIndexChangeEvent
 function openVault(notes: NoteMeta[]) {
   let tell = (_: VaultIndexChangeEvent) => {};
   const vault: QuickOpenVault = {
-    listAllMeta: () => notes,
-    listBare: () => [{ subdir: "in", filename: "Loose.md" }] as unknown as ReturnType<QuickOpenVault["listBare"]>,
+    listFiles: () => [...notes, note("bare:in/Loose.md", "Loose", "in")],
     onVaultChange: (listener) => {
       tell = listener;
       return () => {};

@@ -12,12 +12,11 @@ export async function searchEntries(query: string, limit: number): Promise<Quick
 }
 
 function entryOf(row: SearchResultRow): QuickOpenEntry {
-  const { id, title, type, subdir, filename, assetRef, bareRef } = row;
+  const { id, title, type, subdir, filename, assetRef } = row;
   const entry = { title, type, subdir, filename, excerpt: row.snippet || row.excerpt };
   if (assetRef) {
     const { path } = assetRef;
     return { ...entry, id, typeLabel: type.toUpperCase() || "FILE", target: { kind: "asset", path } };
   }
-  if (bareRef) return { ...entry, target: { kind: "bare", subdir: bareRef.subdir, filename: bareRef.filename } };
   return { ...entry, id, target: { kind: "note", noteId: id } };
 }

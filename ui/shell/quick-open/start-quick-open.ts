@@ -2,7 +2,6 @@ import { messageOf } from "../../../shared/error-message";
 import { showFileInFilePanel, showFolderInFilePanel } from "../../note-actions/file-reveal";
 import { getActiveNoteTarget } from "../active-note-target";
 import { builtAssetPageRoute } from "../asset-page-route";
-import { goOnWhenReady } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { favouritesStore } from "../navigation-drawer/favourites/favourites-store";
 import { openNoteOfVault } from "../navigation-drawer/favourites/open-favourite";
@@ -29,8 +28,7 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
   const quickOpen = initQuickOpen({
     vaultEntries: () => vault,
     commands: () => commandEntries({ ...ports, target: () => target, activeNote: getActiveNoteTarget }),
-    recentEntries: () =>
-      recentEntries(recentItems.loadRecentItems(), (id) => openVaultData()?.getDerivedReadableMetaById(id)),
+    recentEntries: () => recentEntries(recentItems.loadRecentItems(), (id) => openVaultData()?.getFile(id)),
     searchVault: searchEntries,
     openSearch: (query) => actions.navigateToSearch?.(query),
     canOpenSearch: () => state.pages.some(({ id }) => id === "search"),
@@ -64,11 +62,6 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
         const route = builtAssetPageRoute(chosen.path);
         if (route) actions.shellNavigate?.(route.pageId, route.params);
         else await showFileInFilePanel(chosen.path);
-        return;
-      }
-      case "bare": {
-        const adopting = openVaultData()?.adoptAndOpen(chosen);
-        if (adopting) await goOnWhenReady(adopting, (id) => actions.navigateToNote?.(id));
         return;
       }
       case "folder":

@@ -3,13 +3,13 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { inSlices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
+import { fileChangesOf } from "../../vault/index/file-changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import { baseNameOf } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import { LocalEntries, type QuickOpenEntry } from "./entries";
 
 /** The vault, as far as Quick Open reads it. */
-export type QuickOpenVault = Pick<VaultDataLayer, "listAllMeta" | "listBare" | "onVaultChange"> & {
+export type QuickOpenVault = Pick<VaultDataLayer, "listFiles" | "onVaultChange"> & {
   listFolderTree?(): Promise<FolderTreeNode>;
   listAssets?(): Promise<readonly QuickOpenAsset[]>;
 };
@@ -53,7 +53,6 @@ export class VaultEntries {
   /** Reads all notes, a part with each step. */
   private reading: Generator<void, void> | null = null;
   private notesAreStale = true;
-  private filesAreStale = true;
   private favouritesAreStale = true;
   private callOffIdle = () => {};
   private isReadingOn = false;
@@ -114,18 +113,23 @@ export class VaultEntries {
   }
 
   private changed(event: VaultIndexChangeEvent): void {
-    const { changes, fullReset, folderStructureChanged, assetIndexChanged } = event;
+    const { files, fullReset, folderStructureChanged, assetIndexChanged } = event;
     // A reading that is under way holds older records: it begins again, and passes over what it has.
     if (fullReset || this.reading) this.notesAreStale = true;
-    for (const { kind, id, meta } of this.notesAreStale ? [] : changes) {
-      if (kind === "deleted" || !meta) this.entries.remove(id);
-      else this.putNote(meta);
+    if (!this.notesAreStale) {
+      for (const { kind, id, meta } of fileChangesOf(event)) {
+        if (kind === "deleted" || !meta) this.entries.remove(id);
+        else this.putNote(meta);
+      }
+      for (const change of files) {
+        if (!("from" in change)) continue;
+        this.entries.remove(change.from);
+        this.putNote(change.meta);
+      }
     }
-    // A new note may have been such a file until now, and a deleted one may be one from now on.
-    if (changes.length === 0 || changes.some(({ kind }) => kind !== "updated")) this.filesAreStale = true;
     if (folderStructureChanged || fullReset) void this.loadFolders();
     if (assetIndexChanged || fullReset) void this.loadFiles();
-    if (this.notesAreStale || this.filesAreStale) this.prepareSoon();
+    if (this.notesAreStale) this.prepareSoon();
   }
 
   private prepareSoon(): void {
@@ -161,7 +165,6 @@ export class VaultEntries {
       if (this.reading.next().done) this.reading = null;
       return true;
     }
-    if (this.filesAreStale) this.readBareFiles();
     return false;
   }
 
@@ -169,8 +172,8 @@ export class VaultEntries {
     const items = this.favourites?.getFavourites().items ?? [];
     const sessions = items.filter(({ kind }) => kind === "session");
     this.favouriteOfNote = new Map(items.filter(({ kind = "file" }) => kind === "file").map((item) => [item.id, item]));
-    const notes = this.vault.listAllMeta();
-    const known = [...this.entries.keys()].filter((key) => !/^(?:bare|folder|asset):/.test(key));
+    const notes = this.vault.listFiles();
+    const known = [...this.entries.keys()].filter((key) => !/^(?:folder|asset):/.test(key));
     if (known.length > 0) {
       const current = new Set([...notes.map(({ id }) => id), ...sessions.map(({ id }) => `session:${id}`)]);
       for (const key of known) if (!current.has(key)) this.entries.remove(key);
@@ -195,11 +198,6 @@ export class VaultEntries {
     const known = this.entries.get(meta.id);
     // Most changes of a note change nothing that a row shows.
     if (!known || ROW_FIELDS.some((field) => known[field] !== entry[field])) this.entries.put(meta.id, entry);
-  }
-
-  private readBareFiles(): void {
-    this.filesAreStale = false;
-    this.replace("bare:", this.vault.listBare().map(bareEntry));
   }
 
   private async loadFolders(): Promise<void> {
@@ -246,11 +244,6 @@ function noteEntry(meta: NoteMeta, favourite: QuickOpenFavourite | undefined): Q
     isFavourite: true,
     target: { kind: "favourite", favouriteId: favourite.id },
   };
-}
-
-function bareEntry({ subdir, filename }: NoteMeta): QuickOpenEntry {
-  const title = baseNameOf(filename);
-  return { title, type: "note", subdir, filename, target: { kind: "bare", subdir, filename } };
 }
 
 /** Files with a page of their own. Canvases and drawings are among them as long as no note stands for them. */

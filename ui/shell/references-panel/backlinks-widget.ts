@@ -37,7 +37,7 @@ export function mountBacklinksWidget(
         openReferenceSource(row, line);
         return;
       }
-      const meta = data.getDerivedReadableMetaById(id);
+      const meta = data.getFile(id);
       // It may have been deleted while the list was shown.
       if (!meta) return;
       const place = line === undefined ? {} : { lineNumber: Math.max(0, line - 1), highlightLine: true };

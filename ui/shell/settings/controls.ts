@@ -155,13 +155,19 @@ export interface PickedNote {
   readonly filename?: string | null;
 }
 
-export interface NotePickerOptions {
+export interface PickerOptions {
   readonly value: string | null;
   readonly title: string;
   readonly placeholder?: string;
-  /** Asks the person for a note; "" or nothing is a cancel. */
-  pickNote(request: { readonly title: string; readonly value: string }): Promise<string | null | undefined>;
-  onChange(noteId: string | null): void;
+  /** What the field shows for a value. */
+  describe(value: string | null): string;
+  /** Asks the person for one; "" or nothing is a cancel. */
+  pick(request: { readonly title: string; readonly value: string }): Promise<string | null | undefined>;
+  onChange(value: string | null): void;
+}
+
+export interface NotePickerOptions extends Omit<PickerOptions, "describe" | "pick"> {
+  readonly pickNote: PickerOptions["pick"];
 }
 
 /** What a field shows for a chosen note. */
@@ -171,7 +177,13 @@ export function describePickedNote(noteId: string | null, notes: readonly Picked
   return note ? note.title || note.filename || "Untitled" : "Missing note — was it deleted?";
 }
 
-export function createNotePicker(options: NotePickerOptions): HTMLElement {
+export function createNotePicker({ pickNote, ...options }: NotePickerOptions): HTMLElement {
+  const describe = (noteId: string | null) => describePickedNote(noteId, openVaultData()?.listAllMeta() ?? []);
+  return createPicker({ ...options, describe, pick: pickNote });
+}
+
+/** Something that is chosen from a list, and never typed. */
+export function createPicker(options: PickerOptions): HTMLElement {
   const { title, placeholder = "" } = options;
   let value = options.value;
   const input = buildElement("input", {
@@ -194,10 +206,11 @@ export function createNotePicker(options: NotePickerOptions): HTMLElement {
   const choose = button("Choose", async () => {
     choose.disabled = true;
     try {
-      const picked = await options.pickNote({ title, value: value ?? "" });
+      const picked = await options.pick({ title, value: value ?? "" });
       if (picked) set(picked);
     } finally {
       choose.disabled = false;
+      choose.focus();
     }
   });
   const clear = button("Clear", () => set(null));
@@ -205,7 +218,7 @@ export function createNotePicker(options: NotePickerOptions): HTMLElement {
   return buildElement("div", { class: "plugin-setting-reference-control" }, input, choose, clear);
 
   function show(): void {
-    input.value = describePickedNote(value, openVaultData()?.listAllMeta() ?? []);
+    input.value = options.describe(value);
     clear.hidden = !value;
   }
 }

@@ -54,6 +54,18 @@ export const SETTINGS_TABS = [
     keywords: "frontmatter fields metadata rename yaml definitions columns",
   },
   {
+    id: "plugins",
+    label: "Plugins",
+    group: "This vault",
+    keywords: "extensions addons add-ons install trust community packages",
+  },
+  {
+    id: "sync",
+    label: "Sync",
+    group: "This vault",
+    keywords: "account sign in login register password server devices encryption passphrase pairing cloud backup",
+  },
+  {
     id: "meals",
     label: "Meals",
     group: "Features",

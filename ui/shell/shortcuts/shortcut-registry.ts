@@ -3,8 +3,8 @@ import { isShortcutCombo, type KeyCombo, shortcutComboFromEvent } from "./combos
 export interface ShortcutEntry {
   readonly id: string;
   readonly label: string;
-  /** "user" for shortcuts of favourites. */
-  readonly source: "application" | "user";
+  /** "user" for shortcuts of favourites, "plugin" for commands of plug-ins. */
+  readonly source: "application" | "plugin" | "user";
   /** The combination that works now. */
   readonly combo: KeyCombo | null;
   /** Nobody may take its combination. */

@@ -19,6 +19,8 @@ export interface PaneHost {
   pushNav(params: PageParams): void;
   keepNav(params: PageParams): void;
   setContext(subject: PageSubject): void;
+  /** Takes the page down, and offers to try it again. */
+  fail(error: unknown): void;
   close(): void;
   /** Lets the workspace be seen, where this pane covers it. */
   uncover?(): void;
@@ -67,6 +69,7 @@ export function createPageContext(
       pane.record.navSnapshotProvider = provider;
     }),
     closeSelf: whileMounted(() => pane.close()),
+    fail: whileMounted((error: unknown) => pane.fail(error)),
     onNavigate: (listener) => {
       navigateListeners.add(listener);
       return () => navigateListeners.delete(listener);

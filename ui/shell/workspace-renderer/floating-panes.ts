@@ -1,7 +1,7 @@
 import { defaultFloatRect, hoverRect, maximizedRect } from "./float-geometry";
 import { FloatingPane, viewportSize } from "./floating-pane";
 import { resolveHoverTarget } from "./hover-target";
-import { type OpenRoute, redirectRequest, resolveOpenTarget } from "./open-targets";
+import { type OpenRoute, redirectRequest } from "./open-targets";
 import { dispatchToPage } from "./page-delivery";
 import { createMountRecord, type PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
@@ -10,7 +10,7 @@ import { workspaceItemIdentity } from "./records/item-identity";
 import type { FloatingPaneRecord, PageParams, PaneRect, WorkspaceLayout } from "./records/layout";
 import { newLayoutId, patchFloat } from "./records/layout-tree";
 import type { LeafMountRecord } from "./records/leaf-mount";
-import type { AnchorRect, HoverFloatOptions, OpenTarget } from "./records/page-context";
+import type { AnchorRect, HoverFloatOptions } from "./records/page-context";
 import { tabLook } from "./tab-look";
 
 /** How long a preview waits for the pointer to come back or to come in. */
@@ -32,6 +32,8 @@ export interface FloatingPanesHost {
   /** Makes a layout current, and draws and stores its floating panes. */
   applyFloats(layout: WorkspaceLayout): void;
   focusActivePage(): void;
+  /** Says why a pane is empty. */
+  showMissingPage(container: HTMLElement): void;
 }
 
 export interface FloatOptions {
@@ -117,11 +119,6 @@ export class FloatingPanes {
     });
     const mount = this.mountOf(id);
     void mount?.mountPromise?.then(() => mount.instance?.focus?.());
-  }
-
-  openItemInFloatingPane(target: OpenTarget, options?: FloatOptions): void {
-    const route = resolveOpenTarget(this.host.ports, target);
-    if (route) this.openFloat(route.pageId, route.params, route.label, options);
   }
 
   /** Opens a preview beside an element. From inside a preview, those above it give way; otherwise all do. */
@@ -232,7 +229,9 @@ export class FloatingPanes {
 
   private mountWhenPossible(float: FloatingPaneRecord, { mount }: FloatView): void {
     const page = this.host.pages.find(({ id }) => id === float.pageId);
-    if (page && !mount.pageType && !mount.mountPromise) void this.mounter.mount(float.id, mount, page);
+    if (mount.isMounted || mount.mountPromise) return;
+    if (page) void this.mounter.mount(float.id, mount, page);
+    else this.host.showMissingPage(mount.container);
   }
 
   private patch(floatId: string, change: Partial<FloatingPaneRecord>): void {
@@ -299,7 +298,7 @@ export class FloatingPanes {
     const mount = this.views.get(floatId)?.mount;
     if (!mount || (params.lineNumber === undefined && params.annotationId === undefined)) return;
     const deliver = () => {
-      if (this.views.get(floatId)?.mount === mount) dispatchToPage(mount, params, this.host.ports.pluginViews);
+      if (this.views.get(floatId)?.mount === mount) dispatchToPage(mount, params);
     };
     if (mount.mountPromise) void mount.mountPromise.then(deliver);
     else deliver();

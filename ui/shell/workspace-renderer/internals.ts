@@ -12,6 +12,7 @@ export interface WorkspaceInternals {
   readonly floats: {
     /** Takes a floating page down, so that the next drawing mounts it anew. */
     destroyView(floatId: string): void;
+    mountOf(floatId: string): LeafMountRecord | undefined;
     /** Lets hover previews go: the user opened something. */
     dismissPreviews(): void;
   };

@@ -85,6 +85,6 @@ export function applyLeafHistoryEntry(w: WorkspaceInternals, leafId: string, ent
     w.remountLeaf(leafId, entry.page, entry.params);
     return;
   }
-  if (entry.params) dispatchToPage(record, entry.params, w.ports.pluginViews);
+  if (entry.params) dispatchToPage(record, entry.params);
   w.applyWorkspaceLayout(patchLeaf(w.layout, leafId, { params: entry.params ?? {} }));
 }

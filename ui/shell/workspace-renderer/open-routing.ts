@@ -1,6 +1,6 @@
 import type { WorkspaceInternals } from "./internals";
 import { currentEntry, pushLeafHistoryEntry } from "./leaf-history";
-import { type OpenRoute, redirectRequest, resolveOpenTarget } from "./open-targets";
+import { redirectRequest } from "./open-targets";
 import { deliverNavigateWhenMounted, goToLeafPage } from "./page-delivery";
 import { workspaceItemIdentity } from "./records/item-identity";
 import type { LayoutLeaf, PageParams } from "./records/layout";
@@ -17,7 +17,6 @@ import {
   patchLeaf,
   withActiveLeaf,
 } from "./records/layout-tree";
-import type { OpenTarget } from "./records/page-context";
 
 /** Brings a tab to the front. A maximised region that would hide it ends. */
 export function activateLeaf(w: WorkspaceInternals, leafId: string): void {
@@ -86,24 +85,15 @@ export function openInNewTab(
   goToLeafPage(w, leaf.id);
 }
 
-/** Opens an item beside a tab, so that both are seen. */
-export function openItemToRight(w: WorkspaceInternals, target: OpenTarget, leafId?: string | null): void {
-  const route = resolveOpenTarget(w.ports, target);
-  if (route) openRouteToRight(w, route, leafId);
-}
-
-export function openPageToRight(w: WorkspaceInternals, pageId: string, params: PageParams = {}): void {
-  openRouteToRight(w, { pageId, params });
-}
-
-function openRouteToRight(w: WorkspaceInternals, route: Omit<OpenRoute, "label">, leafId?: string | null): void {
+/** Opens a page beside a tab, so that both are seen. */
+export function openPageToRight(w: WorkspaceInternals, page: string, given: PageParams, leafId?: string | null): void {
   const from = leafId ?? w.layout.activeLeafId;
   const group = findTabGroupToRight(w.layout.root, from);
   if (group) {
-    openInNewTab(w, route.pageId, route.params, group.id);
+    openInNewTab(w, page, given, group.id);
     return;
   }
-  const { pageId, params } = redirectRequest(w.ports, route.pageId, route.params);
+  const { pageId, params } = redirectRequest(w.ports, page, given);
   const entry = w.pages.find(({ id }) => id === pageId);
   if (!entry) return;
   const leaf = newLeaf(pageId, params, entry.title);

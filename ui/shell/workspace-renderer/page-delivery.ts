@@ -2,14 +2,12 @@ import { nextTurn } from "../../../shared/fs/next-turn";
 import { isTypingKept, keepTyping } from "../kit/keep-typing";
 import { hasOpenKeyLayer } from "../kit/key-layers";
 import type { WorkspaceInternals } from "./internals";
-import type { PluginViews } from "./ports";
 import type { PageParams } from "./records/layout";
 import type { LeafMountRecord } from "./records/leaf-mount";
 
 /** Hands new parameters to the page that a pane already shows. */
-export function dispatchToPage(record: LeafMountRecord, params: PageParams, pluginViews?: PluginViews): void {
-  if (record.pageType === "core") record.ctx?._dispatchNavigate?.(params);
-  else if (record.pageType === "plugin") pluginViews?.navigate(record, params);
+export function dispatchToPage(record: LeafMountRecord, params: PageParams): void {
+  if (record.isMounted) record.ctx?._dispatchNavigate?.(params);
 }
 
 /**
@@ -21,11 +19,9 @@ export function deliverNavigateWhenMounted(w: WorkspaceInternals, leafId: string
   if (!record) return;
   const { pageId } = record;
   const deliver = () => {
-    if (w.mounts.get(leafId) === record && record.pageId === pageId) {
-      dispatchToPage(record, params, w.ports.pluginViews);
-    }
+    if (w.mounts.get(leafId) === record && record.pageId === pageId) dispatchToPage(record, params);
   };
-  const mounting = record.mountPromise ?? (record.pageType ? null : w.ensureLeafMounted(leafId));
+  const mounting = record.mountPromise ?? (record.isMounted ? null : w.ensureLeafMounted(leafId));
   if (mounting) void mounting.then(deliver);
   else deliver();
 }

@@ -5,8 +5,6 @@ import { createIcon } from "../kit/icons";
 export interface PageErrorActions {
   onDismiss(): void;
   onReload(): void;
-  /** Given for the pages of plug-ins. */
-  onDisablePlugin?: () => Promise<void>;
 }
 
 /**
@@ -14,34 +12,69 @@ export interface PageErrorActions {
  * its close button, remain in reach.
  */
 export function createPageError(error: unknown, actions: PageErrorActions): HTMLElement {
-  const message = buildElement("p", { class: "error-message", text: messageOf(error, "The page gave no reason.") });
   const stack = buildElement("pre", { class: "error-stack", text: stackOf(error) });
-  const details = buildElement("details", { hidden: !stack.textContent }, [
-    buildElement("summary", { text: "Error details" }),
-    stack,
-  ]);
-  const { onDisablePlugin } = actions;
-
-  async function disable(): Promise<void> {
-    try {
-      await onDisablePlugin?.();
-    } catch (failure) {
-      message.textContent = messageOf(failure, "The plugin could not be disabled.");
-      details.hidden = true;
-    }
-  }
-
-  return buildElement("section", { class: "error-boundary", role: "alert" }, [
-    buildElement("span", { class: "error-icon" }, createIcon("warning", 24)),
-    buildElement("h2", { text: "This page failed to load" }),
-    message,
-    buildElement("div", { class: "error-actions" }, [
+  return createErrorCard("error-boundary", {
+    title: "This page failed to load",
+    message: createMessage(messageOf(error, "The page gave no reason.")),
+    actions: [
       createButton({ label: "Reload Page", kind: "primary", onClick: actions.onReload }),
       createButton({ label: "Dismiss", onClick: actions.onDismiss }),
-      onDisablePlugin && createButton({ label: "Disable Plugin", kind: "danger", onClick: () => void disable() }),
+    ],
+    details: buildElement("details", { hidden: !stack.textContent }, [
+      buildElement("summary", { text: "Error details" }),
+      stack,
     ]),
-    details,
+  });
+}
+
+export interface PluginViewErrorActions {
+  onRetry(): void;
+  onDisable?(): Promise<void>;
+}
+
+/** The same for a view of a plug-in. What the plug-in itself said may hold anything, and isn't repeated. */
+export function createPluginViewError(title: string, error: unknown, actions: PluginViewErrorActions): HTMLElement {
+  const isLate = (error as { readonly code?: unknown } | null)?.code === "plugin.view-mount-timeout";
+  const message = createMessage(
+    isLate
+      ? "This plugin view exceeded the 10-second mount limit."
+      : "Only this plugin pane failed. You can retry it or disable the plugin.",
+  );
+  const { onDisable } = actions;
+  const disable = () =>
+    onDisable?.().catch((failure: unknown) => {
+      message.textContent = messageOf(failure, "The plugin could not be disabled.");
+    });
+  return createErrorCard("error-boundary plugin-view-recovery", {
+    title: `${title} could not open`,
+    message,
+    actions: [
+      createButton({ label: "Retry", kind: "primary", onClick: actions.onRetry }),
+      onDisable && createButton({ label: "Disable plugin", onClick: () => void disable() }),
+    ],
+  });
+}
+
+function createErrorCard(
+  className: string,
+  content: {
+    readonly title: string;
+    readonly message: HTMLElement;
+    readonly actions: readonly (HTMLElement | undefined)[];
+    readonly details?: HTMLElement;
+  },
+): HTMLElement {
+  return buildElement("section", { class: className, role: "alert" }, [
+    buildElement("span", { class: "error-icon" }, createIcon("warning", 24)),
+    buildElement("h2", { text: content.title }),
+    content.message,
+    buildElement("div", { class: "error-actions" }, content.actions),
+    content.details,
   ]);
+}
+
+function createMessage(text: string): HTMLElement {
+  return buildElement("p", { class: "error-message", text });
 }
 
 function messageOf(error: unknown, otherwise: string): string {

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { boundedFileViewerError, combineAbortSignals, wrapFileViewerInstance } from "./file-viewer-glue";
+import { combineAbortSignals, wrapFileViewerInstance } from "./file-viewer-glue";
 import { builtPages, collectManifestCss, largeImports, readManifest } from "./page-loader";
 import { CORE_PAGES } from "./records/core-pages";
 
@@ -40,12 +40,7 @@ it("combines signals, and leaves a single one as it is", () => {
   expect(combineAbortSignals().aborted).toBe(false);
 });
 
-it("lets a file viewer say only what its contract knows, and end only once", async () => {
-  const secret = boundedFileViewerError({ pluginId: "p" }, new Error("/home/me/diary.md"), "mount");
-  expect(secret).toMatchObject({ pluginId: "p", code: "file-viewer.failed", message: "The file viewer failed." });
-  const known = Object.assign(new Error("Too\u0007 large"), { name: "PluginContributionError", code: "too-large" });
-  expect(boundedFileViewerError({}, known, "mount")).toMatchObject({ code: "too-large", message: "Too\uFFFD large" });
-
+it("ends a file viewer only once, and stores nothing of it afterwards", async () => {
   const destroy = vi.fn();
   const viewer = wrapFileViewerInstance({ destroy, getState: () => ({ page: 3 }) }, () => {});
   expect(viewer.getState()).toEqual({ page: 3 });

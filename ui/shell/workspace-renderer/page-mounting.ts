@@ -1,16 +1,13 @@
-import { buildElement } from "../kit/build-element";
 import { PlaceFollower } from "./page-place";
-import type { PluginViews } from "./ports";
-import { type CorePageEntry, isPluginPage, type PageEntry } from "./records/core-pages";
+import { isPluginPage, type PageEntry } from "./records/core-pages";
 import type { PageParams } from "./records/layout";
 import type { LeafMountRecord } from "./records/leaf-mount";
 import type { PageContext, PageInstance, PageModule } from "./records/page-context";
 
 export interface PageMountPorts {
-  loadPage(page: CorePageEntry): Promise<PageModule>;
-  createContext(paneId: string, page: CorePageEntry, initialParams: PageParams | undefined): PageContext;
+  loadPage(page: PageEntry): Promise<PageModule>;
+  createContext(paneId: string, initialParams: PageParams | undefined): PageContext;
   showFailure(paneId: string, record: LeafMountRecord, page: PageEntry, error: unknown): void;
-  readonly pluginViews?: PluginViews;
 }
 
 /** A record for a pane that has not shown anything yet. */
@@ -23,18 +20,13 @@ export function createMountRecord(container: HTMLElement, pageId: string, params
     instance: null,
     ctx: null,
     pageId,
-    pageType: null,
+    isMounted: false,
     navHistory: [{ page: pageId, params: given }],
     navIndex: 0,
     navigatingHistory: false,
     pendingNav: given,
-    iframe: null,
     mountPromise: null,
     mountGeneration: 0,
-    pluginAbortController: null,
-    pluginMountToken: 0,
-    pluginId: null,
-    sandboxView: null,
   };
 }
 
@@ -58,30 +50,17 @@ export class PageMounter {
     return mounting;
   }
 
-  private start(paneId: string, record: LeafMountRecord, page: PageEntry, generation: number): Promise<void> {
-    if (!isPluginPage(page)) return this.mountCorePage(paneId, record, page, generation);
-    if (this.ports.pluginViews) return this.ports.pluginViews.mount(paneId, record, page);
-    record.pageType = "unsupported";
-    record.container.replaceChildren(buildElement("p", { class: "ws-pane-note", text: "This page is not available." }));
-    return Promise.resolve();
-  }
-
-  private async mountCorePage(
-    paneId: string,
-    record: LeafMountRecord,
-    page: CorePageEntry,
-    generation: number,
-  ): Promise<void> {
+  private async start(paneId: string, record: LeafMountRecord, page: PageEntry, generation: number): Promise<void> {
     const { container } = record;
     const isCurrent = () => record.mountGeneration === generation;
     container.dataset.page = page.id;
-    record.pageType = "core";
+    record.isMounted = true;
     try {
       const module = await this.moduleOf(page);
       if (!isCurrent()) return;
       const initialParams = record.pendingNav ?? undefined;
       record.pendingNav = null;
-      const ctx = this.ports.createContext(paneId, page, initialParams);
+      const ctx = this.ports.createContext(paneId, initialParams);
       record.ctx = ctx;
       record.module = module;
       const instance = (await module.mount(container, ctx)) ?? null;
@@ -94,7 +73,9 @@ export class PageMounter {
     }
   }
 
-  private async moduleOf(page: CorePageEntry): Promise<PageModule> {
+  /** Views of plug-ins change while the application runs, so that theirs are asked for each time. */
+  private async moduleOf(page: PageEntry): Promise<PageModule> {
+    if (isPluginPage(page)) return this.ports.loadPage(page);
     const key = page.entry || page.module;
     const module = this.modules.get(key) ?? (await this.ports.loadPage(page));
     this.modules.set(key, module);
@@ -103,20 +84,16 @@ export class PageMounter {
 
   /** Takes down whatever a pane shows. A mount still under way destroys its own result when it arrives. */
   unmountLeaf(record: LeafMountRecord): void {
-    const { container, instance, module, pageType } = record;
+    const { container, instance, module } = record;
     record.mountGeneration += 1;
     record.mountPromise = null;
     record.navSnapshotProvider = null;
-    record.pageType = null;
-    if (pageType === "core") {
-      record.instance = null;
-      record.module = null;
-      record.ctx = null;
-      if (instance?.destroy) attempt("instance.destroy()", () => instance.destroy?.());
-      else if (module?.unmount) attempt("unmount()", () => module.unmount?.());
-    } else if (pageType && pageType !== "unsupported") {
-      this.ports.pluginViews?.unmount(record);
-    }
+    record.isMounted = false;
+    record.instance = null;
+    record.module = null;
+    record.ctx = null;
+    if (instance?.destroy) attempt("instance.destroy()", () => instance.destroy?.());
+    else if (module?.unmount) attempt("unmount()", () => module.unmount?.());
     container.replaceChildren();
     container.removeAttribute("aria-busy");
     delete container.dataset.page;

@@ -1,6 +1,5 @@
-import type { CorePageEntry, PluginPageEntry } from "./records/core-pages";
+import type { PageEntry, PluginPageEntry } from "./records/core-pages";
 import type { PageParams, PageRequest } from "./records/layout";
-import type { LeafMountRecord } from "./records/leaf-mount";
 import type { PathMove } from "./records/navigation-paths";
 import type { PageContext, PageModule, PageSubject } from "./records/page-context";
 
@@ -38,14 +37,10 @@ export interface WorkspaceVault {
   /** Throws while no vault is open. */
   vaultChangeFeed?(): { subscribe(listener: () => void): () => void };
   subscribeFilePathMoves?(listener: (moves: readonly PathMove[]) => void): () => void;
-}
-
-/** Mounts the views of plug-ins. */
-export interface PluginViews {
-  mount(leafId: string, record: LeafMountRecord, page: PluginPageEntry): Promise<void>;
-  unmount(record: LeafMountRecord): void;
-  /** Hands new parameters to a mounted view. */
-  navigate(record: LeafMountRecord, params: PageParams): void;
+  /** Hears of files that go by another key now, by their old keys. */
+  subscribeFileKeys?(listener: (keys: ReadonlyMap<string, string>) => void): () => void;
+  /** Gives a file that has no id one, if its disk takes it, and answers with its key. Null for a note. */
+  openFile?(key: string): Promise<string> | null;
 }
 
 export interface Favourites {
@@ -59,7 +54,7 @@ export interface WorkspacePorts {
   readonly store: DeviceStore;
   /** Tells the vaults of this device apart; the same after every start. */
   vaultKey(): string;
-  loadPage(page: CorePageEntry): Promise<PageModule>;
+  loadPage(page: PageEntry): Promise<PageModule>;
   readonly vault?: WorkspaceVault;
   /** The page that shows a file of the vault; none for files that the application can't show. */
   assetRoute?(path: string): PageRequest | null;
@@ -67,7 +62,6 @@ export interface WorkspacePorts {
   pluginFileViewer?(path: string, preferredViewerId: string | null): PageParams | null;
   /** Where a relative link in a note may lead, best first. */
   linkCandidates?(link: string, sourceNoteId: string | undefined): readonly string[];
-  readonly pluginViews?: PluginViews;
   readonly favourites?: Favourites;
   /** Shows a folder in the pinned file browser; the empty text is the top of the vault. */
   revealFolder?(path: string): void;
@@ -75,10 +69,13 @@ export interface WorkspacePorts {
   pageServices?(leafId: string): Partial<PageContext>;
   /** Hears what each pane says it shows. */
   onSubjectChange?(leafId: string, subject: PageSubject): void;
-  /** Offered on a plug-in's page that failed. */
-  disablePlugin?(pageId: string): Promise<void>;
-  /** Entries of the recent list follow moved files. */
-  readonly recentItems?: { rewriteRecentItemPaths(moves: readonly PathMove[]): void };
+  /** Offered where a plug-in's view failed. */
+  disablePlugin?(page: PluginPageEntry): Promise<void>;
+  /** Entries of the recent list follow their files. */
+  readonly recentItems?: {
+    rewriteRecentItemPaths(moves: readonly PathMove[]): void;
+    renameRecentItems(keys: ReadonlyMap<string, string>): void;
+  };
   /** Runs work when the window has nothing else to do. */
   whenIdle?(work: () => void): void;
 }

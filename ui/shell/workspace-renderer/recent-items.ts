@@ -8,6 +8,7 @@ import {
   type RecentItem,
   recentItemKey,
   recentItemParams,
+  renameRecentItems,
 } from "./records/recent-items";
 
 /** How many visits are remembered. */
@@ -67,9 +68,11 @@ export class RecentItems {
   }
 
   rewriteRecentItemPaths(moves: readonly PathMove[]): void {
-    const before = this.loadRecentItems();
-    const after = moveRecentItems(before, moves);
-    if (after !== before) this.save(after);
+    this.replace(moveRecentItems(this.loadRecentItems(), moves));
+  }
+
+  renameRecentItems(keys: ReadonlyMap<string, string>): void {
+    this.replace(renameRecentItems(this.loadRecentItems(), keys));
   }
 
   removeRecentItem(key: string): void {
@@ -80,6 +83,10 @@ export class RecentItems {
   subscribeRecentItems(listener: () => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
+  }
+
+  private replace(items: readonly RecentItem[]): void {
+    if (items !== this.loadRecentItems()) this.save(items);
   }
 
   private storageKey(): string {

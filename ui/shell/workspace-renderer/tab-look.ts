@@ -1,6 +1,6 @@
 import { ChartNoAxesGantt, LayoutTemplate } from "lucide";
 import { itemTypePresentation } from "../../note/types/presentation";
-import { createIcon, type IconName } from "../kit/icons";
+import { createIcon, type IconName, pluginIcon } from "../kit/icons";
 import type { ItemRecord, WorkspaceVault } from "./ports";
 import { isPluginPage, type PageEntry } from "./records/core-pages";
 import { tabItemOf } from "./records/item-identity";
@@ -84,6 +84,7 @@ function pageIcon(pageId: string, pages: readonly PageEntry[]): Pick<TabLook, "i
   const page = pages.find(({ id }) => id === pageId);
   const own = Object.hasOwn(PAGE_ICONS, pageId) ? PAGE_ICONS[pageId] : undefined;
   const icon =
-    own ?? (page && isPluginPage(page) ? "plugin" : pageId === "import-routines" ? ChartNoAxesGantt : "file");
-  return { iconKey: `page:${pageId}`, createIcon: () => createIcon(icon, ICON_SIZE) };
+    own ??
+    (page && isPluginPage(page) ? pluginIcon(page.icon) : pageId === "import-routines" ? ChartNoAxesGantt : "file");
+  return { iconKey: `page:${pageId}${page ? "" : "?"}`, createIcon: () => createIcon(icon, ICON_SIZE) };
 }

@@ -1,6 +1,9 @@
 import type { WorkspaceInternals } from "./internals";
 import { applyLeafHistoryEntry, currentEntry } from "./leaf-history";
-import { type PathMove, rewriteParamPaths, rewriteWorkspaceNavigationPaths } from "./records/navigation-paths";
+import { dispatchToPage } from "./page-delivery";
+import { renamedItem } from "./records/item-identity";
+import type { PageParams } from "./records/layout";
+import { type ParamRewrite, type PathMove, rewriteNavigation, rewriteParamPaths } from "./records/navigation-paths";
 
 /** Follows the open vault, and each that is opened after it. The answer ends that. */
 export function subscribeWorkspaceToVault(w: WorkspaceInternals, scheduleRender: () => void): () => void {
@@ -18,8 +21,11 @@ export function subscribeWorkspaceToVault(w: WorkspaceInternals, scheduleRender:
     } catch {
       // The vault was closed again; the next one brings a new feed.
     }
-    const end = vault?.subscribeFilePathMoves?.((moves) => followMoves(w, moves));
-    if (end) leave.push(end);
+    const ends = [
+      vault?.subscribeFilePathMoves?.((moves) => followMoves(w, moves)),
+      vault?.subscribeFileKeys?.((keys) => followKeys(w, keys)),
+    ];
+    for (const end of ends) if (end) leave.push(end);
     scheduleRender();
   };
   const stopWaiting = vault?.whenDataLayerReady?.(subscribe);
@@ -32,17 +38,41 @@ export function subscribeWorkspaceToVault(w: WorkspaceInternals, scheduleRender:
 /** Lets tabs, their histories, floating panes and the recent list show moved files at their new paths. */
 function followMoves(w: WorkspaceInternals, moves: readonly PathMove[]): void {
   w.ports.recentItems?.rewriteRecentItemPaths(moves);
+  follow(
+    w,
+    (pageId, params) => rewriteParamPaths(pageId, params, moves),
+    (floatId) => {
+      // A floating page has no history to be led through, so it is mounted anew.
+      w.floats.destroyView(floatId);
+    },
+  );
+}
+
+/** The same for files that go by another key. Their pages hear of it, and go on with the same text. */
+function followKeys(w: WorkspaceInternals, keys: ReadonlyMap<string, string>): void {
+  w.ports.recentItems?.renameRecentItems(keys);
+  const rewrite: ParamRewrite = (pageId, params) => renamedItem(pageId, params, (key) => keys.get(key) ?? key);
+  follow(w, rewrite, (floatId, params) => {
+    const mount = w.floats.mountOf(floatId);
+    if (mount) dispatchToPage(mount, params);
+  });
+}
+
+function follow(
+  w: WorkspaceInternals,
+  rewrite: ParamRewrite,
+  followFloat: (floatId: string, params: PageParams) => void,
+): void {
   const before = w.layout;
-  const after = rewriteWorkspaceNavigationPaths(before, moves);
-  // A floating page has no history to be led through, so it is mounted anew.
+  const after = rewriteNavigation(before, rewrite);
   after.floats.forEach((float, index) => {
-    if (float !== before.floats[index]) w.floats.destroyView(float.id);
+    if (float !== before.floats[index]) followFloat(float.id, float.params);
   });
   const moved: string[] = [];
   for (const [leafId, record] of w.mounts) {
     const shown = currentEntry(record);
     record.navHistory = record.navHistory.map((entry) => {
-      const params = entry.params && rewriteParamPaths(entry.page, entry.params, moves);
+      const params = entry.params && rewrite(entry.page, entry.params);
       return params === entry.params ? entry : { ...entry, params };
     });
     if (currentEntry(record) !== shown) moved.push(leafId);

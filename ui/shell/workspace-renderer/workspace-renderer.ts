@@ -5,6 +5,7 @@ import type { MaximizeButton, PaneTarget, TabTarget, WorkspaceGestures } from ".
 import type { WorkspaceInternals } from "./internals";
 import { loadWorkspaceLayout, saveWorkspaceLayout } from "./layout-store";
 import { currentEntry, pushLeafHistoryEntry, stepLeafHistory } from "./leaf-history";
+import { whenFileIsReady } from "./open-files";
 import { listenForOpenRequests } from "./open-requests";
 import {
   activateLeaf,
@@ -12,13 +13,12 @@ import {
   type NewTabOptions,
   openInActiveLeaf,
   openInNewTab,
-  openItemToRight,
   openPageToRight,
   shownParams,
 } from "./open-routing";
-import { itemRecord } from "./open-targets";
+import { itemRecord, resolveOpenTarget } from "./open-targets";
 import { deliverNavigateWhenMounted, focusLeafPage, goToLeafPage } from "./page-delivery";
-import { createPageError } from "./page-error";
+import { createPageError, createPluginViewError } from "./page-error";
 import { createMountRecord, PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
 import { isPluginPage, type PageEntry } from "./records/core-pages";
@@ -84,7 +84,6 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   private region: MaximizedRegionInfo;
   private frame = 0;
   private mountingHidden = false;
-  private pagesSettled = false;
   private shownPage = "";
 
   constructor(
@@ -95,8 +94,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     this.region = maximizedRegionInfo(this.layout);
     this.mounter = new PageMounter({
       loadPage: ports.loadPage,
-      pluginViews: ports.pluginViews,
-      createContext: (paneId, _page, params) =>
+      createContext: (paneId, params) =>
         createPageContext(this, this.paneHost(paneId), params, ports.pageServices?.(paneId)),
       showFailure: (paneId, record, page, error) => this.showFailure(paneId, record, page, error),
     });
@@ -271,7 +269,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     const waits = (leafId: string) => {
       const record = this.mounts.get(leafId);
       const known = this.pages.some(({ id }) => id === record?.pageId);
-      return record !== undefined && known && !record.pageType && !record.mountPromise;
+      return record !== undefined && known && !record.isMounted && !record.mountPromise;
     };
     return this.shownGroups()
       .flatMap(leavesOf)
@@ -286,16 +284,19 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   ensureLeafMounted(leafId: string): Promise<void> | null {
     const record = this.mounts.get(leafId);
-    if (!record || record.pageType || record.mountPromise) return record?.mountPromise ?? null;
+    if (!record || record.isMounted || record.mountPromise) return record?.mountPromise ?? null;
     const page = this.pages.find(({ id }) => id === record.pageId);
     if (page) return this.mounter.mount(leafId, record, page);
-    const text = this.pagesSettled
+    this.showMissingPage(record.container);
+    return null;
+  }
+
+  showMissingPage(container: HTMLElement): void {
+    const text = workspaceState.arePagesSettled
       ? "This page is unavailable. Open Settings → Plugins to review it."
       : "Waiting for this page to become available…";
-    if (record.container.textContent !== text) {
-      record.container.replaceChildren(buildElement("p", { class: "ws-pane-note", role: "status", text }));
-    }
-    return null;
+    if (container.textContent === text) return;
+    container.replaceChildren(buildElement("p", { class: "ws-pane-note", role: "status", text }));
   }
 
   remountLeaf(leafId: string, pageId: string, params: PageParams | null): void {
@@ -309,29 +310,44 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { pageId, params: params ?? {}, label }));
   }
 
-  refreshWorkspacePages({ settled = false } = {}): void {
-    this.pagesSettled = settled;
+  refreshWorkspacePages({ settled = workspaceState.arePagesSettled } = {}): void {
+    workspaceState.arePagesSettled = settled;
+    for (const record of [...this.mounts.values(), ...this.floats.mounts()]) {
+      const isGone = !this.pages.some(({ id }) => id === record.pageId);
+      if (isGone && record.isMounted) this.mounter.unmountLeaf(record);
+    }
     this.renderWorkspace();
+  }
+
+  private fail(paneId: string, record: LeafMountRecord, error: unknown): void {
+    const page = this.pages.find(({ id }) => id === record.pageId);
+    this.mounter.unmountLeaf(record);
+    if (!page) return;
+    record.isMounted = true;
+    this.showFailure(paneId, record, page, error);
   }
 
   private showFailure(paneId: string, record: LeafMountRecord, page: PageEntry, error: unknown): void {
     const { disablePlugin } = this.ports;
+    const reload = () => {
+      workspaceState.errorDismissed = false;
+      this.mounter.unmountLeaf(record);
+      record.pendingNav = currentEntry(record)?.params ?? null;
+      void this.mounter.mount(paneId, record, this.pages.find(({ id }) => id === page.id) ?? page);
+    };
+    const dismiss = () => {
+      workspaceState.errorDismissed = true;
+      record.container.replaceChildren(
+        buildElement("p", { class: "ws-pane-note", text: "This page is not available." }),
+      );
+    };
     record.container.replaceChildren(
-      createPageError(error, {
-        onDismiss: () => {
-          workspaceState.errorDismissed = true;
-          record.container.replaceChildren(
-            buildElement("p", { class: "ws-pane-note", text: "This page is not available." }),
-          );
-        },
-        onReload: () => {
-          workspaceState.errorDismissed = false;
-          this.mounter.unmountLeaf(record);
-          record.pendingNav = currentEntry(record)?.params ?? null;
-          void this.mounter.mount(paneId, record, page);
-        },
-        onDisablePlugin: isPluginPage(page) && disablePlugin ? () => disablePlugin(page.id) : undefined,
-      }),
+      isPluginPage(page)
+        ? createPluginViewError(page.title, error, {
+            onRetry: reload,
+            onDisable: disablePlugin && (() => disablePlugin(page)),
+          })
+        : createPageError(error, { onDismiss: dismiss, onReload: reload }),
     );
   }
 
@@ -344,6 +360,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
         floatId: null,
         setContext,
         setTitle: (label) => this.relabel(paneId, label),
+        fail: (error) => this.fail(paneId, leafRecord, error),
         pushNav: (params) => {
           pushLeafHistoryEntry(leafRecord, leafRecord.pageId, params);
           this.applyWorkspaceLayout(patchLeaf(this.layout, paneId, { params }));
@@ -355,12 +372,14 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
         close: () => this.closeLeaves([paneId]),
       };
     }
+    const record = this.floats.mountOf(paneId)!;
     return {
-      record: this.floats.mountOf(paneId)!,
+      record,
       floatId: paneId,
       floatingPane: this.floats.paneOf(paneId),
       setContext,
       setTitle: (title) => this.applyFloats(patchFloat(this.layout, paneId, { title })),
+      fail: (error) => this.fail(paneId, record, error),
       pushNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
       keepNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
       close: () => this.floats.close(paneId),
@@ -381,28 +400,30 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   // Opening
 
-  openInActiveLeaf(pageId: string, params?: PageParams): void {
-    openInActiveLeaf(this, pageId, params);
+  openInActiveLeaf(pageId: string, params: PageParams = {}): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInActiveLeaf(this, pageId, ready));
   }
 
-  openInNewTab(pageId: string, params?: PageParams, groupId?: string | null, options?: NewTabOptions): void {
-    openInNewTab(this, pageId, params, groupId, options);
+  openInNewTab(pageId: string, params: PageParams = {}, groupId?: string | null, options?: NewTabOptions): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInNewTab(this, pageId, ready, groupId, options));
   }
 
   openItemToRight(item: OpenTarget, leafId?: string | null): void {
-    openItemToRight(this, item, leafId);
+    const route = resolveOpenTarget(this.ports, item);
+    if (route) this.openPageToRight(route.pageId, route.params, leafId);
   }
 
-  openPageToRight(pageId: string, params?: PageParams): void {
-    openPageToRight(this, pageId, params);
+  openPageToRight(pageId: string, params: PageParams = {}, leafId?: string | null): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openPageToRight(this, pageId, ready, leafId));
   }
 
-  openFloat(pageId: string, params?: PageParams, title?: string, options?: { maximized?: boolean }): void {
-    this.floats.openFloat(pageId, params, title, options);
+  openFloat(pageId: string, params: PageParams = {}, title?: string, options?: { maximized?: boolean }): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => this.floats.openFloat(pageId, ready, title, options));
   }
 
   openItemInFloatingPane(item: OpenTarget, options?: { maximized?: boolean }): void {
-    this.floats.openItemInFloatingPane(item, options);
+    const route = resolveOpenTarget(this.ports, item);
+    if (route) this.openFloat(route.pageId, route.params, route.label, options);
   }
 
   openHoverFloat(title: string, anchor: AnchorRect, parent?: string | null, options?: HoverFloatOptions): void {

@@ -58,6 +58,7 @@ const NAMES: Readonly<Record<number, AccountErrorName>> = {
 
 const MESSAGES: Readonly<Record<string, string>> = {
   unknown: "Something went wrong. Please try again.",
+  no_server: "No account server is set. Give its address under Settings → Sync.",
   unreachable: "The account server can’t be reached. Check your connection and try again.",
   timeout: "The account server takes too long to answer. Please try again.",
   invalid_answer:
@@ -68,6 +69,8 @@ const MESSAGES: Readonly<Record<string, string>> = {
   session_invalid: "Please sign in again.",
   session_superseded: "Somebody signed in in another window. Please try again.",
   login_failed: "The address or the password is wrong.",
+  email_in_use: "An account already exists for this email. Sign in?",
+  email_invalid: "Email address doesn’t look right.",
   waitlist_pending: "This account still waits to be let in.",
 };
 

@@ -17,6 +17,7 @@ import { AccountApiClient } from "./account-client";
 import { AccountError } from "./account-error";
 import { DeviceSessionStore } from "./auth-session-store";
 import { HttpRequester } from "./http-requester";
+import { chooseServer, getDefaultServerUrl } from "./server-choice";
 import { createVaultKey, redeemPairingCode, unlockVaultKey } from "./vault-keys";
 
 /** As good as the real one for telling passwords apart, and a thousand times quicker. */
@@ -86,7 +87,8 @@ it("signs up, makes a vault, and opens it on a second device with the right pass
 
   const tablet = device();
   const { code } = await laptop.session.withSession((token) => laptop.client.mintPairingCode(token, vaultId));
-  expect(await redeemPairingCode(tablet, { pairingCode: code, passphrase: "correct horse battery" })).toBe(vaultId);
+  const pairing = { pairingCode: code.toLowerCase(), passphrase: "correct horse battery", admit: async () => {} };
+  expect(await redeemPairingCode(tablet, pairing)).toBe(vaultId);
   expect(vaultCredential(tablet.secrets.entries.get(`vault-key:${vaultId}`)!)).toBe(vaultCredential(key));
 });
 
@@ -127,7 +129,7 @@ it.each([
   ["qwertyuiop12", "password_breached"],
   ["mary.shelley", "password_breached"],
   ["x".repeat(257), "password_too_long"],
-])("refuses the password %.20s before anything is sent", async (password, code) => {
+])("refuses the password %s before anything is sent", async (password, code) => {
   const { client } = device();
   await expect(client.register({ email: "mary.shelley@example.org", password })).rejects.toMatchObject({ code });
 });
@@ -216,4 +218,21 @@ it("never lets an old session take a newer one's place", async () => {
   vi.spyOn(console, "warn").mockImplementationOnce(() => {});
   expect(await store.getSession()).toBeNull();
   expect([heard.mock.calls.length, secrets.entries.size]).toEqual([1, 0]);
+});
+
+it.each([
+  [" sync.example.org/ ", "chosen", "https://sync.example.org"],
+  ["https://example.org/quimbel/", "chosen", "https://example.org/quimbel"],
+  ["http://example.org", "not-encrypted", ""],
+  ["http://127.0.0.1:4700", "not-encrypted", ""],
+  ["ftp://example.org", "no-address", ""],
+  ["", "no-address", ""],
+])("takes %j for the address of a server: %s", (typed, choice, address) => {
+  const kept = new Map<string, string>();
+  const store = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+    removeItem: (key: string) => void kept.delete(key),
+  };
+  expect([chooseServer(typed, store), getDefaultServerUrl(store)]).toEqual([choice, address]);
 });

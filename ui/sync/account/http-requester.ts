@@ -9,7 +9,10 @@ export interface CallOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Sends JSON to the account server. Whatever fails is an `AccountError`, but for what the caller called off. */
+/**
+ * Sends JSON to the account server, whose address is empty while none is set. Whatever fails is an `AccountError`, but
+ * for what the caller called off.
+ */
 export class HttpRequester {
   readonly address: string;
 
@@ -22,6 +25,7 @@ export class HttpRequester {
 
   /** The parsed answer; undefined when it is empty. */
   async request(method: string, path: string, { body, token, signal }: CallOptions = {}): Promise<unknown> {
+    if (this.address === "") throw new AccountError("AccountTransportError", "no_server");
     const late = AbortSignal.timeout(this.timeoutMs);
     const answer = async () => {
       const response = await fetch(this.address + path, {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ResponseWaiter } from "./response-waiter";
 import type { ConnectivitySignal } from "./signals";
 import type { SocketConnection } from "./socket-connector";
 import { createSyncTransport, type TransportOptions, toSyncSocketUrl } from "./sync-transport";
@@ -94,7 +95,7 @@ it("says first who it is, keeps what is sent without a line, and delivers it in 
   await transport.send({ type: "ping" });
   await transport.send(heads);
   await transport.send({ ...lineage, stopAtRevId: null });
-  await expect(transport.send({ ...heads, paths: [] })).rejects.toMatchObject({ reason: "field-too-large" });
+  await expect(transport.send({ ...heads, paths: [] })).rejects.toMatchObject({ code: "field-too-large" });
   await vi.advanceTimersByTimeAsync(1000);
   expect(lines[1]!.sent).toEqual(["ping", "file-heads-get", "file-revision-lineage-get"]);
 });
@@ -166,6 +167,19 @@ it("ignores a line that comes after it was suspended", async () => {
   arrive(new Line());
   await vi.advanceTimersByTimeAsync(0);
   expect(transport.state).toBe("open");
+});
+
+it("gives an answer to the oldest request that it fits, and none to those that waited too long", async () => {
+  const waiter = new ResponseWaiter<{ readonly id: number }>();
+  const isAny = (message: { readonly id: number }): message is { readonly id: number } => message.id > 0;
+  const [first, second, third] = [1, 2, 3].map((count) => waiter.waitForResponse(isAny, count * 1000));
+  expect([waiter.dispatch({ id: 0 }), waiter.dispatch({ id: 7 })]).toEqual([false, true]);
+  expect(await first).toEqual({ id: 7 });
+  const late = expect(second).rejects.toThrow("ws-rpc: response timed out after 2000ms");
+  await vi.advanceTimersByTimeAsync(2000);
+  await late;
+  waiter.rejectAll(new Error("ws disconnected"));
+  await expect(third).rejects.toThrow("ws disconnected");
 });
 
 it.each([

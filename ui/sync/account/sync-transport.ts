@@ -1,7 +1,8 @@
 import { SYNC_SOCKET_PATH } from "../../../shared/account/calls";
-import { encodeClientFrame, type WireLimitReason } from "../../../shared/account/encode-frame";
+import { encodeClientFrame } from "../../../shared/account/encode-frame";
 import { isPlainObject } from "../../../shared/json/values";
 import { metrics } from "../../vault/fs/metrics";
+import { WireCapacityError } from "../safety/delivery";
 import {
   FIRST_RECONNECT_MS,
   HEARTBEAT_MS,
@@ -18,15 +19,6 @@ export type TransportState = "connecting" | "open" | "reconnecting" | "closed";
 
 /** A frame, or the bytes that `encodeClientFrame` made of one. */
 export type OutgoingMessage = object | Uint8Array<ArrayBuffer>;
-
-/** A frame that the server would end the line over. It never left. */
-export class WireLimitError extends Error {
-  override readonly name = "WireLimitError";
-
-  constructor(readonly reason: WireLimitReason) {
-    super(`The server takes no such message: ${reason}.`);
-  }
-}
 
 export interface TransportOptions {
   readonly connector: SocketConnector;
@@ -326,7 +318,7 @@ export class SyncTransport {
 function encode(message: OutgoingMessage): Uint8Array<ArrayBuffer> {
   if (message instanceof Uint8Array) return message as Uint8Array<ArrayBuffer>;
   const encoded = encodeClientFrame(message);
-  if (!encoded.ok) throw new WireLimitError(encoded.reason);
+  if (!encoded.ok) throw new WireCapacityError(encoded.reason);
   return encoded.bytes;
 }
 

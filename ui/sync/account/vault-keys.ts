@@ -77,12 +77,20 @@ export async function unlockVaultKey(
   await keep(ports, vaultId, wrapping, passphrase);
 }
 
+export interface PairingCode {
+  readonly pairingCode: string;
+  readonly passphrase: string;
+  /** Throws for a vault that must not come here. Nothing is kept then. */
+  admit(vaultId: string): Promise<void>;
+}
+
 /** The same by a code that another device shows. Gives the vault's id. */
 export async function redeemPairingCode(
   ports: VaultKeyPorts,
-  { pairingCode, passphrase }: { readonly pairingCode: string; readonly passphrase: string },
+  { pairingCode, passphrase, admit }: PairingCode,
 ): Promise<string> {
   const { vaultId, ...wrapping } = await ports.client.redeemPairingCode(pairingCode);
+  await admit(vaultId);
   await keep(ports, vaultId, wrapping, passphrase);
   return vaultId;
 }

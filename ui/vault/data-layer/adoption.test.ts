@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { parse as parseToml } from "smol-toml";
 import { describe, expect, it } from "vitest";
 import { parse as parseYaml } from "yaml";
+import { INDEX_FILE } from "../index/path-rules";
 import { openTestVault } from "./test-vault";
 
 async function adopt(text: string, changes: Record<string, string | string[] | number> = {}) {
@@ -68,6 +69,25 @@ it("knows a note again that another program has saved without its id, unless tha
   await write("A.md", "Three\n");
   await write("B.md", "---\nid: a\ntitle: A\n---\nTwo\n");
   expect(await data.adoptAndOpen({ subdir: "", filename: "A.md" })).not.toBe("a");
+  await data.shutdown();
+});
+
+it("dates a file back to the first time it was seen, whoever has written it since", async () => {
+  const first = await openTestVault({ "Old.md": "See [[Hub]]\n", "Hub.md": "---\nid: hub\ntitle: Hub\n---\n" });
+  const created = new Date((await first.fs.stat("Old.md"))!.modifiedAt).toISOString();
+  await first.data.rename("hub", "Road");
+  expect(await first.text("Old.md")).toBe("See [[Road]]\n");
+  await first.data.moveVaultFile("Old.md", "in");
+  await first.data.shutdown();
+  // The index of another version of the application is made anew.
+  const index = first.fs.texts()[INDEX_FILE]!;
+  first.fs.put(INDEX_FILE, index.replace(/"version":\d+/, '"version":1'));
+  const { data } = await openTestVault(first.fs.restart());
+  await data.reviseNote("bare:in/Old.md", "manual", (body) => ({ body: `${body}More\n` }));
+  const id = await data.ensureId("bare:in/Old.md");
+  const note = await data.get(id);
+  expect(note).toMatchObject({ created, content: "See [[Road]]\nMore\n" });
+  expect(note!.updated! > created).toBe(true);
   await data.shutdown();
 });
 

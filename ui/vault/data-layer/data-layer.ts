@@ -1,4 +1,4 @@
-import type { DataLayerDeps, LiveNotes } from "./deps";
+import type { DataLayerDeps } from "./deps";
 import { FAMILIES } from "./families";
 import type { DataLayerFrame, DataLayerInternals } from "./internals";
 import { LifecyclePhases } from "./lifecycle/lifecycle-phases";
@@ -16,7 +16,6 @@ export function createDataLayerInternals(deps: DataLayerDeps): DataLayerInternal
     backgroundFs: deps.fs.createBackgroundIoScope?.() ?? deps.fs,
     index: deps.index,
     history: deps.history,
-    live: deps.live ?? NOTHING_LIVE,
     workspace: new WorkspaceState(PERSONAL_WORKSPACE, PERSONAL_POLICY),
     phases: new LifecyclePhases(),
     names: new NameReservations(),
@@ -34,11 +33,3 @@ export function createDataLayerInternals(deps: DataLayerDeps): DataLayerInternal
   takeFileKeys(data);
   return data;
 }
-
-/** Without live documents every note is what its file holds. */
-const NOTHING_LIVE: LiveNotes = {
-  isNoteOpenLive: () => false,
-  getLiveBytes: () => null,
-  listOpenNoteIds: () => [],
-  beginLiveDocPathChange: async () => null,
-};

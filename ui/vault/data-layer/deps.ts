@@ -1,10 +1,10 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
-import type { LiveDocHandle } from "../live/ports";
 import type { DerivePasswordKey } from "../locked/records/password-derivation";
 import type { SourceLocalWriter } from "../startup/source-write-runtime";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
+import type { CompileImportScope } from "./operations/imports";
 import type { DoneTaskOccurrence } from "./operations/tasks";
 
 /** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
@@ -17,7 +17,6 @@ export interface DataLayerDeps {
   readonly vaultRoot?: string;
   /** Brings the changes of other programs into the index while the application is in front. */
   readonly observer?: VaultObserver;
-  readonly live?: LiveNotes;
   readonly settings?: SettingsReader;
   /** Changes of other programs are taken in after the start, not before the first screen. */
   readonly deferSourceReconciliation?: boolean;
@@ -49,6 +48,9 @@ export interface DataLayerDeps {
   onLinksDelayed?(paths: readonly string[]): void;
   /** Hears once after the start if the last run left work on handwritten notes that can't be finished now: their paths. */
   onInkWorkUnfinished?(notes: readonly string[]): void;
+
+  /** What tells the notes that an import may touch. Without it nothing can be imported. */
+  loadImportScopes?(): Promise<CompileImportScope>;
 
   // The world, replaced in tests.
 
@@ -98,25 +100,4 @@ export interface VaultObserver {
 /** The settings by their dotted names, such as "wikilinks.autoUpdate"; undefined where nothing is set. */
 export interface SettingsReader {
   get(key: string): unknown;
-}
-
-/** The notes that are open as live documents: their text is newer than their files. */
-export interface LiveNotes {
-  isNoteOpenLive(noteId: string): boolean;
-  /** What the file of an open note would hold now. */
-  getLiveBytes(noteId: string): Uint8Array | null;
-  listOpenNoteIds(): readonly string[];
-  openLiveDoc?(noteId: string): Promise<LiveDocHandle>;
-  /** Null when the note has no live document. Ends with exactly one of `commit` and `abort`. */
-  beginLiveDocPathChange(noteId: string, from: string, to: string): Promise<LiveDocPathChange | null>;
-}
-
-export interface LiveDocPathChange {
-  readonly bytes: Uint8Array;
-  commit(
-    bytes: Uint8Array,
-    changed?: { readonly title: string; readonly updated: string },
-    after?: () => void,
-  ): Promise<void>;
-  abort(): void;
 }

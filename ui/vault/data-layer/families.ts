@@ -3,6 +3,7 @@ import { assetOperations } from "./files/assets";
 import { rawFileOperations } from "./files/raw-files";
 import { sidecarOperations } from "./files/sidecars";
 import { historyOperations } from "./history/history";
+import { importOperations } from "./import/imports";
 import { inkOperations } from "./ink/ink-notes";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { discoveryOperations } from "./lifecycle/discovery";
@@ -20,7 +21,9 @@ import { habitOperations } from "./notes/habits";
 import { markdownFileOperations } from "./notes/markdown-files";
 import { mealOperations } from "./notes/meals";
 import { noteOperations } from "./notes/notes";
+import { textOperations } from "./notes/present-text";
 import { taskOperations } from "./notes/tasks";
+import { pluginOperations } from "./plugins/plugins";
 import { referenceRepairOperations } from "./references/reference-repair";
 import { referenceOperations } from "./references/references";
 import { placementOperations } from "./settings/placements";
@@ -34,6 +37,7 @@ const families = [
   writeOperations,
   noteOperations,
   markdownFileOperations,
+  textOperations,
   taskOperations,
   habitOperations,
   flashcardOperations,
@@ -59,6 +63,8 @@ const families = [
   folderOperations,
   lockedNoteOperations,
   inkOperations,
+  pluginOperations,
+  importOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

@@ -2,7 +2,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
-import type { DataLayerDeps, LiveNotes } from "./deps";
+import type { DataLayerDeps } from "./deps";
 import type { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import type { AssetOperations } from "./operations/assets";
 import type { AuditOperations } from "./operations/audit";
@@ -10,6 +10,7 @@ import type { LinkBindingOperations } from "./operations/bindings";
 import type { FlashcardOperations } from "./operations/flashcards";
 import type { HabitOperations } from "./operations/habits";
 import type { HistoryOperations, TrashEntry } from "./operations/history";
+import type { ImportOperations } from "./operations/imports";
 import type { InkOperations } from "./operations/ink";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
@@ -18,6 +19,7 @@ import type { MarkdownFileOperations } from "./operations/markdown-files";
 import type { MealNoteOperations } from "./operations/meals";
 import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
+import type { PluginOperations } from "./operations/plugins";
 import type { RawFileOperations } from "./operations/raw-files";
 import type { ReferenceOperations } from "./operations/references";
 import type { RenameOperations } from "./operations/renames";
@@ -25,6 +27,7 @@ import type { SearchSourceOperations } from "./operations/search-sources";
 import type { SettingsOperations } from "./operations/settings";
 import type { SidecarOperations } from "./operations/sidecars";
 import type { TaskOperations } from "./operations/tasks";
+import type { TextOperations } from "./operations/texts";
 import type { ViewOperations } from "./operations/views";
 import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
 import type { WriteOperations } from "./operations/writes";
@@ -52,6 +55,7 @@ export interface DataLayerOperations
     WriteOperations,
     NoteOperations,
     MarkdownFileOperations,
+    TextOperations,
     TaskOperations,
     HabitOperations,
     FlashcardOperations,
@@ -73,7 +77,9 @@ export interface DataLayerOperations
     RawFileOperations,
     SearchSourceOperations,
     LockedNoteOperations,
-    InkOperations {}
+    InkOperations,
+    PluginOperations,
+    ImportOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {
@@ -83,7 +89,6 @@ export interface DataLayerFrame {
   readonly backgroundFs: IVaultFs;
   readonly index: VaultIndex;
   readonly history: VersionHistory;
-  readonly live: LiveNotes;
   readonly workspace: WorkspaceState;
   /** Tells when the vault's data wakes, rests and ends. */
   readonly phases: LifecyclePhases;
@@ -103,8 +108,6 @@ export interface DataLayerFrame {
 
   sharedScope?: SharedScope;
   ink?: InkNotes;
-  imports?: object;
-  pluginStorage?: object;
   structuredNotes?: object;
 }
 

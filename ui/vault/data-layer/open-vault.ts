@@ -18,7 +18,6 @@ const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
 export type DataLayerExtras = Pick<
   DataLayerDeps,
   | "settings"
-  | "live"
   | "getSubdirForType"
   | "onNoteChanged"
   | "onNoteDeleted"
@@ -26,6 +25,7 @@ export type DataLayerExtras = Pick<
   | "onLinksLeftBehind"
   | "onLinksDelayed"
   | "onInkWorkUnfinished"
+  | "loadImportScopes"
 >;
 
 export interface VaultDataPorts

@@ -8,6 +8,8 @@ import {
   TAG_REGISTRY_PATH,
 } from "../../note/registry-files";
 import { TagRegistryStore } from "../../note/tags/tag-registry-store";
+import type { PluginSecretRecord } from "../../plugins/services/records/secret-bundle";
+import { TASK_OCCURRENCES_PATH } from "../../routines/records/constants";
 import { SAVED_VIEWS_PATH } from "../../search/records/constants";
 import { propertyAuditJournalPath } from "../audit/records/limits";
 import { applyFavouritesEdit } from "../favourites/edit";
@@ -23,6 +25,8 @@ import {
   FAVOURITES_PATH,
   GENERAL_SETTINGS_PATH,
   PLACEMENTS_PATH,
+  PLUGIN_DATA_FOLDER,
+  PLUGIN_SECRETS_PATH,
   SHORTCUTS_PATH,
   STYLE_SETTINGS_PATH,
   TASKS_VIEW_PATH,
@@ -50,6 +54,8 @@ const AUDIT: PropertyAudit = {
   changeOrigin: "import",
 };
 const changePrice = (data: Data) => data._mutateAuditedProperties("a", { price: 2 }, AUDIT);
+const changePriceForPlugin = (data: Data) =>
+  data.updatePluginPropertiesBatch([{ id: "a", changes: () => ({ price: 2 }) }], "plugin:shelf/prices");
 const completeTask = (data: Data) => data.completeTaskOccurrence("a", { completedAt: "2026-05-01T12:00:00" });
 
 /** The vault, and a way to its files for another program. */
@@ -70,6 +76,7 @@ async function open(now?: () => number) {
 /** What changes a file; its paths before and after; what it says afterwards. */
 const WRITERS: readonly (readonly [string, (data: Data) => Promise<unknown>, readonly string[], string])[] = [
   ["a property", (data) => data.update("a", { price: 2 }), ["A.md"], "price: 2"],
+  ["a property for a plug-in", changePriceForPlugin, ["A.md"], "price: 2"],
   ["a property with a history", changePrice, ["A.md"], "price: 2"],
   ["a completed task", completeTask, ["A.md"], "due: 2026-05-02"],
   ["a block's anchor", (data) => data.ensureBlockAnchor("a", { lineStart: 0, lineEnd: 0 }), ["A.md"], "First <!--^="],
@@ -152,6 +159,10 @@ const TASKS = {
   filterPresets: [],
 } as const;
 
+const secretOf = (pluginId: string): PluginSecretRecord => ({
+  ...{ version: 1, pluginId, key: "key", purpose: "credential", ciphertext: "c2VhbGVk" },
+});
+
 interface DocumentWriter {
   readonly path: string;
   readonly write: (data: Data) => Promise<unknown>;
@@ -184,6 +195,18 @@ const DOCUMENTS: Readonly<Record<string, DocumentWriter>> = {
   "an API key": {
     path: AI_SECRETS_PATH,
     write: (data) => data.reviseVaultAiSecrets((keys) => ({ ...keys, mine: 1 })),
+  },
+  "what a plug-in stores": {
+    path: `${PLUGIN_DATA_FOLDER}/shelf.json`,
+    stored: encode({ __schema: 1 }),
+    write: (data) => data.updatePluginData("shelf", [{ key: "mine", value: 1 }]),
+    change: withMember({ theirs: 1 }),
+  },
+  "a plug-in's secret": {
+    path: PLUGIN_SECRETS_PATH,
+    stored: encode({ __version: 1 }),
+    write: (data) => data.updateVaultPluginSecretRecord("mine:key", secretOf("mine")),
+    change: withMember({ "theirs:key": secretOf("theirs") }),
   },
   "a mark in a PDF": {
     path: `.quimbel/pdf-annotations/${PDF.contentHash.slice(0, 32)}.json`,
@@ -219,6 +242,23 @@ const DOCUMENTS: Readonly<Record<string, DocumentWriter>> = {
         next: { ...TASKS, filterPresets: [{ id: "mine", name: "mine", query: "", filters: [] }] },
       }),
     change: withMember({ query: "theirs" }),
+  },
+  "a done task": {
+    path: TASK_OCCURRENCES_PATH,
+    stored: encode({ version: 1, tasks: {} }),
+    write: (data) => data.completeTaskOccurrence("a", { completedAt: "2026-05-01T12:00:00", source: "mine" }),
+    change: (bytes) => {
+      const { tasks } = JSON.parse(new TextDecoder().decode(bytes)) as { tasks?: object };
+      return encode({ version: 1, tasks: { ...tasks, theirs: [] } });
+    },
+  },
+  "the blocks of a note": {
+    path: "A.blocks.json",
+    write: (data) => data.reviseNoteBlocks("a", (stored) => ({ ...(stored as object), mine: {} })),
+  },
+  "a canvas": {
+    path: "A.canvas.json",
+    write: (data) => data.reviseCanvas("a", (stored) => ({ ...(stored as object), mine: {} })),
   },
   "a setting": {
     path: GENERAL_SETTINGS_PATH,
@@ -312,6 +352,26 @@ it("anchors the block that was meant when another program moves it, and no other
     code: "source-changed",
   });
   await data.shutdown();
+});
+
+it("keeps what another program wrote right before an upload takes its place", async () => {
+  for (let step = 1; ; step += 1) {
+    const { data, fs } = await open();
+    fs.put("img/a.png", "old");
+    const start = fs.steps;
+    let isAdded = false;
+    fs.beforeStep = ({ index }) => {
+      if (index !== start + step) return;
+      fs.put("img/a.png", "theirs");
+      isAdded = true;
+    };
+    await data.saveAsset("img/a.png", new Blob(["mine"]));
+    fs.beforeStep = null;
+    const files = fs.texts();
+    await data.shutdown();
+    if (!isAdded) return expect(step).toBeGreaterThan(2);
+    expect(Object.values(files), `before step ${step}`).toContain("theirs");
+  }
 });
 
 it.each(["A.md", "A.blocks.json"])(

@@ -4,6 +4,7 @@ import { createVaultIndex } from "../index/vault-index";
 import { createDataLayerInternals } from "./data-layer";
 import type { DataLayerDeps } from "./deps";
 import type { DataLayerInternals } from "./internals";
+import type { FileBackedBodySession } from "./notes/body-sessions";
 
 export { noteText } from "../index/test-index";
 
@@ -15,6 +16,23 @@ export interface TestVault {
   /** The texts in a note's history, oldest first. */
   versions(noteId: string): Promise<string[]>;
   paths(): Promise<string[]>;
+}
+
+/** An editor that has a file open and saves nothing by itself. */
+export function typedText(body: string): FileBackedBodySession & { body: string } {
+  const editor = {
+    body,
+    getBody: () => editor.body,
+    takeInFile: () => true,
+    applyBody(text: string) {
+      editor.body = text;
+    },
+    editBody(text: string) {
+      editor.body = text;
+    },
+    withPersistencePaused: <T>(work: () => Promise<T>) => work(),
+  };
+  return editor;
 }
 
 /** A data layer over files in memory, started, with a clock of its own: one second for each look at it. */

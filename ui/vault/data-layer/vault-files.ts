@@ -24,10 +24,18 @@ export const DUPLICATE_TRASH_FOLDER = `${TRASH_FOLDER}/duplicates`;
 export const AI_ACTIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/ai-actions`;
 /** The import routines, each with the file it reads. */
 export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.json`;
+/** What plug-ins store, in a file for each. */
+export const PLUGIN_DATA_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-data`;
+/** Their secrets, each encrypted with the vault's key. */
+export const PLUGIN_SECRETS_PATH = `${VAULT_CONFIG_FOLDER}/plugin-secrets.json`;
+/** Which device is expected to run each of them by itself. */
+export const IMPORT_RUNNERS_PATH = `${VAULT_CONFIG_FOLDER}/import-runners-v1.json`;
 /** Of this device and this moment. Sync leaves it out. */
 export const STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/state`;
 /** How many notes hold each tag in their text. The browser's own storage would keep old counts on the disk. */
 export const INLINE_TAGS_PATH = `${STATE_FOLDER}/inline-tags.json`;
+/** How far imports have come, one file for each run. */
+export const IMPORT_RUNS_FOLDER = `${STATE_FOLDER}/import-runs`;
 
 /** What was typed into notes before the vault was open, until they have it. */
 export const TYPED_AHEAD_FOLDER = `${STATE_FOLDER}/typed-ahead`;

@@ -32,7 +32,7 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
   else recordNoteUpdate(batch, before, after, { bodyChanged: !sameText });
   if (bareFile) {
     recordAffectedType(batch, bareFile.type);
-    recordKeyChange(batch, { kind: "adopted", from: bareFile.id, id: note.id });
+    recordKeyChange(batch, { kind: "adopted", from: bareFile.id, id: note.id, meta: after });
   }
   if (!before || !sameText) {
     links.indexNoteLinks(note.id, source.body);

@@ -89,6 +89,7 @@ export function buildBareFileMeta(
   filename: string,
   subdir: string,
   lastModified: number,
+  body?: string,
 ): NoteMeta {
   const written = frontmatter?.["title"];
   const title = typeof written === "string" && written.trim() !== "" ? written : baseNameOf(filename);
@@ -102,7 +103,7 @@ export function buildBareFileMeta(
     locked: _locked,
     lockedAssets: _assets,
     ...meta
-  } = buildNoteMeta(header, filename, subdir, lastModified);
+  } = buildNoteMeta(header, filename, subdir, lastModified, body);
   return meta;
 }
 

@@ -32,6 +32,7 @@ export interface KeyChange {
   readonly kind: "adopted" | "moved";
   readonly from: FileKey;
   readonly id: FileKey;
+  readonly meta: NoteMeta;
 }
 
 /** A note's text on its way to the search index. */

@@ -1,13 +1,13 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
-import { isPlainObject, readNumber } from "../../../shared/json/values";
+import { asPlainObject, isPlainObject, readNumber } from "../../../shared/json/values";
 import { inSlices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
 import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
 import type { SourceFingerprintRecord } from "./records";
 import { entriesOf, entryTextsOf, readInParts, writeSliced } from "./sliced-json";
-import type { IndexStore } from "./store";
+import type { FileTimes, IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 
 /** Raised whenever records from before would be wrong now; the vault is then read anew. */
@@ -53,6 +53,7 @@ export async function loadVaultIndex(
   if (!stored) return null;
   if (stored["version"] !== INDEX_VERSION) {
     console.warn("Index version mismatch, will reindex");
+    await inSlices(keepTimes(store, stored));
     return null;
   }
   let isRepaired = false;
@@ -116,6 +117,18 @@ function* enterRecords(
   const folders = Array.isArray(stored["folders"]) ? stored["folders"] : [];
   for (const folder of folders) if (typeof folder === "string") store.addFolder(folder);
   store.duplicates.load(stored["duplicateNoteIds"]);
+}
+
+/** No file tells how old it is, so that outlives the index. */
+function* keepTimes(store: IndexStore, stored: Readonly<Record<string, unknown>>): Generator<void, void, void> {
+  for (const [path, value] of entriesOf(stored["bare"]) ?? []) {
+    const { lastModified, seenSince } = asPlainObject(value) as Partial<FileTimes>;
+    store.formerBareFiles.set(canonicalPath(path), {
+      lastModified: lastModified ?? 0,
+      ...(seenSince && { seenSince }),
+    });
+    yield;
+  }
 }
 
 /** Nobody waits for the links to be read: most of the time of a start would go there. */

@@ -41,7 +41,7 @@ export function recordOfSource(path: string, source: NoteSource): { note: NoteMe
   const { subdir, filename } = splitPath(path);
   const { frontmatter, body, fingerprint } = source;
   if (!frontmatter || !isNoteId(frontmatter["id"]) || !Object.hasOwn(frontmatter, "title")) {
-    return { bare: withOwnTexts(buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt)) };
+    return { bare: withOwnTexts(buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };
   }
   return { note: withOwnTexts(buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };
 }

@@ -49,7 +49,7 @@ export function applyPathChangeToIndex(
   const asset = index.getAssetMeta(oldPath);
   if (bare) {
     recordAffectedType(batch, bare.type);
-    recordKeyChange(batch, { kind: "moved", from: fileKeyOf(oldPath), id: bare.id });
+    recordKeyChange(batch, { kind: "moved", from: fileKeyOf(oldPath), id: bare.id, meta: bare });
   } else if (asset) {
     index.removeAsset(oldPath);
     index.putAsset(buildAssetMeta(newPath, asset.lastModified));

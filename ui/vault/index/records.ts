@@ -24,6 +24,8 @@ export interface NoteMeta extends TaskAndEventFields, HabitFields {
   readonly filename: string;
   /** The file's time of change in milliseconds, exactly as the storage reported it. */
   readonly lastModified: number;
+  /** Only on files without an id that have changed since the index knows them: their earliest time of change. */
+  readonly seenSince?: number;
   /** As the header lists them: a tag such as 2024 is a number. */
   readonly tags?: readonly FrontmatterValue[];
   /** Only on events that the calendar service manages: whether nobody touched the part of the body it wrote. */

@@ -21,6 +21,8 @@ import type {
 type StoreOperations = Omit<IndexLookups, "getFirstBodyImage"> &
   Omit<IndexEdits, "pruneVaultIndex" | "markNoteWriteStarted" | "markNoteWriteFailed" | "recordNoteWriteTime">;
 
+export type FileTimes = Pick<NoteMeta, "lastModified" | "seenSince">;
+
 /**
  * The tables of the index. Every operation leaves them in agreement. Side tables that only some vaults need, such
  * as the notes by the value of a property, are built when first asked for and kept up from then on.
@@ -38,6 +40,8 @@ export class IndexStore implements StoreOperations {
   private readonly notes = new Map<string, NoteMeta>();
   private readonly noteIdsByPath = new Map<string, string>();
   private readonly bareFiles = new Map<string, NoteMeta>();
+  /** What an index that is built anew told of them. */
+  readonly formerBareFiles = new Map<string, FileTimes>();
   /** Of files without an id that have got one since, or were moved. */
   private readonly laterKeys = new Map<FileKey, FileKey>();
   readonly folders = new Set<string>();
@@ -221,10 +225,14 @@ export class IndexStore implements StoreOperations {
     return this.allBareFiles;
   }
 
-  putBareFile(given: NoteMeta): void {
+  putBareFile({ seenSince: givenTime, ...given }: NoteMeta): void {
     const path = canonicalPath(notePath(given));
-    const file = { ...given, ...splitPath(path), id: fileKeyOf(path) };
-    this.names.replace(file.id, this.bareFiles.get(path) ?? null, file);
+    const before = this.bareFiles.get(path) ?? null;
+    const seenSince = earliestTimeOf([{ ...given, seenSince: givenTime }, before, this.formerBareFiles.get(path)]);
+    const isOlder = seenSince !== undefined && seenSince < given.lastModified;
+    const file = { ...given, ...splitPath(path), id: fileKeyOf(path), ...(isOlder && { seenSince }) };
+    this.formerBareFiles.delete(path);
+    this.names.replace(file.id, before, file);
     this.bareFiles.set(path, file);
     this.allBareFiles = null;
     this.dirty = true;
@@ -487,4 +495,11 @@ export class IndexStore implements StoreOperations {
     }
     return buckets;
   }
+}
+
+/** A rewritten link gives a file a new time, and even a new birth. Only what was seen before tells how old it is. */
+function earliestTimeOf(seen: readonly (FileTimes | null | undefined)[]): number | undefined {
+  const times = seen.flatMap((file) => (file ? [file.lastModified, file.seenSince] : []));
+  const known = times.filter((time): time is number => typeof time === "number" && time > 0 && time < 8.64e15);
+  return known.length > 0 ? Math.min(...known) : undefined;
 }

@@ -1,7 +1,7 @@
 import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
 import { buildReferenceRecord, extractReferences } from "./extract";
 import type { ReferenceResolutionContext } from "./ports";
-import { referenceRepairTextEdits } from "./repair-edits";
+import { withBodyEdits } from "./repair-edits";
 import { planReferenceRepair } from "./repair-plan";
 
 export interface TextAndFiles {
@@ -25,7 +25,5 @@ export function followMoveInText(body: string, move: PathMove, { notePath, files
   // The empty header keeps a line at the top from being taken for one.
   const record = buildReferenceRecord(source, extractReferences("markdown", `---\n---\n${body}`), "", context);
   const { edits } = planReferenceRepair(record, [move]);
-  return referenceRepairTextEdits(body, edits)
-    .reverse()
-    .reduce((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), body);
+  return withBodyEdits(body, edits);
 }

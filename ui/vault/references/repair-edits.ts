@@ -14,7 +14,7 @@ export interface ReferenceTextEdit {
 }
 
 /** The places of a body that the edits concern, in order. To be applied from the last to the first. */
-export function referenceRepairTextEdits(body: string, edits: readonly ReferenceRepairEdit[]): ReferenceTextEdit[] {
+function referenceRepairTextEdits(body: string, edits: readonly ReferenceRepairEdit[]): ReferenceTextEdit[] {
   const wanted = new Map<string, string>();
   for (const { kind, locator, before, after } of edits) if (locator === "body") wanted.set(`${kind}\0${before}`, after);
   // Links that share a definition share its address.
@@ -24,6 +24,14 @@ export function referenceRepairTextEdits(body: string, edits: readonly Reference
     if (insert !== undefined) found.set(from, { from, to, insert });
   }
   return [...found.values()].sort((a, b) => a.from - b.from);
+}
+
+/** The body with the edits made that belong to it. */
+export function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[]): string {
+  return referenceRepairTextEdits(body, edits).reduceRight(
+    (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
+    body,
+  );
 }
 
 /** Gives a drawing's element new data of ours, and a new version, so that every view notices. */

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import { buildReferenceRecord, extractReferences } from "./extract";
 import type { ReferenceSource } from "./records";
 import { parseReferenceRecoveryRecord, type ReferenceRecoveryRecord } from "./recovery-record";
-import { applyStructuredReferenceEdits, referenceRepairTextEdits, remapWorkspaceNavigation } from "./repair-edits";
+import { applyStructuredReferenceEdits, remapWorkspaceNavigation, withBodyEdits } from "./repair-edits";
 import { orderMoves, planReferenceRepair } from "./repair-plan";
 import { runReferenceRepair } from "./repair-run";
 import { testContext } from "./test-vault";
@@ -17,10 +17,7 @@ function recordOf(path: string, body: string, files: readonly string[]) {
 
 function repair(path: string, body: string, files: readonly string[], moves: readonly Move[]): string {
   const { edits } = planReferenceRepair(recordOf(path, body, files), orderMoves(moves));
-  return referenceRepairTextEdits(body, edits).reduceRight(
-    (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
-    body,
-  );
+  return withBodyEdits(body, edits);
 }
 
 const IMAGE = "a/img.png";

@@ -7,6 +7,8 @@ export const ACTIVE_VAULT_KEY = "quimbel-active-vault";
 export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
 /** Which vaults sync, as a JSON object by vault key. */
 export const SYNC_META_KEY = "quimbel-sync-meta";
+/** The address of the account server that somebody chose in the settings. */
+export const ACCOUNT_SERVER_KEY = "quimbel-account-server";
 /** The note that was seen last in a vault, with the vault's key at the end. */
 export const LAST_NOTE_KEY_PREFIX = "quimbel:last-note:";
 /** The tabs that a vault was left with when its window failed, with the vault's key at the end. */

@@ -22,7 +22,7 @@ function testVault(files: Readonly<Record<string, Uint8Array>> = {}) {
       if (stored.has(path)) throw Object.assign(new Error(), { name: "AlreadyExistsError" });
       stored.set(path, bytes);
     },
-    getDerivedReadableMetaById: (id: string) => (notes.has(id) ? { id } : null),
+    getFile: (id: string) => (notes.has(id) ? { id } : null),
     create: vi.fn(async () => {
       await Promise.resolve();
       notes.add("n1");

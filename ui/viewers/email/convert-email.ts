@@ -10,7 +10,7 @@ import type { EmailNotePlan, PlannedAttachment } from "./note-plan";
 
 export type EmailConversionVault = Pick<
   VaultDataLayer,
-  "readFile" | "getDerivedReadableMetaById" | "statFile" | "writeFileNew" | "create" | "deleteVaultFile"
+  "readFile" | "getFile" | "statFile" | "writeFileNew" | "create" | "deleteVaultFile"
 >;
 
 export interface EmailConversionOptions {
@@ -63,7 +63,7 @@ export async function convertEmailFileToNote(
 }
 
 async function createNote(vault: EmailConversionVault, path: string, plan: EmailNotePlan) {
-  if (vault.getDerivedReadableMetaById(plan.noteId)) return "existing";
+  if (vault.getFile(plan.noteId)) return "existing";
   for (const attachment of plan.attachments) await saveAttachment(vault, attachment);
   await vault.create("email", plan.fields, plan.body, folderOf(path), "email-import");
   return "created";

@@ -1,5 +1,4 @@
 import {
-  GlobalWorkerOptions,
   getDocument,
   type PageViewport,
   type PDFDocumentProxy,
@@ -8,11 +7,10 @@ import {
   type RenderTask,
   TextLayer,
 } from "pdfjs-dist";
-import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
+import { MAX_POINTS } from "../../../shared/pictures/picture-points";
+import { LimitedPdfWorker } from "./limited-worker";
 
 export type { PageViewport, PDFDocumentProxy, PDFPageProxy, RenderTask };
-
-GlobalWorkerOptions.workerSrc = workerAddress;
 
 /** What the reader needs while it draws lies in the application: no request leaves the machine. */
 const RESOURCES = {
@@ -28,14 +26,31 @@ export interface OpenedPdf {
   destroy(): Promise<void>;
 }
 
-export type PdfWorker = PDFWorker;
-
 /** Starts to load while the file is still being read. Each PDF has one of its own, so that none can hold up another. */
-export function startPdfWorker(): PdfWorker {
-  const worker = new PDFWorker();
-  // One that isn't needed after all is ended before it has started, which is no failure of anybody's.
-  worker.promise.catch(() => {});
-  return worker;
+export class PdfWorker {
+  private readonly port = new LimitedPdfWorker();
+  /** The library's types know of no port, which its documentation describes. */
+  readonly reader = new PDFWorker({ port: this.port as unknown as null });
+  hasEnded = false;
+
+  constructor() {
+    // One that isn't needed after all is ended before it has started, which is no failure of anybody's.
+    this.reader.promise.catch(() => {});
+  }
+
+  /** Hears of a page that nobody could draw, counted from zero. The worker has ended then, and the PDF with it. */
+  onTooComplexPage(listener: (pageIndex: number) => void): void {
+    this.port.onExcess = (pageIndex) => {
+      this.hasEnded = true;
+      listener(pageIndex);
+    };
+  }
+
+  destroy(): void {
+    this.hasEnded = true;
+    this.reader.destroy();
+    this.port.terminate();
+  }
 }
 
 /** Opens a PDF from bytes, which the reader takes over: they are no longer the caller's. Nothing in a PDF runs. */
@@ -48,7 +63,8 @@ export async function openPdf(
     ...RESOURCES,
     data: bytes,
     ...(password !== "" && { password }),
-    worker,
+    worker: worker.reader,
+    maxImageSize: MAX_POINTS,
     cMapPacked: true,
     isEvalSupported: false,
     enableXfa: false,
@@ -57,7 +73,9 @@ export async function openPdf(
     verbosity: 0,
   });
   const destroy = async () => {
-    await task.destroy();
+    const ending = task.destroy();
+    // One that has ended doesn't say so any more.
+    if (!worker.hasEnded) await ending;
     worker.destroy();
   };
   const stop = () => void destroy();
@@ -71,6 +89,14 @@ export async function openPdf(
   } finally {
     signal.removeEventListener("abort", stop);
   }
+}
+
+/** Each takes an element. A PDF can claim to have more than anybody could count, by naming one of them again and again. */
+const MAX_PAGES = 10_000;
+
+/** How many pages are shown. */
+export function pageCountOf({ numPages }: PDFDocumentProxy): number {
+  return Math.min(numPages, MAX_PAGES);
 }
 
 /** A PDF that opens with a password alone. */

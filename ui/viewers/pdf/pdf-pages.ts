@@ -1,5 +1,5 @@
 import { buildElement } from "../../shell/kit/build-element";
-import { openPdf, type PDFDocumentProxy, startPdfWorker, wasRenderingCancelled } from "./pdf-document";
+import { openPdf, type PDFDocumentProxy, PdfWorker, pageCountOf, wasRenderingCancelled } from "./pdf-document";
 
 /** How far from what is in view pages begin to be drawn, in pixels. */
 const DRAW_MARGIN = 200;
@@ -8,13 +8,17 @@ const MAX_WIDTH = 1200;
 
 /** Shows the pages of a PDF below each other, to be looked at. Each is drawn once it comes near to what is in view. */
 export async function mountPdfPages(host: HTMLElement, bytes: Uint8Array, signal: AbortSignal): Promise<void> {
-  const opened = await openPdf(startPdfWorker(), bytes, { password: "", signal });
+  const worker = new PdfWorker();
+  worker.onTooComplexPage((index) => {
+    host.children[index]?.replaceChildren(buildElement("p", { text: "This page is too complex to be shown." }));
+  });
+  const opened = await openPdf(worker, bytes, { password: "", signal });
   const { document: pdf } = opened;
   if (signal.aborted) return;
   const first = await pdf.getPage(1);
   const { width, height } = first.getViewport({ scale: 1 });
   if (signal.aborted) return;
-  const pages = Array.from({ length: pdf.numPages }, (_, index) => {
+  const pages = Array.from({ length: pageCountOf(pdf) }, (_, index) => {
     const page = buildElement("div", { class: "pdf-preview-page", "data-page": index + 1 });
     page.style.aspectRatio = `${width} / ${height}`;
     return page;

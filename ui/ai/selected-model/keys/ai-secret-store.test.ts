@@ -100,6 +100,17 @@ describe("keys of this device", () => {
     await expect(later.set("no name", "x")).rejects.toThrow(TypeError);
   });
 
+  it("are those of the vault, too, once it is disconnected", async () => {
+    const device = createDevice();
+    const vault = createVault({ openai: "sk-1" });
+    const store = await openBound(device, vault);
+    await store.load();
+    expect([store.read("openai"), device.kept()]).toEqual(["sk-1", []]);
+    store.bind(null);
+    await store.load();
+    expect([store.read("openai"), device.kept()]).toEqual(["sk-1", ["openai"]]);
+  });
+
   it("are found again when the list of their names is damaged", async () => {
     const device = createDevice();
     const store = await device.open();

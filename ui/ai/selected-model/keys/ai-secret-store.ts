@@ -92,6 +92,8 @@ export class AiSecretStore {
 
   /** Connects the store to a vault, or with null leaves the keys to this device. Load it afterwards. */
   bind(port: AiSecretPort | null): void {
+    // Nothing here opens the vault's keys once it is disconnected.
+    if (port === null && this.isSynced()) this.takeBack(this.synced);
     this.port = port;
   }
 
@@ -123,6 +125,7 @@ export class AiSecretStore {
     this.stopFollowing();
     this.stopFollowing = () => {};
     if (!port || !this.keySync.get()) {
+      await this.pendingLoad.catch(() => {});
       this.tell();
       return { status: port ? "disabled" : "device-local" };
     }
@@ -178,6 +181,14 @@ export class AiSecretStore {
       },
     );
     return { storage: "synced-encrypted" };
+  }
+
+  private takeBack(keys: ReadonlyMap<string, string>): void {
+    this.pendingLoad = this.inQueue(async () => {
+      for (const [name, key] of keys) await this.device.set(name, key);
+      this.tell();
+    });
+    this.pendingLoad.catch((error: unknown) => console.warn("[ai] the API keys of the vault could not be kept", error));
   }
 
   private isSynced(): boolean {

@@ -1,5 +1,5 @@
 import { EncryptedKeyValueStore } from "../../../platform/secrets/encrypted-key-value-store";
-import type { SyncHandle } from "../../../sync/sync-handle";
+import type { SyncHandle } from "../../../sync/records/sync-handle";
 import { readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
 import type { ReadApiKey } from "../../records/providers";
 import { listAiProviders } from "../provider-registry";

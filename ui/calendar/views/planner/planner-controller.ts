@@ -1,13 +1,10 @@
-import { messageOf } from "../../../../shared/error-message";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { goOnWhenReady } from "../../../shell/kit/keep-typing";
 import { showToast } from "../../../shell/kit/toast";
 import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
-import { adoptedNoteId } from "../../../vault/data-layer/notes/adopted-id";
 import { listNotesAndFiles } from "../../../vault/index/file-records";
 import type { NoteMeta } from "../../../vault/index/records";
 import { extractManagedCalendarDescription } from "../../records/managed-body";
@@ -62,10 +59,7 @@ class Controller implements CalendarPlannerController {
   ) {
     this.plannerOptions = {
       weekStart: getSearchDateContext().weekStart,
-      onOpenNote: (id) =>
-        void goOnWhenReady(adoptedNoteId(data, id), (noteId) => ctx.navigate("notes", { noteId })).catch(
-          (error: unknown) => showToast({ message: `The note could not be opened: ${messageOf(error)}` }),
-        ),
+      onOpenNote: (noteId) => ctx.navigate("notes", { noteId }),
       onOpenUrl: (url) => void openExternalLink(url),
       onIgnoreEvent: (row) => void this.ignoreSeries(row),
       onOpenCalendarSettings: () => ctx.navigate("settings", { section: "calendar" }),

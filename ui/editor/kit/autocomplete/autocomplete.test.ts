@@ -37,7 +37,7 @@ function openVault() {
     listBare: () => [],
     listAssets: async () => [{ path: "in/p.png", subdir: "in", filename: "p.png", extension: "png", lastModified: 0 }],
     resolveAllForTitle: (title: string) => notes.filter((note) => note.title === title),
-    getDerivedReadableMetaById: (id: string) => notes.find((note) => note.id === id),
+    getFile: (id: string) => notes.find((note) => note.id === id),
     get: async (id: string) => notes.find((note) => note.id === id) ?? null,
     ensureBlockAnchor: vi.fn(async () => "newanchor"),
     getSourceGeneration: () => 1,

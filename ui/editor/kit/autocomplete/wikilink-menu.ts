@@ -170,8 +170,7 @@ function firstOffered(found: readonly LinkCandidate[], without: string | null, e
     if (offered.length >= SHOWN_ROWS) break;
     // No note can be shown inside itself.
     if (without !== null && candidate.id === without) continue;
-    if (candidate.kind !== "asset" && candidate.id && vault?.getDerivedReadableMetaById?.(candidate.id)?.private)
-      continue;
+    if (candidate.kind !== "asset" && candidate.id && vault?.getFile?.(candidate.id)?.private) continue;
     if (embed && candidate.kind !== "asset" && later.length < SHOWN_ROWS) later.push(candidate);
     else if (!embed || candidate.kind === "asset") offered.push(candidate);
   }

@@ -20,7 +20,7 @@ export interface LinkVault {
     NoteMeta,
     "id" | "title" | "type" | "subdir" | "filename" | "lastModified" | "private" | "custom"
   >[];
-  getDerivedReadableMetaById?(noteId: string): Pick<NoteMeta, "private"> | null | undefined;
+  getFile?(noteId: string): Pick<NoteMeta, "private"> | null | undefined;
   listBare?(): readonly Pick<NoteMeta, "title" | "subdir" | "filename" | "lastModified" | "private">[];
   listAssets?(): Promise<readonly AssetMeta[]>;
   listHtmlFiles?(): Promise<readonly AssetMeta[]>;

@@ -20,7 +20,8 @@ it.each([
   ["# A\ntext\n\n## B\n\n# C", "# A", "# A\ntext\n\n## B\n"],
   ["- a\n    - b\n- c", "- a", "- a\n    - b"],
   ["- a\n    - b\n        - c", "    - b", "    - b\n        - c"],
-  ["a\nb\nc", "b", "b"],
+  ["a\nb\n\nc", "b", "a\nb"],
+  ["a\n![[b.png]]\nc", "![[b", "![[b.png]]"],
   ["x\n```\n# a\n\n- b", "# a", "```\n# a\n\n- b"],
   ["> a\n> b\n\nc", "> b", "> a\n> b"],
 ])("finds the block of a line in %j at %j", (text, line, block) => {
@@ -36,17 +37,20 @@ it.each<[string, string, BlockMoveIntent, string, string]>([
   ["- a\n  - b\n- c", "- c", "child", "- a", "- a\n  - c\n  - b"],
   ["- a\n  - b\n- c", "- c", "child", "  - b", "- a\n  - b\n    - c"],
   ["- a\n    - b\n- c", "    - b", "after", "- c", "- a\n- c\n- b"],
-  ["# A\nx\n\n# B\ny", "# B", "before", "# A", "# B\ny\n# A\nx\n"],
-  ["a\n\nb", "b", "before", "a", "b\na\n"],
-  ["a\nb", "b", "after", "a", "a\nb"],
-  ["- a\n- b\n\nend", "end", "after", "- a", "- a\n\nend\n\n- b\n"],
-  ["1. a\n2. b\n\nend", "end", "before", "1. a", "end\n\n1. a\n2. b\n"],
-  ["end\n\n- a", "end", "after", "- a", "\n- a\n\nend"],
-  ["- a\n    - b\n    - c\n\nend", "end", "after", "    - b", "- a\n    - b\n\n    end\n\n    - c\n"],
-  ["- a\n- b\n\n> end", "> end", "before", "- b", "- a\n\n> end\n\n- b\n"],
-  ["> a\n\nend", "end", "after", "> a", "> a\n\nend\n"],
-  ["a\n\n> end", "> end", "before", "a", "> end\n\na\n"],
-  ["end\n\n<p>a</p>\n\nc", "end", "after", "<p>", "\n<p>a</p>\nend\n\nc"],
+  ["# A\nx\n\n# B\ny", "# B", "before", "# A", "# B\ny\n\n# A\nx"],
+  ["a\n\nb", "b", "before", "a", "b\n\na"],
+  ["- a\n- b\n\nend", "- b", "before", "- a", "- b\n- a\n\nend"],
+  ["a\nb\n\nc\n\nd\n", "a", "after", "c", "c\n\na\nb\n\nd\n"],
+  ["# A\na\n# B\nb", "a", "before", "b", "# A\n# B\na\n\nb"],
+  ["Steps:\n1. a\n2. b", "2. b", "before", "1. a", "Steps:\n1. b\n2. a"],
+  ["- a\n- b\n\nend", "end", "after", "- a", "- a\n\nend\n\n- b"],
+  ["1. a\n2. b\n\nend", "end", "before", "1. a", "end\n\n1. a\n2. b"],
+  ["end\n\n- a", "end", "after", "- a", "- a\n\nend"],
+  ["- a\n    - b\n    - c\n\nend", "end", "after", "    - b", "- a\n    - b\n\n    end\n\n    - c"],
+  ["- a\n- b\n\n> end", "> end", "before", "- b", "- a\n\n> end\n\n- b"],
+  ["> a\n\nend", "end", "after", "> a", "> a\n\nend"],
+  ["a\n\n> end", "> end", "before", "a", "> end\n\na"],
+  ["end\n\n<p>a</p>\n\nc", "end", "after", "<p>", "<p>a</p>\n\nend\n\nc"],
   ["a\n\n---\nend", "end", "before", "---", "a\n\nend\n\n---"],
 ])("moves in %j the block %j %s %j", (text, source, intent, target, after) => {
   const { state } = open(`${text}|`);
@@ -112,11 +116,16 @@ it("moves the section or item at the caret, with its folds and the caret", () =>
 });
 
 it.each([
-  ["up", "- a\n    - b\npa|ra", "pa|ra\n- a\n    - b"],
-  ["down", "pa|ra\n- a\n\n    - b\n- c", "- a\n\n    - b\npa|ra\n- c"],
-  ["up", "- a\n    - b\n|x\n\ny|", "|x\n\ny|\n- a\n    - b"],
+  ["up", "- a\n    - b\npa|ra", "pa|ra\n\n- a\n    - b"],
+  ["down", "pa|ra\n- a\n\n    - b\n- c", "- a\n\n    - b\n- c\n\npa|ra"],
+  ["up", "- a\n    - b\n|x\n\ny|", "|x\n\ny|\n\n- a\n    - b"],
+  ["up", "a\n\nb\nwrap|ped\n\nc", "b\nwrap|ped\n\na\n\nc"],
+  ["up", "a\nb\n|c|\nd", "a\n|c|\nb\nd"],
+  ["down", "a\n|b|\n\nc", "a\n\nc\n\n|b|"],
+  ["down", "# A\na|\n\n# B\nb", "# A\n\n# B\na|\n\nb"],
+  ["down", "> a\n> - b|\n> - c", "> a\n> - c\n> - b|"],
   ["up", "- a\n    mo|re\n    - b", "- a\n    mo|re\n    - b"],
-] as const)("moves lines %s without parting an item from those below it: %j", (direction, before, after) => {
+] as const)("moves other blocks %s without joining them to their neighbours: %j", (direction, before, after) => {
   const view = open(before);
   expect((direction === "up" ? moveBlockUp : moveBlockDown)(view)).toBe(true);
   expect(readMarked(view)).toBe(after);

@@ -1,8 +1,9 @@
-import type { ChangeSet, EditorState, Line, Text } from "@codemirror/state";
-import { parseAtxHeadingLine } from "../../../note/text/headings";
+import type { ChangeSet, EditorState, Line } from "@codemirror/state";
 import type { TextRange } from "../contracts/view-modes";
 import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
-import { blockRangeAtLine, blocksAt, firstTextOffset } from "./block-ranges";
+import { insertionOf, joins, placeOfBlock, removalOf, standsApart, withoutGap } from "./block-gaps";
+import { type BlockRange, blockRangeAtLine, firstTextOffset } from "./block-ranges";
+import { childIndentation, shiftIndentation } from "./list-depth";
 import { orderedListSiblingMarks, renumberOrderedLists } from "./ordered-lists";
 
 export type BlockMoveIntent = "before" | "after" | "child";
@@ -45,11 +46,14 @@ export interface BlockMoveResult {
 const NOTHING: BlockMoveResult = Object.freeze({ changed: false, changes: null, movedTextStart: null });
 
 export function planBlockMove(request: BlockMoveRequest): BlockMovePlan {
-  const { sourceState, targetState = sourceState, sourceRange, intent } = request;
+  const { sourceState, targetState = sourceState, intent } = request;
+  const sourceRange = withoutGap(sourceState.doc, request.sourceRange);
   const { sameDocument = sourceState === targetState } = request;
   const { doc } = targetState;
   const line = doc.lineAt(request.targetLineFrom);
-  const target = blockRangeAtLine(targetState, line.from);
+  const block = blockRangeAtLine(targetState, line.from);
+  // Lines of a paragraph can change their order in it. What comes from elsewhere goes before it or after it.
+  const target = sameDocument && isPartOf(sourceRange, block) ? { ...block, ...lineBounds(line) } : block;
   const text = sourceState.sliceDoc(sourceRange.from, sourceRange.to);
   const unchanged: BlockMovePlan = {
     intent,
@@ -62,7 +66,7 @@ export function planBlockMove(request: BlockMoveRequest): BlockMovePlan {
     indicatorLineFrom: target.firstLineFrom,
     targetLineFrom: line.from,
     targetLineText: line.text,
-    sourceKind: sourceRange.kind ?? null,
+    sourceKind: request.sourceRange.kind ?? null,
   };
   const refuse = (invalidReason: BlockMoveRefusal) => ({ ...unchanged, invalidReason });
   if (!["before", "after", "child"].includes(intent)) return refuse("unknown-intent");
@@ -76,25 +80,48 @@ export function planBlockMove(request: BlockMoveRequest): BlockMovePlan {
     child: { insertPos: Math.min(line.to + 1, doc.length), indicatorLineFrom: line.from },
     after: { insertPos: Math.min(target.to + 1, doc.length), indicatorLineFrom: target.lastLineFrom },
   };
-  const step = intent === "child" ? childStep(doc, line) : undefined;
+  const step = intent === "child" ? indentWidth(childIndentation(doc, line)) - indentWidth(line.text) : undefined;
   const plan = { ...unchanged, ...places[intent], transformedText: transformMovedText(text, intent, line.text, step) };
   return { ...plan, changed: !sameDocument || applySameDocumentMove(sourceState, plan).changed };
 }
 
+function lineBounds({ from, to }: Line) {
+  return { from, to, firstLineFrom: from, lastLineFrom: from };
+}
+
+/** Whether somebody has chosen some lines of a paragraph, and not all of it. */
+export function isPartOf({ from, to }: TextRange, block: BlockRange): boolean {
+  return block.kind === "Paragraph" && from >= block.from && to <= block.to && (from > block.from || to < block.to);
+}
+
 /** Moves a block within its note. */
-export function applySameDocumentMove(state: EditorState, plan: BlockMovePlan): BlockMoveResult {
+export function applySameDocumentMove(
+  state: EditorState,
+  plan: Pick<BlockMovePlan, "invalidReason" | "sourceRange" | "insertPos" | "transformedText">,
+): BlockMoveResult {
   if (plan.invalidReason) return NOTHING;
   const { sourceRange, insertPos, transformedText } = plan;
+  const { doc } = state;
   const siblings = orderedListSiblingMarks(state, sourceRange);
-  const staysInPlace = insertPos >= sourceRange.from && insertPos <= Math.min(sourceRange.to + 1, state.doc.length);
+  const place = placeOfBlock(doc, sourceRange);
+  const around = blockRangeAtLine(state, sourceRange.from);
+  const isReordered = isPartOf(sourceRange, around) && insertPos >= around.from && insertPos <= around.to + 1;
   let changes: ChangeSet;
   let start: number;
-  if (staysInPlace) {
+  if (insertPos >= place.from && insertPos <= place.to) {
     changes = state.changes({ from: sourceRange.from, to: sourceRange.to, insert: transformedText });
     start = sourceRange.from;
+  } else if (isReordered) {
+    const { from, to } = sourceRange;
+    const isBehindText = doc.lineAt(insertPos).from < insertPos;
+    changes = state.changes([
+      to < doc.length ? { from, to: to + 1 } : { from: from - 1, to },
+      { from: insertPos, insert: isBehindText ? `\n${transformedText}` : `${transformedText}\n` },
+    ]);
+    start = changes.mapPos(insertPos, -1) + (isBehindText ? 1 : 0);
   } else {
-    const inserted = insertedText(state, insertPos, transformedText);
-    changes = state.changes([removalRange(state, sourceRange), { from: insertPos, insert: inserted.text }]);
+    const inserted = insertionOf(doc, insertPos, transformedText, standsApart(doc, sourceRange));
+    changes = state.changes([removalOf(doc, sourceRange), { from: insertPos, insert: inserted.insert }]);
     start = changes.mapPos(insertPos, -1) + inserted.start;
   }
   const marks = siblings.map((mark) => changes.mapPos(mark, -1));
@@ -103,16 +130,19 @@ export function applySameDocumentMove(state: EditorState, plan: BlockMovePlan): 
 }
 
 /** Puts a block of another note where the plan says. */
-export function insertMovedBlock(state: EditorState, plan: BlockMovePlan): BlockMoveResult {
-  if (plan.invalidReason) return NOTHING;
-  const { text, start } = insertedText(state, plan.insertPos, plan.transformedText);
-  const changes = state.changes({ from: plan.insertPos, insert: text });
-  return withNumbers(state, changes, plan.insertPos + start, [plan.insertPos + start]);
+export function insertMovedBlock(
+  state: EditorState,
+  { invalidReason, insertPos, transformedText }: BlockMovePlan,
+): BlockMoveResult {
+  if (invalidReason) return NOTHING;
+  const { insert, start } = insertionOf(state.doc, insertPos, transformedText, true);
+  const changes = state.changes({ from: insertPos, insert });
+  return withNumbers(state, changes, insertPos + start, [insertPos + start]);
 }
 
 /** Takes a block out of the note that it left. */
 export function removeMovedBlock(state: EditorState, sourceRange: TextRange): BlockMoveResult {
-  const changes = state.changes(removalRange(state, sourceRange));
+  const changes = state.changes(removalOf(state.doc, withoutGap(state.doc, sourceRange)));
   const marks = orderedListSiblingMarks(state, sourceRange).map((mark) => changes.mapPos(mark, -1));
   return { ...withNumbers(state, changes, 0, marks), movedTextStart: null };
 }
@@ -139,25 +169,6 @@ export function canTakeChildBlock(movedText: string, targetLineText: string): bo
 }
 
 /**
- * How much deeper the items below an item stand: as those that it has, or as it stands below its own. Between lists of
- * two blanks, an item with four would hold those that follow it.
- */
-function childStep(doc: Text, item: Line): number {
-  const own = indentWidth(item.text);
-  for (let number = item.number + 1; number <= doc.lines; number += 1) {
-    const { text } = doc.line(number);
-    if (text.trim() === "") continue;
-    if (parseListLine(text) && indentWidth(text) > own) return indentWidth(text) - own;
-    break;
-  }
-  for (let number = item.number - 1; number >= 1 && own > 0; number -= 1) {
-    const { text } = doc.line(number);
-    if (text.trim() !== "" && indentWidth(text) < own) return own - indentWidth(text);
-  }
-  return LIST_LEVEL_WIDTH;
-}
-
-/**
  * The moved text as it reads in its new place: it takes the indentation of the items that it joins. Words further left
  * would end their list, and make code of the items below.
  */
@@ -170,61 +181,8 @@ export function transformMovedText(
   const lines = movedText.split("\n");
   const first = lines[0] ?? "";
   const target = parseListLine(targetLineText);
-  if (!parseListLine(first) && !(target && joinsItems(movedText))) return movedText;
+  if (!parseListLine(first) && !(target && joins(targetLineText, first))) return movedText;
   const wanted = (target?.indentLen ?? 0) + (intent === "child" ? step : 0);
   const delta = wanted - indentWidth(first);
   return delta === 0 ? movedText : lines.map((line) => shiftIndentation(line, delta)).join("\n");
-}
-
-function shiftIndentation(line: string, delta: number): string {
-  if (line.trim() === "") return line;
-  const leading = /^[ \t]*/.exec(line)![0];
-  const width = Math.max(0, indentWidth(line) + delta);
-  const usesTabs = leading.startsWith("\t") && width % LIST_LEVEL_WIDTH === 0;
-  return (usesTabs ? "\t".repeat(width / LIST_LEVEL_WIDTH) : " ".repeat(width)) + line.slice(leading.length);
-}
-
-/** A block goes with the line break behind it, and the last one with that before it. */
-function removalRange({ doc }: EditorState, { from, to }: TextRange): TextRange {
-  return to < doc.length ? { from, to: to + 1 } : { from: Math.max(from - 1, 0), to };
-}
-
-function insertedText(
-  state: EditorState,
-  position: number,
-  text: string,
-): { readonly text: string; readonly start: number } {
-  const { doc } = state;
-  const next = doc.lineAt(position);
-  // Behind a last line that doesn't end in a line break.
-  const isBehindText = next.from < position;
-  const above = isBehindText ? next : next.number > 1 ? doc.line(next.number - 1) : null;
-  const isOther = joinsItems(text);
-  const isDivided = above !== null && (swallowsNext(state, above) || (isOther && standsInItem(state, above)));
-  const start = (isBehindText ? "\n" : "") + (isDivided ? "\n" : "");
-  const goesOn = next.text.trim() !== "" && SWALLOWING_LINE.test(text.slice(text.lastIndexOf("\n") + 1));
-  const needsBlank = goesOn || (isOther && (parseListLine(next.text) !== null || HEADING_UNDERLINE.test(next.text)));
-  const end = isBehindText ? "" : needsBlank ? "\n\n" : "\n";
-  return { text: start + text + end, start: start.length };
-}
-
-/** Quotes and tables take in the line right below them. */
-const SWALLOWING_BLOCKS = new Set(["Blockquote", "Table"]);
-const SWALLOWING_LINE = /^\s*[>|]/;
-/** Right below words, such a line makes a heading of them. */
-const HEADING_UNDERLINE = /^ {0,3}(-+|=+)\s*$/;
-
-function swallowsNext(state: EditorState, line: Line): boolean {
-  const top = line.text.trim() === "" ? null : blocksAt(state, firstTextOffset(line)).top;
-  return top !== null && SWALLOWING_BLOCKS.has(top.name);
-}
-
-/** Right below an item, words go on with it, and a numbered item right below words goes on with those. */
-function joinsItems(text: string): boolean {
-  const first = text.split("\n", 1)[0]!;
-  return first.trim() !== "" && !parseListLine(first) && !parseAtxHeadingLine(first);
-}
-
-function standsInItem(state: EditorState, line: Line): boolean {
-  return line.text.trim() !== "" && blocksAt(state, firstTextOffset(line)).item !== null;
 }

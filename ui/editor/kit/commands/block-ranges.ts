@@ -4,13 +4,15 @@ import type { SyntaxNode } from "@lezer/common";
 import { openFence } from "../../../note/text/fences";
 import type { TextRange } from "../contracts/view-modes";
 import { headingFoldRange } from "../structure/heading-fold-range";
+import { parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
+import { isWords } from "./block-gaps";
 
 /** A piece of a note that moves as a whole. */
 export interface BlockRange extends TextRange {
   readonly firstLineFrom: number;
   readonly lastLineFrom: number;
-  /** "RawFencedCode", "HeadingSection", "Line", or what the parser calls the block. */
+  /** "RawFencedCode", "HeadingSection", "Paragraph", "Columns", or what the parser calls the block. */
   readonly kind: string;
 }
 
@@ -22,12 +24,14 @@ export interface RawFencedBlock {
 }
 
 /**
- * The block on a position's line: fenced code, a heading with its section, a list item with those below it, a line
- * of a paragraph, or another block of the note.
+ * The block on a position's line: columns, fenced code, a heading with its section, a list item with those below it, a
+ * paragraph, or another block of the note.
  */
 export function blockRangeAtLine(state: EditorState, position: number): BlockRange {
   const line = state.doc.lineAt(position);
   const { top, item } = blocksAt(state, firstTextOffset(line));
+  const columns = columnsMarkedBy(state, line);
+  if (columns) return columns;
   if (top?.name === "FencedCode") return nodeRange(state, top);
   const raw = rawFencedBlockFromLine(state, line);
   if (raw) return raw;
@@ -43,8 +47,40 @@ export function blockRangeAtLine(state: EditorState, position: number): BlockRan
     const lastLineFrom = state.doc.lineAt(Math.max(line.from, to - 1)).from;
     return { from: line.from, to, firstLineFrom: line.from, lastLineFrom, kind: "HeadingSection" };
   }
-  if (item) return nodeRange(state, item);
-  return top && top.name !== "Paragraph" ? nodeRange(state, top) : lineRange(line);
+  // Words at the left edge right below a list are a paragraph to whoever sees them.
+  const isItem = item !== null && (/^[\s>]/.test(line.text) || parseListLine(line.text) !== null);
+  if (isItem) return nodeRange(state, item);
+  return top && !item && top.name !== "Paragraph" ? nodeRange(state, top) : paragraphRange(state, line, item !== null);
+}
+
+/** The columns whose markers a line is one of, as are all that can be pointed at. */
+function columnsMarkedBy(state: EditorState, line: Line): BlockRange | null {
+  const { columnsMarkerLineNumbers, columnsDocument } = getStructureIndex(state);
+  if (!columnsMarkerLineNumbers.has(line.number)) return null;
+  const region = columnsDocument.regions.find(({ sourceRange: { from, to } }) => line.from >= from && line.to <= to);
+  return region
+    ? linesRange(state.doc.lineAt(region.sourceRange.from), state.doc.lineAt(region.sourceRange.to), "Columns")
+    : null;
+}
+
+/** The lines of a paragraph, which one may have wrapped. A picture or another embed on its own line stands for itself. */
+function paragraphRange({ doc }: EditorState, line: Line, isBelowItem: boolean): BlockRange {
+  const goesOn = (number: number) => {
+    const text = number >= 1 && number <= doc.lines ? doc.line(number).text : "";
+    return isWords(text) && !EMBED_LINE.test(text) && !(isBelowItem && /^\s/.test(text));
+  };
+  let [first, last] = [line.number, line.number];
+  if (goesOn(line.number)) {
+    while (goesOn(first - 1)) first -= 1;
+    while (goesOn(last + 1)) last += 1;
+  }
+  return linesRange(doc.line(first), doc.line(last), "Paragraph");
+}
+
+const EMBED_LINE = /^\s*!\[(?:\[[^\]]*\]\]|[^\]]*\]\([^)]*\))\s*$/;
+
+function linesRange(first: Line, last: Line, kind: string): BlockRange {
+  return { from: first.from, to: last.to, firstLineFrom: first.from, lastLineFrom: last.from, kind };
 }
 
 /** The fenced code that a line opens; null for other lines. An unclosed fence runs to the end. */
@@ -91,23 +127,12 @@ export function blocksAt(
   return { top: null, item };
 }
 
+/** Where a line begins behind its indentation and the signs of quotes. */
 export function firstTextOffset({ from, text }: Line): number {
-  return from + /^\s*/.exec(text)![0].length;
+  return from + /^[\s>]*/.exec(text)![0].length;
 }
 
-/** An item below another takes the blanks before it along. */
+/** The lines of a block, with the blanks and the signs of a quote that stand before it. */
 export function nodeRange({ doc }: EditorState, { from, to, name }: SyntaxNode): BlockRange {
-  const line = doc.lineAt(from);
-  const isIndented = line.text.slice(0, from - line.from).trim() === "";
-  return {
-    from: isIndented ? line.from : from,
-    to,
-    firstLineFrom: line.from,
-    lastLineFrom: doc.lineAt(to).from,
-    kind: name,
-  };
-}
-
-function lineRange({ from, to }: Line): BlockRange {
-  return { from, to, firstLineFrom: from, lastLineFrom: from, kind: "Line" };
+  return linesRange(doc.lineAt(from), doc.lineAt(to), name);
 }

@@ -137,7 +137,7 @@ function transactionsOf(command: StateCommand, state: EditorState): Transaction[
 }
 
 /** An item without text and without the blank that makes it one. */
-const BARE_MARKER = /^[\s>]*(?:[-+*]|\d+[.)])(?: \[ \])?$/;
+const BARE_MARKER = /^[\s>]*(?:[-+*]|\d+[.)])(?: \[[^\]]\])?$/;
 
 /** An empty line ends the list: right below an item, the next words would still belong to it. */
 function partFromList({ startState, newDoc, newSelection }: Transaction): ChangeSet | null {
@@ -153,7 +153,21 @@ function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSe
   const line = newDoc.lineAt(caret);
   if (newSelection.ranges.length > 1 || newDoc.lines !== startState.doc.lines + 1) return null;
   const above = newDoc.line(line.number - 1);
-  if (BARE_MARKER.test(above.text)) return ChangeSet.of({ from: above.to, insert: " " }, newDoc.length);
+  if (BARE_MARKER.test(above.text)) {
+    const [left, own] = [above, line].map(({ from, text }) => {
+      const box = readLineStart(text).box;
+      return box && { from: from + box.at + 1, to: from + box.at + 2, sign: box.sign };
+    });
+    // What was done stays done: the words take their tick along.
+    const ticks =
+      left && own
+        ? [
+            { ...left, insert: own.sign },
+            { ...own, insert: left.sign },
+          ]
+        : [];
+    return ChangeSet.of([...ticks, { from: above.to, insert: " " }], newDoc.length);
+  }
   // What is added to the one item that shows goes below it, where it shows too.
   const isFocused = getFocusBounds(startState)?.rootFrom === startState.doc.lineAt(startState.selection.main.head).from;
   if (isFocused && /^[ \t]*[-*+] /.test(line.text)) {

@@ -1,6 +1,7 @@
 import { type ChangeSpec, EditorSelection, type EditorState, type Line } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
+import { readLineStart } from "../../../note/text/line-start";
 import { getStructureIndex } from "../structure/structure-index";
 
 /** Where a line's heading signs stand, or would stand. Offsets are in the line. */
@@ -8,7 +9,7 @@ export interface HeadingPrefix {
   readonly offset: number;
   /** The level; 0 for a line that is no heading. */
   readonly hashes: number;
-  /** The signs with the blanks behind them. */
+  /** The signs with the blanks behind them, or what those of a heading would replace. */
   readonly prefixLength: number;
 }
 
@@ -19,10 +20,14 @@ export function headingPrefixAt(text: string): HeadingPrefix {
     return { offset, hashes, prefixLength: contentFrom - offset };
   }
   // An item may be a heading, too.
-  const { length } = /^[ \t]*(?:- )?/.exec(text)![0];
-  const inItem = length > 0 ? parseAtxHeadingLine(text.slice(length)) : null;
-  if (inItem?.indent === 0) return { offset: length, hashes: inItem.level, prefixLength: inItem.contentFrom };
-  return { offset: length, hashes: 0, prefixLength: 0 };
+  const { quote, indent, marker, box, level, itemTo, textFrom } = readLineStart(text);
+  if (level > 0) return { offset: itemTo, hashes: level, prefixLength: textFrom - itemTo };
+  const start = quote.length + indent.length;
+  // A number at the start of a line is that of a chapter: "1. Aims".
+  const isChapter = /^\d/.test(marker) && indent === "" && !box;
+  // No heading has a box, so its signs take the place of one.
+  const offset = isChapter ? start : (box?.at ?? itemTo);
+  return { offset, hashes: 0, prefixLength: isChapter ? 0 : itemTo - offset };
 }
 
 /**

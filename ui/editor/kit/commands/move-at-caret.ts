@@ -1,20 +1,24 @@
 import { foldEffect } from "@codemirror/language";
 import { EditorSelection, type EditorState, type Line } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
+import type { SyntaxNode } from "@lezer/common";
 import type { TextRange } from "../contracts/view-modes";
 import { listFoldedRanges } from "../hidden-ranges";
 import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
-import { indentWidth, listItemFoldRange } from "../structure/list-lines";
+import { indentWidth, listItemFoldRange, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { getFocusBounds } from "../view-modes/focus-mode";
-import { blocksAt, firstTextOffset, nodeRange } from "./block-ranges";
+import { withoutGap } from "./block-gaps";
+import { applySameDocumentMove, isPartOf } from "./block-move";
+import { blockRangeAtLine, blocksAt, firstTextOffset, nodeRange } from "./block-ranges";
+import { isBlank } from "./list-depth";
 import { renumberOrderedLists } from "./ordered-lists";
 
 type Direction = "up" | "down";
 
 /**
- * Moves the section or list item at the caret past the one above it. Other lines move as in any text, but pass a list
- * item together with what is below it.
+ * Moves the section or list item at the caret past the one above it, and any other block past the block above it. Of a
+ * paragraph only the selected lines move, if there are any.
  */
 export const moveBlockUp: Command = (view) => moveBlock(view, "up");
 
@@ -28,9 +32,9 @@ function moveBlock(view: EditorView, direction: Direction): boolean {
   const isOneLine = to <= line.to;
   const blocks =
     (isOneLine ? sectionAndNeighbour(state, line.number, direction) : null) ??
-    (isOneLine ? itemAndNeighbour(state, line.from, direction) : null) ??
-    linesAndItem(state, direction);
-  if (!blocks) return false;
+    (isOneLine ? itemAndNeighbour(state, line, direction) : null) ??
+    itemsAndNeighbour(state, direction);
+  if (!blocks) return parseListLine(line.text) === null && movePastBlock(view, direction);
   const { block, neighbour } = blocks;
   const focus = getFocusBounds(state);
   const isHidden = neighbour && focus && (neighbour.from < focus.from || neighbour.to > focus.to);
@@ -61,19 +65,21 @@ function sectionAndNeighbour(state: EditorState, lineNumber: number, direction: 
   return { block: rangeOf(heading), neighbour: neighbour ? rangeOf(neighbour) : null };
 }
 
-function itemAndNeighbour(state: EditorState, lineFrom: number, direction: Direction): Neighbours | null {
-  const { item } = blocksAt(state, firstTextOffset(state.doc.lineAt(lineFrom)));
-  // Further lines of an item move like lines of a text.
-  if (!item || state.doc.lineAt(item.from).from !== lineFrom) return null;
-  const sibling = direction === "up" ? item.prevSibling : item.nextSibling;
+function itemAndNeighbour(state: EditorState, line: Line, direction: Direction): Neighbours | null {
+  const { item } = blocksAt(state, firstTextOffset(line));
+  // The further lines of an item move with it, but not words at the left edge, which seem to stand below the list.
+  if (!item || (state.doc.lineAt(item.from).from !== line.from && !/^[\s>]/.test(line.text))) return null;
+  const siblingOf = (node: SyntaxNode) => (direction === "up" ? node.prevSibling : node.nextSibling);
+  let sibling = siblingOf(item);
+  while (sibling?.name === "QuoteMark") sibling = siblingOf(sibling);
   return {
     block: nodeRange(state, item),
     neighbour: sibling?.name === "ListItem" ? nodeRange(state, sibling) : null,
   };
 }
 
-/** Null where the selected lines don't meet an item with others below it. Between them, they would part the two. */
-function linesAndItem(state: EditorState, direction: Direction): Neighbours | null {
+/** Null where the selected items don't meet one with others below it. Between them, they would part the two. */
+function itemsAndNeighbour(state: EditorState, direction: Direction): Neighbours | null {
   const { doc, selection } = state;
   const { from, to, empty } = selection.main;
   const first = doc.lineAt(from);
@@ -82,7 +88,8 @@ function linesAndItem(state: EditorState, direction: Direction): Neighbours | nu
   const block = { from: first.from, to: last.to };
   const width = indentWidth(first.text);
   let number = direction === "up" ? first.number - 1 : last.number + 1;
-  if (first.text.trim() === "" || number < 1 || number > doc.lines || doc.line(number).text.trim() === "") return null;
+  if (parseListLine(first.text) === null || number < 1 || number > doc.lines || doc.line(number).text.trim() === "")
+    return null;
   if (direction === "up") {
     const isDeeper = ({ text }: Line) => text.trim() === "" || indentWidth(text) > width;
     while (number > 1 && isDeeper(doc.line(number))) number -= 1;
@@ -96,6 +103,52 @@ function linesAndItem(state: EditorState, direction: Direction): Neighbours | nu
   const below = headWidth > width ? null : listItemFoldRange(state, head.from);
   if (!below) return null;
   return { block, neighbour: { from: head.from, to: direction === "up" ? doc.line(first.number - 1).to : below.to } };
+}
+
+function movePastBlock(view: EditorView, direction: Direction): boolean {
+  const { state } = view;
+  const { doc, selection } = state;
+  const { from, to, empty } = selection.main;
+  const end = doc.lineAt(to);
+  const lines = { from: doc.lineAt(from).from, to: !empty && to === end.from ? to - 1 : end.to };
+  if (isBlank(state.sliceDoc(lines.from, lines.to))) return false;
+  const paragraph = blockRangeAtLine(state, from);
+  const isReordered = !empty && isPartOf(lines, paragraph);
+  const block = isReordered
+    ? lines
+    : { from: paragraph.from, to: Math.max(blockRangeAtLine(state, lines.to).to, paragraph.to) };
+  const sourceRange = withoutGap(doc, block);
+  const step = direction === "up" ? -1 : 1;
+  let number = doc.lineAt(step < 0 ? sourceRange.from : sourceRange.to).number + step;
+  while (number >= 1 && number <= doc.lines && isBlank(doc.line(number).text)) number += step;
+  if (number < 1 || number > doc.lines || state.readOnly) return true;
+  const next = doc.line(number);
+  const isInParagraph = isReordered && next.from >= paragraph.from && next.to <= paragraph.to;
+  const neighbour = isInParagraph ? next : outerBlockAt(state, next);
+  const focus = getFocusBounds(state);
+  if (focus && (next.from < focus.from || next.to > focus.to)) return true;
+  const { changes, movedTextStart } = applySameDocumentMove(state, {
+    invalidReason: null,
+    sourceRange,
+    insertPos: direction === "up" ? neighbour.from : Math.min(neighbour.to + 1, doc.length),
+    transformedText: state.sliceDoc(sourceRange.from, sourceRange.to),
+  });
+  if (!changes || movedTextStart === null) return true;
+  const place = (position: number) => movedTextStart + Math.min(position, sourceRange.to) - sourceRange.from;
+  view.dispatch({
+    changes,
+    selection: EditorSelection.range(place(selection.main.anchor), place(selection.main.head)),
+    scrollIntoView: true,
+    userEvent: "move.line",
+  });
+  return true;
+}
+
+/** What is passed as a whole: a list, but of a section only its heading. */
+function outerBlockAt(state: EditorState, line: Line): TextRange {
+  if (getStructureIndex(state).levelByLineNumber.has(line.number)) return line;
+  const { top, item } = blocksAt(state, firstTextOffset(line));
+  return top && item ? nodeRange(state, top) : blockRangeAtLine(state, line.from);
 }
 
 /** Moves the neighbour, so that the caret and the folds of the block stay with it. */

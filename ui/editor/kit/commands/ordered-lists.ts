@@ -3,7 +3,8 @@ import { ChangeSet, type ChangeSpec, type EditorState, type Text } from "@codemi
 import type { SyntaxNode } from "@lezer/common";
 import type { TextRange } from "../contracts/view-modes";
 import { PARSE_MS } from "../markdown/parse-progress";
-import { indentWidth } from "../structure/list-lines";
+import { indentWidth, parseListLine } from "../structure/list-lines";
+import { joins } from "./block-gaps";
 import { blocksAt, firstTextOffset } from "./block-ranges";
 
 /** Where the marks of the other items of an ordered list stand, when a range lies in one. */
@@ -19,6 +20,30 @@ export function orderedListSiblingMarks(state: EditorState, { from, to }: TextRa
 
 /** Numbers the ordered lists around the positions from 1 on. */
 export function renumberOrderedLists(state: EditorState, positions: readonly number[]): ChangeSet {
+  const begun = beginLists(state, positions);
+  if (begun.empty) return renumberParsedLists(state, positions);
+  const { state: after } = state.update({ changes: begun, filter: false });
+  return begun.compose(
+    renumberParsedLists(
+      after,
+      positions.map((position) => begun.mapPos(position, -1)),
+    ),
+  );
+}
+
+/** Right below words, only an item with the number 1 begins a list. */
+function beginLists(state: EditorState, positions: readonly number[]): ChangeSet {
+  const lines = new Map(positions.map((position) => state.doc.lineAt(position)).map((line) => [line.number, line]));
+  const changes = [...lines.values()].flatMap(({ number, from, text }) => {
+    const [, blanks = "", digits] = NUMBERED.exec(text) ?? [];
+    const above = number > 1 ? state.doc.line(number - 1).text : "";
+    const isFirst = digits !== undefined && digits !== "1" && joins(above, "words") && !parseListLine(above);
+    return isFirst ? [{ from: from + blanks.length, to: from + blanks.length + digits.length, insert: "1" }] : [];
+  });
+  return state.changes(changes);
+}
+
+function renumberParsedLists(state: EditorState, positions: readonly number[]): ChangeSet {
   const last = Math.min(Math.max(0, ...positions), state.doc.length);
   const tree = ensureSyntaxTree(state, state.doc.lineAt(last).to, PARSE_MS) ?? syntaxTree(state);
   const lists = new Map<number, SyntaxNode>();
@@ -59,7 +84,7 @@ function isCounted(doc: Text, lineNumber: number): boolean {
 }
 
 /** The number of the last item of this depth above a line; 0 where its list begins. */
-function numberAbove(doc: Text, lineNumber: number, width: number): number {
+export function numberAbove(doc: Text, lineNumber: number, width: number): number {
   for (let number = lineNumber - 1; number >= 1; number -= 1) {
     const { text } = doc.line(number);
     if (text.trim() === "" || indentWidth(text) > width) continue;

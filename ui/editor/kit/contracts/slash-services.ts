@@ -60,8 +60,6 @@ export interface SlashServices {
   readonly templates?: TemplateServices;
   /** Asks how many places a region has. */
   readonly askRegionLayout?: () => Promise<RegionLayoutChoice | null>;
-  /** The info strings of the blocks that editors can draw, such as "quimbel-search". */
-  readonly drawnBlocks?: () => ReadonlySet<string>;
   readonly pluginBlocks?: () => Promise<readonly PluginBlockKind[]>;
   /** Commands that belong to other parts of the application. The slash and what followed it are gone by then. */
   readonly slashActions?: { readonly [A in SlashCommandAction]?: (view: EditorView, command: SlashCommand) => unknown };

@@ -41,6 +41,31 @@ it("formats each selected line by itself, without code and the borders of tables
   expect(table.state.doc.toString()).toBe("| a | b |\n|---|---|\n**end**");
 });
 
+it("makes several lines bold, and takes it back", () => {
+  const view = openMarkedEditor("one |two\n- **three**\n- fo|ur");
+  toggleInlineMarker(view, "bold");
+  expect(view.state.doc.toString()).toBe("one **two**\n- **three**\n- **fo**ur");
+  toggleInlineMarker(view, "italic");
+  toggleInlineMarker(view, "bold");
+  expect(view.state.doc.toString()).toBe("one *two*\n- *three*\n- *fo*ur");
+  toggleInlineMarker(view, "italic");
+  expect(view.state.doc.toString()).toBe("one two\n- three\n- four");
+});
+
+it("writes words that are bold and italic, and goes on without", () => {
+  const view = openMarkedEditor("a |", formattingKeys);
+  const press = (key: string) => runScopeHandlers(view, new KeyboardEvent("keydown", { key, ctrlKey: true }), "editor");
+  const type = (text: string) => view.dispatch(view.state.replaceSelection(text));
+  press("b");
+  press("i");
+  type("b");
+  press("i");
+  type("c");
+  press("b");
+  type(" d");
+  expect(readMarked(view)).toBe("a ***b*c** d|");
+});
+
 it.each([
   ["formats the word around the caret", "a wo|rd", "a **wo|rd**"],
   ["and back", "a **wo|rd**", "a wo|rd"],
@@ -138,9 +163,9 @@ it.each([
 });
 
 it("makes a list of the selected lines that have words", () => {
-  const view = openMarkedEditor("o|ne\n\n## two\n```\ncode\n```\nth|ree");
+  const view = openMarkedEditor("o|ne\n\n## two\n    - below\n```\ncode\n```\nth|ree");
   makeListItems(view, "numbered");
-  expect(readMarked(view)).toBe("1. o|ne\n\n2. two\n```\ncode\n```\n3. th|ree");
+  expect(readMarked(view)).toBe("1. o|ne\n\n2. two\n    1. below\n```\ncode\n```\n3. th|ree");
 });
 
 it("begins a list on an empty line", () => {

@@ -1,4 +1,4 @@
-import { EditorSelection, type TransactionSpec } from "@codemirror/state";
+import { type ChangeSpec, EditorSelection } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import { type InlineMarkupKind, toggleInlineMarkup } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
@@ -16,55 +16,82 @@ const MARKERS: Readonly<Record<string, string>> = {
   code: "`",
 } satisfies Record<InlineMarkupKind, string>;
 
-/** Formats the selected words, or takes the format away. Over several lines, each gets its own markers. */
+/** Formats the selected words, or takes the format away. Over several lines, each has its own markers. */
 export function toggleInlineMarker(view: EditorView, kind: InlineMarkupKind): void {
   const { state } = view;
   const { main } = state.selection;
   const marker = Object.hasOwn(MARKERS, kind) ? MARKERS[kind]! : null;
   if (main.empty || marker === null || state.readOnly) return;
-  const segments = formatSegments(state, main).flatMap((segment) => withoutBlanks(state, segment) ?? []);
-  if (state.doc.lineAt(main.from).number === state.doc.lineAt(main.to).number) {
-    if (segments[0]) view.dispatch(toggleRange(view, segments[0], kind, marker));
-    return;
-  }
-  const changes = segments.flatMap(({ from, to }) => [
-    { from, insert: marker },
-    { from: to, insert: marker },
-  ]);
-  if (changes.length > 0) view.dispatch({ changes, userEvent: "input.format" });
+  const edits = formatSegments(state, main).flatMap((segment) => {
+    const words = withoutBlanks(state, segment);
+    return words ? [toggleRange(view, withWholePairs(view, words, marker), kind, marker)] : [];
+  });
+  // As long as some of the lines lack the format, they get it, and the others keep it.
+  const adds = edits.some((edit) => edit.adds);
+  const changes = edits.filter((edit) => edit.adds === adds).flatMap((edit) => edit.changes);
+  if (changes.length === 0) return;
+  const isOneLine = state.doc.lineAt(main.from).number === state.doc.lineAt(main.to).number;
+  view.dispatch({ changes, ...(isOneLine && { selection: edits[0]!.selection }), userEvent: "input.format" });
 }
 
-/** The new selection covers the words alone, so that the same key takes the markers away again. */
-function toggleRange(
-  view: EditorView,
-  { from, to }: TextRange,
-  kind: InlineMarkupKind,
-  marker: string,
-): TransactionSpec {
+/** Markers are out of sight, so a selection may hold one of a pair. It then means the words between them. */
+function withWholePairs({ state }: EditorView, { from, to }: TextRange, marker: string): TextRange {
+  const { text, from: start } = state.doc.lineAt(from);
+  const [before, selected, after] = [
+    text.slice(0, from - start),
+    text.slice(from - start, to - start),
+    text.slice(to - start),
+  ];
+  const sign = marker[0]!;
+  const uneven = signsAtStart(selected, sign) - signsAtEnd(selected, sign);
+  return uneven > 0
+    ? { from: from + Math.min(uneven, signsAtStart(after, sign)), to }
+    : { from, to: to - Math.min(-uneven, signsAtEnd(before, sign)) };
+}
+
+function signsAtStart(text: string, sign: string): number {
+  let count = 0;
+  while (text[count] === sign) count += 1;
+  return count;
+}
+
+function signsAtEnd(text: string, sign: string): number {
+  let count = 0;
+  while (text[text.length - 1 - count] === sign) count += 1;
+  return count;
+}
+
+interface FormatEdit {
+  readonly adds: boolean;
+  readonly changes: readonly ChangeSpec[];
+  /** It covers the words alone, so that the same key takes the markers away again. */
+  readonly selection: { readonly anchor: number; readonly head: number };
+}
+
+function toggleRange(view: EditorView, { from, to }: TextRange, kind: InlineMarkupKind, marker: string): FormatEdit {
   const { length } = marker;
   const text = view.state.sliceDoc(from, to);
-  const userEvent = "input.format";
   // Either the words are selected and their markers stand around them, or the markers are selected too.
   const outside = isEnclosed(view, from, to, kind, marker) ? length : 0;
   if (outside === 0 && toggleInlineMarkup(text, kind).length > text.length) {
     return {
+      adds: true,
       changes: [
         { from, insert: marker },
         { from: to, insert: marker },
       ],
       selection: { anchor: from + length, head: to + length },
-      userEvent,
     };
   }
   const start = from - outside;
   const end = to + outside;
   return {
+    adds: false,
     changes: [
       { from: start, to: start + length },
       { from: end - length, to: endOfMarkup(view, end, kind) },
     ],
     selection: { anchor: start, head: end - 2 * length },
-    userEvent,
   };
 }
 
@@ -82,7 +109,7 @@ function isEnclosed({ state }: EditorView, from: number, to: number, kind: strin
   const after = line.text.slice(to - line.from);
   if (!before.endsWith(marker) || !after.startsWith(marker)) return false;
   // Two asterisks are bold alone; one or three have an italic pair among them.
-  return kind !== "italic" || Math.min(/\**$/.exec(before)![0].length, /^\**/.exec(after)![0].length) !== 2;
+  return kind !== "italic" || Math.min(signsAtEnd(before, "*"), signsAtStart(after, "*")) !== 2;
 }
 
 /** Without a selection a key formats the word around the caret, or what is typed next. */
@@ -93,12 +120,16 @@ function toggleAtCaret(view: EditorView, kind: InlineMarkupKind): void {
   const { length } = marker;
   const line = state.doc.lineAt(head);
   const before = line.text.slice(0, head - line.from);
-  const isClosing = line.text.startsWith(marker, head - line.from);
+  const after = line.text.slice(head - line.from);
+  // Two asterisks close bold text alone.
+  const isItalic = kind === "italic";
+  const isClosing = after.startsWith(marker) && !(isItalic && signsAtStart(after, "*") === 2);
+  const isOpen = isItalic ? /(?<!\*)\*(?:\*\*)?(?!\*)/.test(before) : before.includes(marker);
   const word = wordRangeAt(state, head);
   const userEvent = "input.format";
-  if (isClosing && before.endsWith(marker)) {
+  if (isEnclosed(view, head, head, kind, marker)) {
     view.dispatch({ changes: { from: head - length, to: head + length }, userEvent });
-  } else if (isClosing && before.includes(marker)) {
+  } else if (isClosing && isOpen) {
     // Signs behind a blank close nothing, so the blank goes behind them.
     const blanks = before.slice(before.trimEnd().length);
     const changes =
@@ -112,7 +143,8 @@ function toggleAtCaret(view: EditorView, kind: InlineMarkupKind): void {
   } else if (word && word.from < head && head < word.to) {
     const { from, to } = word;
     const shift = isEnclosed(view, from, to, kind, marker) ? -length : length;
-    view.dispatch({ ...toggleRange(view, word, kind, marker), selection: { anchor: head + shift } });
+    const { changes } = toggleRange(view, word, kind, marker);
+    view.dispatch({ changes, selection: { anchor: head + shift }, userEvent });
   } else {
     view.dispatch({
       changes: { from: head, insert: marker + marker },

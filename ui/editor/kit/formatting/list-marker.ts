@@ -2,6 +2,7 @@ import type { Line } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
 import type { TextRange } from "../contracts/view-modes";
+import { indentWidth } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 
 export type ListKind = "bullet" | "numbered" | "task";
@@ -20,11 +21,12 @@ export function makeListItems(view: EditorView, kind: ListKind): void {
   const { from, to, anchor, head, empty } = state.selection.main;
   const { fenced, columnsMarkerLineNumbers } = getStructureIndex(state);
   const changes: ListMarkerChange[] = [];
+  const counter = new LevelCounter();
   for (let number = state.doc.lineAt(from).number; number <= state.doc.lineAt(to).number; number += 1) {
     const line = state.doc.line(number);
     const isOther = fenced[number - 1] || columnsMarkerLineNumbers.has(number) || /^\s*\|/.test(line.text);
     if (!isOther && (empty || line.text.trim() !== "")) {
-      changes.push(listMarkerLineChange(line, kind, changes.length + 1));
+      changes.push(listMarkerLineChange(line, kind, counter.next(line.text)));
     }
   }
   if (changes.length === 0) return;
@@ -34,6 +36,21 @@ export function makeListItems(view: EditorView, kind: ListKind): void {
     return own ? set.mapPos(own.from, -1) + own.mapPos(position) - own.from : set.mapPos(position);
   };
   view.dispatch({ changes: set, selection: { anchor: place(anchor), head: place(head) }, userEvent: "input" });
+}
+
+/** Numbers the items of each level by themselves: those below an item begin with 1. */
+class LevelCounter {
+  private readonly levels: { readonly width: number; count: number }[] = [];
+
+  next(text: string): number {
+    const { quote } = readLineStart(text);
+    const width = indentWidth(text.slice(quote.length));
+    while ((this.levels.at(-1)?.width ?? -1) > width) this.levels.pop();
+    const level = this.levels.at(-1);
+    if (level?.width === width) return ++level.count;
+    this.levels.push({ width, count: 1 });
+    return 1;
+  }
 }
 
 /** Puts the marker of a list before a line's words, in place of the one that it has. A heading stays one in a bullet. */

@@ -101,13 +101,6 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
     openItem(data, handlers, noteId, {});
     return;
   }
-  const bare = data?.resolveBare(parts.target);
-  if (data && bare) {
-    const id = await data.adoptAndOpen(bare);
-    const part = await data.resolveWikilinkTarget(targetSpec, { ...source, targetSpec, targetNoteId: id });
-    openItem(data, handlers, id, part.kind === "lost" ? {} : placeOf(part));
-    return;
-  }
   const path = data && (await findBoardFile(data, parts.target));
   if (path) {
     openItem(data, handlers, await data.openBoardFile(path), {});
@@ -145,7 +138,7 @@ function placeOf(found: Exclude<LinkTargetResolution, { readonly kind: "lost" }>
 }
 
 function openItem(data: VaultDataLayer | null, handlers: LinkHandlers, id: string, place: NotePlace): void {
-  const type = data?.getDerivedReadableMetaById(id)?.type;
+  const type = data?.getFile(id)?.type;
   if (type === "canvas" && handlers.openCanvas) handlers.openCanvas(id);
   else if (type === "drawing" && handlers.openDrawing) handlers.openDrawing(id);
   else handlers.openNote?.(id, place);

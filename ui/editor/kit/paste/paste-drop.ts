@@ -115,14 +115,14 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
   const place = trackRange(view, { from: position, to: position });
   const data = getWorkspaceScope().dataLayer;
   const { targets, unavailable } = await resolveVaultDragTargets(items, {
-    getMetaById: (id) => data?.getDerivedReadableMetaById(id),
+    getMetaById: (id) => data?.getFile(id),
     getFilePlacements: async () => (await openEditorData()?.getFilePlacements?.()) ?? {},
   });
   const at = place.read()?.from ?? view.state.doc.length;
   place.release();
   const texts = targets.map((target) => {
     if (target.kind === "asset") return isImageTarget(target.path) ? `![[${target.path}]]` : fileLink(target.path);
-    return `[[${linkInnerForNote(data!.getDerivedReadableMetaById(target.id)!)}]]`;
+    return `[[${linkInnerForNote(data!.getFile(target.id)!)}]]`;
   });
   const [first] = targets;
   if (targets.length === 1 && first?.kind === "asset") insertFile(view, first.path, at);

@@ -9,13 +9,11 @@ import type { AssetLookup, NoteMeta } from "../../../vault/index/records";
 
 /** What links and embeds ask of the vault. Every operation may be missing, as in plug-ins and in tests. */
 export interface LinkData {
-  /** The note that a target names. */
+  /** The Markdown file that a target names. */
   resolveTitle?(
     target: string,
     options?: { readonly sourceNoteId?: string; readonly targetSpec?: WikilinkTarget },
   ): string | null | undefined;
-  /** A Markdown file without an id of its own. */
-  resolveBare?(target: string): unknown;
   /** A Markdown link into the vault as the wikilink that leads there. */
   markdownLinkTarget?(destination: string, options?: { readonly sourceNoteId?: string }): string | null;
   resolveAssetSync?(reference: string): AssetLookup;
@@ -29,7 +27,7 @@ export interface LinkData {
   /** Fails with the code "size-limit", unread, when the file is larger than it may be. */
   readFile?(path: string, options?: { readonly maxBytes: number }): Promise<Uint8Array>;
   onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
-  getDerivedReadableMetaById?(noteId: string): LinkedMeta | null | undefined;
+  getFile?(noteId: string): LinkedMeta | null | undefined;
   listAllMeta?(): Iterable<LinkedMeta>;
   get?(noteId: string): Promise<object | null>;
   update?(noteId: string, fields: { readonly status: string }, body: undefined, origin: string): Promise<unknown>;

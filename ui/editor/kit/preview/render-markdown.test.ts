@@ -122,7 +122,7 @@ const data: LinkData = {
   resolveTitle: (target) => ({ Plan: "plan", Task: "task", "photo.png note": "photo" })[target],
   resolveAssetSync: (path) =>
     path === "photo.png" ? { state: "found", path: "files/photo.png", ambiguous: false } : { state: "missing" },
-  getDerivedReadableMetaById: (id) => ({
+  getFile: (id) => ({
     id,
     type: id === "task" ? "task" : "note",
     title: `Title of ${id}`,

@@ -19,7 +19,7 @@ export function taskStateOfMeta(meta: LinkedMeta | null | undefined): LinkedTask
 export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta | null {
   if (!noteId || !data) return null;
   try {
-    if (data.getDerivedReadableMetaById) return data.getDerivedReadableMetaById(noteId) ?? null;
+    if (data.getFile) return data.getFile(noteId) ?? null;
     for (const meta of data.listAllMeta?.() ?? []) if (meta.id === noteId) return meta;
     return null;
   } catch {
@@ -31,7 +31,7 @@ export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta 
 export function linkedTaskState(noteId: string, data: LinkData | null = openLinkData()): LinkedTask | null {
   if (!noteId || !data) return null;
   try {
-    return taskStateOfMeta(data.getDerivedReadableMetaById?.(noteId));
+    return taskStateOfMeta(data.getFile?.(noteId));
   } catch {
     return null;
   }

@@ -168,11 +168,8 @@ export async function resolveRenderedWikilinks(
           sourceNoteId ? { sourceNoteId, targetSpec: parts, ...(targetNoteId && { targetNoteId }) } : undefined,
         );
         if (!link.isConnected || !result) return;
-        if (result.kind === "lost") {
-          // A file of another program has no id to lead to, but opens all the same.
-          const isFile = parts.heading === undefined && parts.block === undefined && data?.resolveBare?.(parts.target);
-          if (!isFile) markWikilinkBroken(link, result.reason);
-        } else applyWikilinkResolution(link, result, data);
+        if (result.kind === "lost") markWikilinkBroken(link, result.reason);
+        else applyWikilinkResolution(link, result, data);
       } catch {
         // The link stays as it was drawn.
       }

@@ -55,7 +55,7 @@ describe("a dragged block", () => {
     const target = openMarkedEditor("a");
     const dragged = take(source, "Two");
     expect(moveToOtherNote(dragged, plan(dragged, target, "a", "after"))).toBe(true);
-    expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "a\nTwo"]);
+    expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "a\n\nTwo"]);
     expect(document.body.textContent).toContain("the original could not be removed");
   });
 
@@ -71,8 +71,8 @@ describe("a dragged block", () => {
 });
 
 it.each([
-  ["before", "a\n\nb", "b", "a\n\n\nNew\n\nb"],
-  ["after", "a\n\nb", "b", "a\n\nb\nNew"],
+  ["before", "a\n\nb", "b", "a\n\nNew\n\nb"],
+  ["after", "a\n\nb", "b", "a\n\nb\n\nNew"],
   ["before", "a", "a", "New\n\na"],
 ] as const)("puts Markdown from elsewhere %s a block of %j", (intent, text, line, expected) => {
   const view = openMarkedEditor(text);

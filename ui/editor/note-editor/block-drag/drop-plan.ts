@@ -1,7 +1,8 @@
-import type { EditorState } from "@codemirror/state";
+import type { EditorState, Line } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { EditorView as Editor } from "@codemirror/view";
-import { type BlockMoveIntent, canTakeChildBlock, planBlockMove } from "../../kit/commands/block-move";
+import { type BlockMoveIntent, canTakeChildBlock, isPartOf, planBlockMove } from "../../kit/commands/block-move";
+import { blockRangeAtLine } from "../../kit/commands/block-ranges";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
@@ -53,10 +54,18 @@ export function planDropAtPoint(
     targetState: state,
     sourceRange: source.range,
     targetLineFrom: line.from,
-    intent: intentAt(target, { x, y }, line, source.text, (block.top + block.bottom) / 2),
+    intent: intentAt(target, { x, y }, line, source.text, middleOf(target, line, sameDocument ? source.range : null)),
     sameDocument,
   });
   return plan.changed && !plan.invalidReason ? { view: target, doc: state.doc, plan } : null;
+}
+
+/** A paragraph has one, however many lines it takes. Only its own lines go between the others. */
+function middleOf(view: EditorView, line: Line, moved: TextRange | null): number {
+  const block = blockRangeAtLine(view.state, line.from);
+  const isWhole = block.kind === "Paragraph" && !(moved && isPartOf(moved, block));
+  const [first, last] = isWhole ? [block.firstLineFrom, block.lastLineFrom] : [line.from, line.from];
+  return (view.lineBlockAt(first).top + view.lineBlockAt(last).bottom) / 2;
 }
 
 function intentAt(

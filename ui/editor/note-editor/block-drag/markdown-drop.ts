@@ -1,5 +1,6 @@
 import { EditorState } from "@codemirror/state";
 import { type EditorView, ViewPlugin } from "@codemirror/view";
+import { insertionOf } from "../../kit/commands/block-gaps";
 import { DropIndicator } from "./drop-indicator";
 import { type Point, planDropAtPoint } from "./drop-plan";
 import type { DropPlan } from "./move-blocks";
@@ -27,15 +28,9 @@ export function planMarkdownDrop(view: EditorView, point: Point, text: string): 
 export function insertMarkdownDrop({ view, doc, plan }: DropPlan): boolean {
   const { state } = view;
   if (state.readOnly || state.doc !== doc) return false;
-  const { insertPos: from, transformedText: text, intent } = plan;
-  const isBeforeEnd = from < doc.length;
-  const insert =
-    intent === "child"
-      ? isBeforeEnd
-        ? `${text}\n`
-        : `\n${text}`
-      : `${from === 0 ? "" : "\n"}${text}${isBeforeEnd ? "\n\n" : ""}`;
-  const anchor = from + insert.indexOf(text) + text.length;
+  const { insertPos: from, transformedText: text } = plan;
+  const { insert, start } = insertionOf(doc, from, text, true);
+  const anchor = from + start + text.length;
   view.dispatch({ changes: { from, insert }, selection: { anchor }, scrollIntoView: true, userEvent: "input.drop" });
   return true;
 }

@@ -105,7 +105,11 @@ function changeExactly(view: EditorView, changes: ChangeSet, caret: number | nul
     ...(caret !== null && { selection: { anchor: caret }, scrollIntoView: true }),
     userEvent: "move.drag",
   });
-  if (!transaction.docChanged || !transaction.newDoc.eq(expected)) return false;
+  if (!transaction.docChanged || !transaction.newDoc.eq(expected)) {
+    // It may hold the reason, which the editor tells.
+    if (!transaction.docChanged) view.dispatch(transaction);
+    return false;
+  }
   view.dispatch(transaction);
   return view.state.doc.eq(expected);
 }

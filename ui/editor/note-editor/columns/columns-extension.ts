@@ -104,6 +104,7 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
   }
   const document = documentWithColumns(transaction.startState);
   if (!document || document.regions.length === 0) return transaction;
+  if (transaction.isUserEvent("move") && movesWholeRegions(transaction, document)) return transaction;
   if (deletesMarker(transaction, document)) {
     return refuseEdit(
       "Columns can't be deleted or replaced together with other text. Empty them first, then delete them by their menu.",
@@ -118,6 +119,18 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
     "That would leave code or HTML without an end, and the columns below would become a part of it. For a new code block, type /code.",
   );
 });
+
+/** Whether columns that a move takes out are whole, here or gone with their block, and all others as they were. */
+function movesWholeRegions({ changes, state }: Transaction, { regions, source }: ColumnsDocument): boolean {
+  const taken: TextRange[] = [];
+  changes.iterChanges((from, to) => taken.push({ from, to }));
+  const after = documentWithColumns(state);
+  const left = new Map(after?.regions.map(({ id, sourceRange: { from, to } }) => [id, after.source.slice(from, to)]));
+  return regions.every(({ id, sourceRange: { from, to } }) => {
+    const isTaken = taken.some((range) => range.from <= from && range.to >= to);
+    return left.get(id) === source.slice(from, to) || (isTaken && !left.has(id));
+  });
+}
 
 /** Whether a selection goes across columns, so that a person would wonder why its text stays. */
 function deletesMarker({ changes }: Transaction, { regions }: ColumnsDocument): boolean {

@@ -41,6 +41,24 @@ it.each([
   view.destroy();
 });
 
+it.each([
+  [
+    "a move within the note",
+    [
+      { from: 0, insert: `${region}\n\n` },
+      { from: 7, to: 8 + region.length },
+    ],
+    true,
+  ],
+  ["a move into another note", { from: 7, to: 8 + region.length }, true],
+  ["a move of half of them", { from: 7 + lines[0]!.length, to: 8 + region.length }, false],
+])("keeps columns whole, too: %s", (_, changes, passes) => {
+  const { view } = openNote();
+  view.dispatch({ changes, userEvent: "move.drag" });
+  expect(view.state.doc.toString() !== text).toBe(passes);
+  view.destroy();
+});
+
 it("tells why a selection across columns stays", () => {
   const { view } = openNote();
   view.dispatch({ changes: { from: 0, to: text.length }, userEvent: "delete.selection" });

@@ -1,7 +1,10 @@
 import type { EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
+import { numberAbove } from "../../kit/commands/ordered-lists";
+import { quotedTextAt } from "../../kit/commands/quoted-text";
 import type { SlashCommandValue } from "../../kit/contracts/slash-commands";
 import type { TextRange } from "../../kit/contracts/view-modes";
+import { indentWidth } from "../../kit/structure/list-lines";
 
 /** Gives the caret's line a format in place of the one that it has. `removed` is what was typed to ask for it. */
 export function setBlockFormat(view: EditorView, format: SlashCommandValue, removed?: TextRange): void {
@@ -14,7 +17,9 @@ export function setBlockFormat(view: EditorView, format: SlashCommandValue, remo
   const { quote, indent: blanks, textFrom } = readLineStart(text);
   const indent = quote + blanks;
   const content = text.slice(textFrom);
-  const [before, after] = surroundings(format, indent, line.number > 1 ? state.doc.line(line.number - 1).text : "");
+  const around = quotedTextAt(state, line.number);
+  const number = numberAbove(around.text, line.number - around.firstLine + 1, indentWidth(blanks)) + 1;
+  const [before, after] = surroundings(format, indent, number);
   const caret = Math.max(0, gap.from - line.from - textFrom);
   view.dispatch({
     changes: { from: line.from, to: line.to, insert: state.toText(before + content + after) },
@@ -26,7 +31,7 @@ export function setBlockFormat(view: EditorView, format: SlashCommandValue, remo
 }
 
 /** What goes before the words of a line and after them. */
-function surroundings(format: SlashCommandValue, indent: string, lineAbove: string): [string, string] {
+function surroundings(format: SlashCommandValue, indent: string, number: number): [string, string] {
   if (typeof format === "number") return [`${indent}${"#".repeat(format)} `, ""];
   switch (format) {
     case "task":
@@ -34,7 +39,7 @@ function surroundings(format: SlashCommandValue, indent: string, lineAbove: stri
     case "bullet":
       return [`${indent}- `, ""];
     case "numbered":
-      return [`${indent}${Number(/^[\s>]*(\d{1,8})[.)]\s/.exec(lineAbove)?.[1] ?? 0) + 1}. `, ""];
+      return [`${indent}${number}. `, ""];
     case "code":
       return [`${indent}\`\`\`\n${indent}`, `\n${indent}\`\`\``];
     case "paragraph":

@@ -28,16 +28,19 @@ interface SlashAction {
 const PAGE_TYPES: ReadonlySet<string> = new Set(["drawing", "ink"]);
 
 const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
-  "insert-search": { isOffered: canInsert("quimbel-search"), run: (view) => insertSearchBlock(view) },
-  "insert-aggregate": { isOffered: canInsert("quimbel-aggregate"), run: (view) => insertAggregateBlock(view) },
+  "insert-search": { isOffered: takesBlocks, run: (view) => insertSearchBlock(view) },
+  "insert-aggregate": { isOffered: takesBlocks, run: (view) => insertAggregateBlock(view) },
   "insert-region": {
-    isOffered: (view) => canInsert("quimbel-region")(view) && editorServices().askRegionLayout !== undefined,
+    isOffered: (view) => takesBlocks(view) && editorServices().askRegionLayout !== undefined,
     async run(view) {
       const layout = await editorServices().askRegionLayout?.();
       if (layout) await insertRegionBlock(view, layout);
     },
   },
-  "insert-plugin-block": { isOffered: canInsert("quimbel-plugin"), run: insertPluginBlock },
+  "insert-plugin-block": {
+    isOffered: (view) => takesBlocks(view) && editorServices().pluginBlocks !== undefined,
+    run: insertPluginBlock,
+  },
   "insert-columns": {
     isOffered: (view) => view.state.facet(editorColumnsController) !== null,
     run(view) {
@@ -78,11 +81,8 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
   },
 };
 
-function canInsert(info: string) {
-  return (view: EditorView) =>
-    Boolean(editorServices().drawnBlocks?.().has(info)) &&
-    openEditorData()?.reviseNoteBlocks !== undefined &&
-    view.state.facet(editorSourceNoteId) !== null;
+function takesBlocks(view: EditorView): boolean {
+  return openEditorData()?.reviseNoteBlocks !== undefined && view.state.facet(editorSourceNoteId) !== null;
 }
 
 export function isSlashCommandOffered(view: EditorView, command: SlashCommand): boolean {

@@ -73,9 +73,7 @@ function cardBox(element: ExcalidrawElement) {
   const { x, y, width, height, angle } = element;
   const { target, backgroundColor } = card;
   const title =
-    target.kind === "asset"
-      ? fileNameOf(target.path)
-      : getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(target.id)?.title;
+    target.kind === "asset" ? fileNameOf(target.path) : getWorkspaceScope().dataLayer?.getFile(target.id)?.title;
   return {
     type: "rectangle",
     ...{ x, y, width, height, angle },

@@ -7,7 +7,7 @@ import type { LinkData } from "../../kit/preview/ports";
 import type { TickTask } from "../../kit/preview/render-blocks";
 
 /** What ticks are written with. */
-export type TaskVault = Pick<LinkData, "getDerivedReadableMetaById"> &
+export type TaskVault = Pick<LinkData, "getFile"> &
   Partial<Pick<NoteOperations, "reviseNote"> & Pick<LockedNoteOperations, "getForEditor" | "updateFromEditor">>;
 
 /** Ticks tasks in the note whose text is shown, whole or in part. Null where nothing can be written. */
@@ -20,7 +20,7 @@ export function tickTasksOf(vault: TaskVault | null, noteId: string, shown: stri
       return next;
     };
     try {
-      if (vault.getDerivedReadableMetaById?.(noteId)?.locked) await tickInLockedNote(vault, noteId, tick);
+      if (vault.getFile?.(noteId)?.locked) await tickInLockedNote(vault, noteId, tick);
       else {
         await vault.reviseNote?.(noteId, "manual", (body) => {
           const next = tick(body);

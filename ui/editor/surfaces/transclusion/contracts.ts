@@ -43,6 +43,5 @@ export interface EmbeddedPartOptions {
 export interface EmbeddedPart {
   /** Who only reads a note doesn't change another one through it. */
   setHostReadOnly?(readOnly: boolean): void;
-  focusAt?(x: number, y: number): void;
   destroy(): void;
 }

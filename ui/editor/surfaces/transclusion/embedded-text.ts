@@ -99,12 +99,6 @@ export class EmbeddedText {
     this.apply(this.options.projection.getCurrent());
   }
 
-  focusAt(x: number, y: number): void {
-    const anchor = this.view.posAtCoords({ x, y });
-    if (anchor !== null) this.view.dispatch({ selection: { anchor } });
-    this.view.focus();
-  }
-
   destroy(): void {
     if (this.isUnsaved) this.save();
     for (const end of this.endings) end();

@@ -1,27 +1,18 @@
 // @vitest-environment happy-dom
-import { expect, it, onTestFinished, vi } from "vitest";
-import { TestWorld } from "../../../shell/note-session/test-world";
+import { EditorView } from "@codemirror/view";
+import { expect, it, onTestFinished } from "vitest";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { setNestedEditorExtensionsFactory } from "../../kit/nested-editors";
 import { openMarkedEditor } from "../../kit/test-editor";
-import { whenVaultChanges } from "../../live-preview/vault-changes";
+import { editSharedText } from "../../note-editor/shared-text";
 import { EditorEmbedHost } from "./editor-host";
 import { TransclusionCard } from "./transclusion-card";
 
-vi.mock("../../../shell/note-session/note-sessions", () => ({
-  acquireNoteSession: () => new TestWorld("bread").open(),
-}));
-
-it("shows a pressed file's editor only with the caret in it, however long the file takes to become a note", async () => {
-  const { data } = await openTestVault({ "Old list.md": "bread" });
+it("leaves an embedded file of another program as it is until something is typed, and goes on in the same editor", async () => {
+  const { data, text } = await openTestVault({ "Old list.md": "bread" });
   installActiveDataLayer(data);
-  setNestedEditorExtensionsFactory(() => []);
-  let finish = () => {};
-  const slow = new Promise<void>((resolve) => {
-    finish = resolve;
-  });
-  vi.spyOn(data, "_upgradeFilePlacementTargets").mockReturnValue(slow);
+  setNestedEditorExtensionsFactory(({ ytext }) => editSharedText(ytext!));
   const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
   const card = new TransclusionCard(new EditorEmbedHost(openMarkedEditor("|")), {
     ...place,
@@ -29,13 +20,14 @@ it("shows a pressed file's editor only with the caret in it, however long the fi
   });
   onTestFinished(() => card.destroy());
   document.body.append(card.element);
+  const findEditor = () => EditorView.findFromDOM(card.element.querySelector<HTMLElement>(".cm-editor")!)!;
   await expect.poll(() => card.element.textContent).toContain("bread");
+  expect(await text("Old list.md")).toBe("bread");
 
-  const preview = card.element.querySelector<HTMLElement>(".cm-transclusion-text")!;
-  const heard = new Promise<void>((resolve) => onTestFinished(whenVaultChanges(resolve)));
-  preview.click();
-  await heard;
-  expect(preview.isConnected).toBe(true);
-  finish();
-  await expect.poll(() => document.activeElement?.getAttribute("aria-label")).toBe("Embedded text of Old list");
+  const editor = findEditor();
+  editor.dispatch({ changes: { from: 5, insert: ", milk" } });
+  await expect.poll(() => text("Old list.md")).toMatch(/^---\nid: [\s\S]*\n---\n\n?bread, milk$/);
+  editor.dispatch({ changes: { from: 0, insert: "1 " } });
+  await expect.poll(() => text("Old list.md")).toContain("1 bread, milk");
+  expect(findEditor()).toBe(editor);
 });

@@ -1,13 +1,9 @@
-import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
-import { showToast } from "../../../shell/kit/toast";
 import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
-import { notePath } from "../../../vault/index/path-rules";
-import type { NoteMeta } from "../../../vault/index/records";
 import { findBoardFile } from "../../kit/interactions/follow-links";
 import { tell } from "../../kit/interactions/link-presses";
 import { lookupAssetLink, openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
@@ -17,7 +13,6 @@ import { mountDrawingPreview } from "../drawing/drawing-preview";
 import { mountLockedTransclusion } from "../locked-transclusion";
 import type { NoteProjection } from "../projection/contracts";
 import { openNoteProjection } from "../projection/open-projection";
-import { showBareFile } from "./bare-file";
 import type { EmbeddedPart, EmbedHost, TransclusionRequest } from "./contracts";
 import { embeddedPageOf } from "./embedded-pages";
 import { embeddedPartOf } from "./transclusion-message";
@@ -37,10 +32,8 @@ export class TransclusionCard {
   private readonly heightKey: string;
   private text: EmbeddedPart | null = null;
   private loading = new AbortController();
-  /** What is shown: another key means another text. */
+  /** The file that is shown. */
   private shown: string | null = null;
-  /** The text comes when the file is a note, and then with the caret in it. */
-  private isAdopting = false;
   private endContent = () => {};
   private stopWatching = () => {};
 
@@ -105,16 +98,10 @@ export class TransclusionCard {
     delete element.dataset.projectionError;
     body.style.minHeight = `${heights.get(this.heightKey) ?? 0}px`;
     body.replaceChildren(buildElement("span", { class: "cm-transclusion-loading", text: "Loading…" }));
-    const source = this.findSource();
-    this.shown = source.key;
-    const { noteId, file } = source;
+    const noteId = this.findTarget();
+    this.shown = noteId;
     const around = hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors;
     try {
-      if (file) {
-        const onPress = (event: MouseEvent) => void this.adopt(file, event);
-        await showBareFile(body, { file, reference, embeddedIn: around, readOnly: host.isReadOnly(), signal, onPress });
-        return;
-      }
       if (!noteId && (await this.showDrawingFile(signal))) return;
       if (!noteId) throw new NoteSessionAcquisitionError("missing-note", null);
       if (this.isShownAround(noteId)) {
@@ -194,31 +181,12 @@ export class TransclusionCard {
 
   /** A title may lead to another note by now, or to one at last. */
   private followVault(): void {
-    if (!this.isAdopting && this.findSource().key !== this.shown) void this.load();
-  }
-
-  private findSource(): { readonly key: string | null; readonly noteId: string | null; readonly file?: NoteMeta } {
-    const noteId = this.findTarget();
-    const { behavior, reference } = this.request;
-    const file = noteId || behavior ? null : getWorkspaceScope().dataLayer?.resolveBare(reference.title);
-    return file ? { key: `${notePath(file)} ${file.lastModified}`, noteId, file } : { key: noteId, noteId };
-  }
-
-  /** Makes a file a note, so that it can be written in. */
-  private async adopt(file: NoteMeta, { clientX, clientY }: MouseEvent): Promise<void> {
-    if (this.host.isReadOnly()) return;
-    this.isAdopting = true;
-    try {
-      await getWorkspaceScope().dataLayer?.adoptAndOpen(file);
-    } catch (error) {
-      const text = messageOf(error);
-      showToast({ message: `“${this.title}” can't be edited here.`, detail: { label: "Why?", text } });
-      return;
-    } finally {
-      this.isAdopting = false;
-    }
-    await this.load();
-    this.text?.focusAt?.(clientX, clientY);
+    const target = this.findTarget();
+    if (target === this.shown) return;
+    // A file gets its id with the first words that are typed into it, and must not be drawn anew for that.
+    const isSame = this.shown !== null && findNoteMeta(openLinkData(), this.shown)?.id === target;
+    if (isSame) this.shown = target;
+    else void this.load();
   }
 
   private findTarget(): string | null {

@@ -167,7 +167,7 @@ export function validateMarkdownBlockConfig(
   const missing = schema?.required?.find((key) => !Object.hasOwn(config, key));
   if (missing !== undefined) return refused(`Markdown block config is missing required property "${missing}".`);
   for (const key of keys) {
-    const problem = findProblem(ownValue(fields, key)!, config[key]);
+    const problem = findConfigProblem(ownValue(fields, key)!, config[key]);
     if (problem) return refused(`Config property "${key}" ${problem}`);
   }
   return Object.freeze({ ok: true, config: deepFreeze(config) as BlockConfig });
@@ -177,7 +177,8 @@ function refused(message: string, code: "invalid-config" | "size-limit" = "inval
   return Object.freeze({ ok: false, code, message });
 }
 
-function findProblem(field: BlockConfigField, value: unknown): string | null {
+/** What is wrong with a value, as the end of a sentence about it; null when it fits. */
+export function findConfigProblem(field: BlockConfigField, value: unknown): string | null {
   switch (field.type) {
     case "boolean":
       return typeof value === "boolean" ? null : "must be boolean.";

@@ -26,6 +26,13 @@ export const PLUGIN_CALLERS = Object.freeze([
 ] as const);
 export type PluginCaller = (typeof PLUGIN_CALLERS)[number];
 
+const CONTROLLERS: readonly PluginCaller[] = ["native", "page-controller", "live-controller"];
+
+/** Whether the caller runs for its whole plug-in. Others draw one view, and share what it has. */
+export function isPluginController(caller: PluginCaller): boolean {
+  return CONTROLLERS.includes(caller);
+}
+
 /**
  * - `call`: answers once.
  * - `subscription`: tells a listener of every change until it is let go.
@@ -69,7 +76,6 @@ interface Method {
 
 const { networkRequestBodyBytes, networkDecodedResponseBytes, networkTimeoutMaxMilliseconds } = PLUGIN_LIMITS;
 const CALL_TIMEOUT_MS = 30_000;
-const CONTROLLERS: readonly PluginCaller[] = ["native", "page-controller", "live-controller"];
 const VIEWS: readonly PluginCaller[] = ["page-view", "live-view"];
 const GUESTS: readonly PluginCaller[] = PLUGIN_CALLERS.filter((caller) => caller !== "native");
 

@@ -34,10 +34,90 @@ export interface PluginViewInstance {
   destroy?(): unknown;
 }
 
-/** A block of a note. */
+/** A block of a note, as the code that draws it sees it. */
+export interface MarkdownBlockInput {
+  readonly version: 1;
+  readonly blockId: string;
+  /** The global id of the contribution. */
+  readonly typeId: string;
+  readonly configVersion: number;
+  readonly config: BlockConfig;
+  readonly sourceNote: { readonly id: string };
+  readonly workspaceContext: { readonly kind: "personal" };
+  readonly readOnly: boolean;
+  /** Whether somebody is working with the note, and not only reading it. */
+  readonly interactive: boolean;
+  /** Ends with the place where the block stands. */
+  readonly signal: AbortSignal;
+}
+
 export interface MarkdownBlockInstance {
+  /** Takes other settings. Without it the block is drawn anew. */
   update?(config: BlockConfig): unknown;
   destroy?(): unknown;
+}
+
+/** A note or file that a search found. */
+export type SearchPresentationRow = Readonly<Record<string, JsonValue>>;
+
+/** What a search view shows at the moment. */
+export interface SearchPresentationSnapshot {
+  readonly presentationId: string;
+  readonly viewId: string;
+  readonly options: BlockConfig;
+  readonly rows: readonly SearchPresentationRow[];
+  /** Empty unless the view is grouped. */
+  readonly groups: readonly {
+    readonly key: string;
+    readonly label: string;
+    readonly rows: readonly SearchPresentationRow[];
+  }[];
+  readonly loaded: number;
+  readonly total: number;
+  /** All that match, whether they are loaded or not. */
+  readonly queryTotal: number;
+  readonly hasNextPage: boolean;
+  readonly selection: readonly string[];
+}
+
+/** What draws the results of a search view in a plug-in's own way is given this. */
+export interface SearchPresentationController {
+  /** The latest. */
+  readonly snapshot: SearchPresentationSnapshot;
+  loadMore(): Promise<SearchPresentationSnapshot>;
+  /** Searches again. */
+  retry(): void;
+}
+
+export interface SearchPresentationInstance {
+  onDataUpdated?(snapshot: SearchPresentationSnapshot): unknown;
+  destroy?(): unknown;
+}
+
+/** A file that a plug-in is to show. */
+export interface FileViewerInput {
+  readonly asset: {
+    readonly path: string;
+    readonly extension: string;
+    readonly mediaType: string;
+    readonly sizeBytes: number;
+    readonly updatedAt: string;
+  };
+  /** As the viewer declared to take it. */
+  readonly content:
+    | { readonly kind: "text"; readonly text: string }
+    | { readonly kind: "bytes"; readonly bytes: Uint8Array };
+  /** What the viewer published when it last showed this file here. */
+  readonly initialState: JsonValue | null;
+  /** Whether the person chose the viewer for this file, or for all of its kind. */
+  readonly selection: "explicit" | "default";
+}
+
+export interface FileViewerHost {
+  /** Ends with the place where the file is shown, or with the plug-in. */
+  readonly signal: AbortSignal;
+  publishState(state: JsonValue): void;
+  setTitle(title: string): void;
 }
 
 export interface FileViewerInstance {
@@ -53,18 +133,22 @@ export interface ContributionRegistrations {
   readonly commands: ContributionDeclaration;
   readonly navigationItems: NavigationItemDeclaration;
   readonly searchPresentations: ContributionDeclaration & {
+    /** What can be set, as a closed object schema. */
     readonly options: Readonly<Record<string, unknown>>;
-    create(...values: readonly unknown[]): unknown;
+    /** May give back a `SearchPresentationInstance`. */
+    create(controller: SearchPresentationController, container: HTMLElement): unknown;
   };
   readonly markdownBlocks: MarkdownBlockDeclaration & {
     /** Whether the host draws what the plug-in gives it. */
     readonly hostRendered?: boolean;
-    render(...values: readonly unknown[]): unknown;
+    /** May give back a `MarkdownBlockInstance`. */
+    render(container: HTMLElement, block: MarkdownBlockInput): unknown;
   };
   readonly editorExtensions: EditorExtensionDeclaration & { create(modules: unknown, context: unknown): unknown };
   readonly noteActions: NoteActionDeclaration & { run(target: unknown, options: unknown): unknown };
   readonly fileViewers: FileViewerDeclaration & {
-    mount(container: HTMLElement, file: unknown, options: unknown): unknown;
+    /** May give back a `FileViewerInstance`. */
+    mount(container: HTMLElement, file: FileViewerInput, host: FileViewerHost): unknown;
   };
 }
 

@@ -88,6 +88,11 @@ export function isTimeText(value: unknown): value is string {
   return !Number.isNaN(time) && new Date(time).toISOString() === value;
 }
 
+/** Whether a value can name a kind of failure. */
+export function isErrorCode(value: unknown): value is string {
+  return isBoundedProse(value, PLUGIN_LIMITS.boundedErrorCodeCharacters) && ERROR_CODE.test(value);
+}
+
 /** The shape in which plug-in services tell a plug-in what went wrong. */
 export interface BoundedErrorRecord {
   readonly code: string;
@@ -102,8 +107,7 @@ export function isBoundedErrorRecord(value: unknown): value is BoundedErrorRecor
     if (!["code", "message", "retryable"].every((name) => Object.hasOwn(value, name))) return false;
     const { code, message, retryable } = value as Record<string, unknown>;
     return (
-      isBoundedProse(code, PLUGIN_LIMITS.boundedErrorCodeCharacters) &&
-      ERROR_CODE.test(code) &&
+      isErrorCode(code) &&
       isBoundedProse(message, PLUGIN_LIMITS.boundedErrorMessageCharacters) &&
       !/[\u0000-\u001f\u007f]/.test(message) &&
       typeof retryable === "boolean"

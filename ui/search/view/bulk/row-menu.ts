@@ -1,6 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { convertNoteOrTask, noteTaskConversionLabel } from "../../../editor/pane/note-task-conversion";
 import { showFileInFilePanel } from "../../../note-actions/file-reveal";
+import { pluginNoteActionEntries } from "../../../note-actions/plugin-note-actions";
 import { type MenuEntry, openMenu } from "../../../shell/kit/menu";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
@@ -41,7 +42,7 @@ export function offerFileContextMenu(view: SearchView, event: MouseEvent, row: V
       ...(row._asset && { asset: true }),
       x: event.clientX,
       y: event.clientY,
-      items: selectEntry(view, row),
+      items: [...selectEntry(view, row), ...pluginEntries(row)],
     },
   });
   return !window.dispatchEvent(request);
@@ -62,7 +63,7 @@ export function openRowContextMenu(
   const { can } = view;
   const conversion = isOne && can.editValues ? noteTaskConversionLabel(row) : null;
   const entries: MenuEntry[] = [
-    ...(isOne ? selectEntry(view, row) : []),
+    ...(isOne ? [...selectEntry(view, row), ...pluginEntries(row)] : []),
     ...(can.reveal
       ? [{ label: "Show in file browser", icon: "folder", onSelect: () => void showFileInFilePanel(row.path) } as const]
       : []),
@@ -87,6 +88,11 @@ function selectEntry(view: SearchView, { id }: ViewRow): MenuEntry[] {
   const { selection } = view.parts;
   if (!selection || !view.can.select || selection.selectedIds.has(id)) return [];
   return [{ label: "Select", icon: "check", onSelect: () => selection.toggle(id) }];
+}
+
+/** What plug-ins do with the note. */
+function pluginEntries({ id, _asset }: ViewRow): readonly MenuEntry[] {
+  return _asset ? [] : pluginNoteActionEntries(id, "search");
 }
 
 async function convert(view: SearchView, row: ViewRow): Promise<void> {

@@ -17,7 +17,7 @@ it("writes further values of a file that got its id with the first", async () =>
     can: { editValues: true },
     data: {
       adoptAndOpen: async () => "note",
-      getDerivedReadableMetaById: (id: string) => (id === "note" ? rows[0] : null),
+      getFile: (id: string) => (id === "note" ? rows[0] : null),
       update,
     },
     parts: { table: { redrawCell: () => {} } },
@@ -50,7 +50,7 @@ it("tries a value that no disk takes until the note has it, or somebody gives an
     can: { editValues: true },
     data: {
       get: async () => ({ type: "task" }),
-      getDerivedReadableMetaById: (id: string) => metas[id],
+      getFile: (id: string) => metas[id],
       async update(id: string, fields: { status: string }) {
         if (disk) throw disk;
         metas[id] = fields;

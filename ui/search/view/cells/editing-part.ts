@@ -291,7 +291,7 @@ class Editing implements EditingPart {
     const failure = unsavedCell(id, name);
     const isEdited = this.active?.id === id && this.active.key === key;
     const row = view.rowOf(id);
-    const meta = view.data.getDerivedReadableMetaById(noteId);
+    const meta = view.data.getFile(noteId);
     if (row && meta && !isEdited) {
       // A repeating task that was done is open again, on its next day.
       const further = name === "status" ? ["due", "repeat"] : [];

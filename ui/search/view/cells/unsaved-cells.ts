@@ -14,7 +14,7 @@ export interface UnsavedCellOptions {
   /** What the value was worked out from. */
   readonly before: unknown;
   readonly error: unknown;
-  readonly data: Pick<SearchViewData, "getDerivedReadableMetaById">;
+  readonly data: Pick<SearchViewData, "getFile">;
   /** Tries it once more, and says what became of it with `wait` or `drop`. */
   readonly write: (cell: UnsavedCell) => Promise<void>;
 }
@@ -81,7 +81,7 @@ export class UnsavedCell implements UnsavedProperty {
   /** What the note holds where the value belongs. Tags are joined, whoever changed them. */
   private heldNow(): unknown {
     const { data, noteId, name } = this.options;
-    const meta = data.getDerivedReadableMetaById(noteId);
+    const meta = data.getFile(noteId);
     if (!meta || name === "tags") return null;
     // A repeating task that was done meanwhile is open again, on its next day.
     return (name === "status" ? [name, "due"] : [name]).map((key) =>

@@ -47,7 +47,7 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     tellUnreadableRepeat(note, value);
     return;
   }
-  if (!data.getDerivedReadableMetaById(noteId)) throw new NoteGoneError();
+  if (!data.getFile(noteId)) throw new NoteGoneError();
   if (name === "tags" && Array.isArray(value)) {
     await data.update(noteId, {}, undefined, INLINE_EDIT_SOURCE, origin, {
       ...reading,

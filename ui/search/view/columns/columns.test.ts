@@ -34,7 +34,7 @@ beforeEach(async () => {
 });
 afterEach(() => uninstall());
 
-const data = { getDerivedReadableMetaById: (id: string) => (id === "ann" ? ({ title: "Ann" } as never) : null) };
+const data = { getFile: (id: string) => (id === "ann" ? ({ title: "Ann" } as never) : null) };
 const resolve = (key: string, derivedColumns?: object) =>
   resolveSearchColumn(key, { data, derivedColumns: derivedColumns as never });
 const row = (fields: object) =>

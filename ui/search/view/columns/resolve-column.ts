@@ -28,7 +28,7 @@ import { computeCalculatedValue } from "./calculated";
 /** What is shown in place of a value whose note is gone, or isn't shared. */
 export const MISSING_VALUE_LABELS = { missing: "Missing file", unreadable: "Not shared" } as const;
 
-export type TitleSource = Pick<SearchViewData, "getDerivedReadableMetaById">;
+export type TitleSource = Pick<SearchViewData, "getFile">;
 
 export interface ResolveContext {
   readonly data: TitleSource | null;
@@ -139,7 +139,7 @@ function customText(value: unknown, definition: PropertyDefinition, data: TitleS
     case "checkbox":
       return isChecked(value) ? "☑" : "☐";
     case "reference":
-      return data?.getDerivedReadableMetaById(String(value))?.title ?? MISSING_VALUE_LABELS.missing;
+      return data?.getFile(String(value))?.title ?? MISSING_VALUE_LABELS.missing;
     default:
       return plainText(value);
   }

@@ -225,9 +225,9 @@ class Selection implements SelectionPart {
   /** A file that gets its id with a change is selected as the note that it is now. */
   private followAdopted(): void {
     const { view } = this;
-    if (![...this.selectedIds].some((id) => pathOfFileKey(id) !== null && !view.rowOf(id))) return;
-    const idAt = new Map(view.displayedRows().map(({ path, id }) => [path, id]));
-    this.selectedIds = new Set([...this.selectedIds].map((id) => idAt.get(pathOfFileKey(id) ?? "") ?? id));
+    const isGone = (id: string) => pathOfFileKey(id) !== null && !view.rowOf(id);
+    if (![...this.selectedIds].some(isGone)) return;
+    this.selectedIds = new Set([...this.selectedIds].map((id) => (isGone(id) && view.data.getFile(id)?.id) || id));
   }
 
   private isSelectable(id: string): boolean {

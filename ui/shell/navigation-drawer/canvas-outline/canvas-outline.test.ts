@@ -70,7 +70,7 @@ beforeEach(async () => {
   canvas = { nodes: [node("f", "frame", { title: "Ideas", childIds: ["c"] }), node("c", "item-card", note("Plan"))] };
   const port = {
     ...vault.port,
-    getDerivedReadableMetaById: (id: string) => vault.notes.find((each) => each.id === id) ?? null,
+    getFile: (id: string) => vault.notes.find((each) => each.id === id) ?? null,
     getCanvas: async () => {
       if (canvas instanceof Error) throw canvas;
       return canvas;

@@ -119,7 +119,7 @@ export class CanvasOutlines implements OutlineRows {
   }
 
   private project(opened: OpenOutline): void {
-    const lookUp = (id: string) => this.vault?.getDerivedReadableMetaById(id) ?? null;
+    const lookUp = (id: string) => this.vault?.getFile(id) ?? null;
     opened.outline = this.projection?.readCanvasOutline(opened.stored, lookUp) ?? null;
     opened.items = null;
   }

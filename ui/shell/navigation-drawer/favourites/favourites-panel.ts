@@ -380,7 +380,7 @@ export class FavouritesPanel {
 
 function iconSubjectOf(item: FavouriteItem): Parameters<typeof itemTypePresentation>[0] {
   if (item.kind === "asset") return { type: "file", filename: fileNameOf(item.path ?? item.id) };
-  return openVaultData()?.getDerivedReadableMetaById(item.id) ?? { type: "note" };
+  return openVaultData()?.getFile(item.id) ?? { type: "note" };
 }
 
 function askForGroupName(heading: string, confirmText: string, group?: FavouriteGroup): Promise<string | null> {

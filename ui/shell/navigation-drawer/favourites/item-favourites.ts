@@ -1,28 +1,38 @@
 import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
+import { pathOfFileKey } from "../../../vault/index/path-rules";
 import { showToast } from "../../kit/toast";
 import type { Favourites } from "../../workspace-renderer/ports";
 import { openVaultData } from "../../workspace-vault";
 import { addAssetFavouriteWithDialog, addFavouriteWithDialog } from "./favourite-dialog";
 import { favouritesStore } from "./favourites-store";
 
-/** What menus do with favourites: an item is a note by its id, or any other file by its path. */
+/**
+ * What menus do with favourites: an item is a Markdown file by its key, or any other file by its path. One without an id
+ * is kept by its path, too, until it has one.
+ */
 export const itemFavourites: Favourites = {
-  isFavourite: (id) => favouritesStore.isFavourite(id) || favouritesStore.isAssetFavourite(id),
+  isFavourite: (id) => favouritesStore.isFavourite(id) || favouritesStore.isAssetFavourite(pathOfItem(id)),
   addFavouriteWithDialog: (id, alias) =>
-    tellIfRefused(isNote(id) ? addFavouriteWithDialog(id, alias) : addAssetFavouriteWithDialog(id, alias)),
+    tellIfRefused(hasId(id) ? addFavouriteWithDialog(id, alias) : addAssetFavouriteWithDialog(pathOfItem(id), alias)),
   remove: (id) =>
     tellIfRefused(
-      favouritesStore.isFavourite(id) ? favouritesStore.removeFavourite(id) : favouritesStore.removeAssetFavourite(id),
+      favouritesStore.isFavourite(id)
+        ? favouritesStore.removeFavourite(id)
+        : favouritesStore.removeAssetFavourite(pathOfItem(id)),
     ),
 };
 
-export function nameOfItem(id: string): string {
-  return openVaultData()?.getDerivedReadableMetaById(id)?.title || (isNote(id) ? "Untitled" : fileNameOf(id));
+function pathOfItem(id: string): string {
+  return pathOfFileKey(id) ?? id;
 }
 
-function isNote(id: string): boolean {
-  return Boolean(openVaultData()?.getDerivedReadableMetaById(id));
+export function nameOfItem(id: string): string {
+  return openVaultData()?.getFile(id)?.title || (hasId(id) ? "Untitled" : fileNameOf(pathOfItem(id)));
+}
+
+function hasId(id: string): boolean {
+  return pathOfFileKey(id) === null && Boolean(openVaultData()?.getFile(id));
 }
 
 /** Says when an edit of the favourites was refused. */

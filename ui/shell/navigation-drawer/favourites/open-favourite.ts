@@ -1,6 +1,7 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { showFileInFilePanel } from "../../../note-actions/file-reveal";
 import type { FavouriteItem } from "../../../vault/favourites/favourites";
+import { fileKeyOf, isNotePath } from "../../../vault/index/path-rules";
 import { builtAssetPageRoute } from "../../asset-page-route";
 import { shellActions } from "../../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../../workspace-vault";
@@ -17,7 +18,7 @@ export function nameOfFavourite(item: FavouriteItem): {
   if (item.kind === "session") return { name: item.displayName || "Untitled Session", isMissing: false };
   const path = assetPathOfFavourite(item);
   if (path) return { name: item.displayName || fileNameOf(path), path, isMissing: false };
-  const meta = openVaultData()?.getDerivedReadableMetaById(item.id);
+  const meta = openVaultData()?.getFile(item.id);
   return { name: item.displayName || meta?.title || "Untitled", isMissing: !meta };
 }
 
@@ -37,13 +38,14 @@ export async function openFavourite(item: FavouriteItem): Promise<void> {
     return;
   }
   const route = builtAssetPageRoute(path);
-  if (route) shellActions.shellNavigate?.(route.pageId, route.params);
+  if (isNotePath(path)) openNoteOfVault(fileKeyOf(path));
+  else if (route) shellActions.shellNavigate?.(route.pageId, route.params);
   else await showFileInFilePanel(path);
 }
 
 /** On the page that shows its type. */
 export function openNoteOfVault(id: string): void {
-  const type = openVaultData()?.getDerivedReadableMetaById(id)?.type;
+  const type = openVaultData()?.getFile(id)?.type;
   if (type === "canvas") shellActions.navigateToCanvas?.(id);
   else if (type === "drawing") shellActions.navigateToDrawing?.(id);
   else shellActions.navigateToNote?.(id);

@@ -24,6 +24,15 @@ export function workspaceItemIdentity(pageId: string, params: unknown): string |
   return pageId === "file-preview" ? `${item}\n${pluginViewerId || "built-in"}` : String(item);
 }
 
+/** The params of a page whose item has another name now; themselves when it hasn't. */
+export function renamedItem(pageId: string, params: PageParams, rename: (item: string) => string): PageParams {
+  const key = Object.hasOwn(ITEM_PARAMS, pageId) ? ITEM_PARAMS[pageId] : undefined;
+  const item = key && params[key];
+  if (!key || typeof item !== "string") return params;
+  const renamed = rename(item);
+  return renamed === item ? params : { ...params, [key]: renamed };
+}
+
 /** The item a tab shows, for what is done with items. */
 export interface TabItem {
   readonly id: string;

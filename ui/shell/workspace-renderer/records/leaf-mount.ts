@@ -10,9 +10,6 @@ export interface NavEntry {
   readonly place?: PagePlace;
 }
 
-/** What is mounted in a pane. */
-export type MountedKind = "core" | "plugin" | "sandbox-plugin" | "live-plugin" | "plugin-failed" | "unsupported";
-
 /**
  * What one pane of the workspace shows and where it has been. It lives as long as the pane; a change of page is
  * an unmount followed by a mount in the same record.
@@ -25,21 +22,16 @@ export interface LeafMountRecord {
   instance: PageInstance | null;
   ctx: PageContext | null;
   pageId: string;
-  pageType: MountedKind | null;
+  /** Whether a page stands in the pane, or what it shows in place of one that failed. */
+  isMounted: boolean;
   navHistory: NavEntry[];
   navIndex: number;
   /** True while a step back or forward is being applied: such a step records nothing. */
   navigatingHistory: boolean;
   /** What the next mount gets as its `initialParams`. */
   pendingNav: PageParams | null;
-  iframe: HTMLIFrameElement | null;
   mountPromise: Promise<void> | null;
   /** Advanced by every unmount. A mount that began under an older one destroys its own result. */
   mountGeneration: number;
-  pluginAbortController: AbortController | null;
-  pluginMountToken: number;
-  pluginId: string | null;
-  sandboxView: boolean | null;
   navSnapshotProvider?: (() => NavSnapshot | null | undefined) | null;
-  pluginReportError?: ((error: unknown) => void) | null;
 }

@@ -25,13 +25,16 @@ export function rewriteParamPaths(pageId: string, params: PageParams, moves: rea
   return moved === path ? params : { ...params, [key]: moved };
 }
 
-/** Lets the tabs and floating panes of a layout follow moved files. The layout itself when none shows one. */
-export function rewriteWorkspaceNavigationPaths<Layout extends Pick<WorkspaceLayout, "root" | "floats">>(
+/** Gives the params of a page that follow what it shows; themselves when nothing is to change. */
+export type ParamRewrite = (pageId: string, params: PageParams) => PageParams;
+
+/** Lets the tabs and floating panes of a layout follow what they show. The layout itself when none has to. */
+export function rewriteNavigation<Layout extends Pick<WorkspaceLayout, "root" | "floats">>(
   layout: Layout,
-  moves: readonly PathMove[],
+  rewrite: ParamRewrite,
 ): Layout {
   const follow = <Pane extends { pageId: string; params: PageParams }>(pane: Pane): Pane => {
-    const params = rewriteParamPaths(pane.pageId, pane.params, moves);
+    const params = rewrite(pane.pageId, pane.params);
     return params === pane.params ? pane : { ...pane, params };
   };
   const root = mapTabGroups(layout.root, (group) => {

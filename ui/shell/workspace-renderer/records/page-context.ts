@@ -120,6 +120,8 @@ export interface PageContext {
   setNavSnapshotProvider?(provider: () => NavSnapshot | null | undefined): void;
   /** Closes the pane, for example when its document was deleted. */
   closeSelf?(): void;
+  /** Takes the page down because it can't go on, and offers to try it again. */
+  fail?(error: unknown): void;
   getPluginNoteActions?(noteId: string, options: { readonly surface: string }): readonly PluginNoteAction[];
   invokePluginNoteAction?(
     actionId: string,

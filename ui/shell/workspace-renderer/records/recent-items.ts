@@ -1,4 +1,5 @@
 import { splitPath } from "../../../../shared/fs/paths";
+import { renamedItem } from "./item-identity";
 import type { PageParams } from "./layout";
 import { movedPath, type PathMove } from "./navigation-paths";
 
@@ -61,14 +62,30 @@ export function normalizeRecentItem(value: unknown): RecentItem | null {
   };
 }
 
-/** Lets the entries of files follow their moves. Two entries that become one stand where the first stood. */
+/** Lets the entries of files follow their moves. */
 export function moveRecentItems(items: readonly RecentItem[], moves: readonly PathMove[]): readonly RecentItem[] {
+  return followItems(items, (item) => moveRecentItem(item, moves));
+}
+
+/** Lets the entries of files follow them to their new keys. */
+export function renameRecentItems(
+  items: readonly RecentItem[],
+  keys: ReadonlyMap<string, string>,
+): readonly RecentItem[] {
+  return followItems(items, (item) => {
+    const params = renamedItem(item.pageId, item.params, (key) => keys.get(key) ?? key);
+    return params === item.params ? item : { ...item, params, key: recentItemKey(item.pageId, params) };
+  });
+}
+
+/** Two entries that become one stand where the first stood. */
+function followItems(items: readonly RecentItem[], follow: (item: RecentItem) => RecentItem): readonly RecentItem[] {
   let changed = false;
   const byKey = new Map<string, RecentItem>();
   for (const item of items) {
-    const moved = moveRecentItem(item, moves);
-    if (moved !== item) changed = true;
-    byKey.set(moved.key, moved);
+    const next = follow(item);
+    if (next !== item) changed = true;
+    byKey.set(next.key, next);
   }
   return changed ? [...byKey.values()] : items;
 }

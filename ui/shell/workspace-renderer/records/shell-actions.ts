@@ -77,7 +77,6 @@ export interface ShellActions {
   captureFileBrowserSessionState?(): unknown;
   restoreFileBrowserSessionState?(state: unknown): void;
   toggleTheme?(): void;
-  pluginInventoryChanged?(inventory: unknown): void;
   invokePluginCommand?(commandId: string, input?: unknown): Promise<void>;
 }
 

@@ -6,7 +6,6 @@ export interface PluginCommandEntry {
   readonly globalId: string;
   readonly title: string;
   readonly pluginId: string;
-  readonly [field: string]: unknown;
 }
 
 /** A button of the icon sidebar that opens a plug-in's view. */
@@ -15,28 +14,31 @@ export interface PluginNavigationItem {
   readonly view: string;
   readonly pluginId: string;
   readonly title: string;
+  /** The name of an icon; one that the application lacks counts as none. */
+  readonly icon?: string;
 }
 
 /** What the shell and the workspace know of each other. */
 export interface WorkspaceState {
   /** Everything that can be shown; written by the shell. */
   pages: readonly PageEntry[];
+  /** Whether no more pages are to come for now. */
+  arePagesSettled: boolean;
   /** The present arrangement; written by the workspace, absent until it has started. */
   workspace: WorkspaceLayout | null;
   /** True after the user dismissed the report of a page that failed. */
   errorDismissed: boolean;
   vaultReady: boolean;
-  pluginInventory: unknown;
   pluginCommands: readonly PluginCommandEntry[];
   pluginNavigationItems: readonly PluginNavigationItem[];
 }
 
 export const workspaceState: WorkspaceState = {
   pages: [],
+  arePagesSettled: false,
   workspace: null,
   errorDismissed: false,
   vaultReady: false,
-  pluginInventory: null,
   pluginCommands: [],
   pluginNavigationItems: [],
 };

@@ -23,13 +23,12 @@ import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { indexWrittenNote } from "../notes/note-store";
 import type { RecoveredPropertyMutation } from "../operations/audit";
+import { IMPORT_CHANGE_ORIGIN } from "../operations/imports";
 import { personalOnlyError } from "./audited-mutations";
 import { type AuditedNote, ambiguous, positionOf, readAuditedNote } from "./audited-note";
 import { listJsonFiles, readPropertyLedger, writePropertyLedger } from "./property-ledgers";
 
 const MAX_JOURNALS = 1024;
-/** The origin of changes that the import of tables makes. */
-const IMPORT_CHANGE_ORIGIN = "tabular-import";
 
 /** Finishes changes of properties that a crash or a failure has interrupted, and drops those that never began. */
 export class AuditRecovery {
@@ -169,7 +168,7 @@ export class AuditRecovery {
     const event = changes.find((change) => change.event)?.event;
     const origin = !event
       ? "conditional-property-mutation"
-      : event.origin === "tabular-import"
+      : event.origin === IMPORT_CHANGE_ORIGIN
         ? IMPORT_CHANGE_ORIGIN
         : `property-audit:${event.origin}`;
     const batch = createIndexChangeBatch(origin);

@@ -20,7 +20,6 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
-import { joinedBody } from "../notes/open-bodies";
 import type {
   AuditedBodyChange,
   AuditedMutationOptions,
@@ -54,11 +53,12 @@ export async function mutateAuditedProperties(
   if (!data.workspace.isPersonal) throw personalOnlyError();
   assertAuditedMutationOptions(edits, audit, options.allowTypeMutation);
   const mutation = { noteId, edits, audit, bodyChange, options };
-  return data._lockedWrite(noteId, async () => {
+  const change = async () => {
     await recover(noteId);
     const note = await readAuditedNote(data, noteId, null, options);
     return changeNote(data, note, mutation, batch);
-  });
+  };
+  return data._text(noteId).pause(() => data._lockedWrite(noteId, change));
 }
 
 export function personalOnlyError(): PropertyAuditError {
@@ -89,8 +89,8 @@ async function changeNote(
 
   const changes = changesOf(file, edits);
   const isCurrent = propertiesRevision === audit.expectedPropertiesRevision;
-  const session = bodyChange ? data._openBodySession(noteId) : null;
-  const body = session ? joinedBody(session, file.content) : file.content;
+  const text = data._text(noteId);
+  const body = bodyChange ? text.join(file.content) : file.content;
   const newBody = bodyChange && bodyChange.next !== body ? bodyChange.next : undefined;
   if (changes.length === 0 && newBody === undefined) {
     return unchanged(isCurrent || options.acceptAlreadyApplied?.() ? "unchanged" : "stale");
@@ -140,10 +140,7 @@ async function changeNote(
     if (error instanceof StaleNoteError) return unchanged("stale");
     throw error;
   }
-  if (newBody !== undefined) {
-    session?.applyBody(newBody, body);
-    session?.markPersisted?.(newBody);
-  }
+  if (newBody !== undefined) text.written(newBody, body);
   await (journal ? journal.finish(publish) : publish());
 
   const after = data.index.getNoteMeta(noteId) ?? meta;

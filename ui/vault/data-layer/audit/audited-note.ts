@@ -7,7 +7,7 @@ import { buildNoteMeta } from "../../index/build-records";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import { readNoteFile } from "../notes/note-files";
 import type { NoteFileRead } from "../operations/notes";
 
 /** A note whose properties are about to change, or were changing when the application ended. */
@@ -17,10 +17,7 @@ export interface AuditedNote {
   readonly file: NoteFileRead;
 }
 
-/**
- * Reads a note by its id, at `recordedPath` when the index doesn't know it. A note that is open as a live document is
- * written to its file first, so that the file is all there is to look at. The caller has the note's turn.
- */
+/** Reads a note by its id, at `recordedPath` when the index doesn't know it. The caller has the note's turn. */
 export async function readAuditedNote(
   data: DataLayerInternals,
   noteId: string,
@@ -37,11 +34,6 @@ export async function readAuditedNote(
   }
   const isAudited = ({ id, private: isPrivate }: NoteFrontmatter) =>
     id === noteId && (allowPrivate || isPrivate !== true);
-  const live = data.live.getLiveBytes(noteId);
-  if (live) {
-    if (!isAudited(parseNoteFile(live).frontmatter)) ambiguous("The live note no longer has the audited identity.");
-    await saveLiveNote(data, noteId, path, live);
-  }
   const file = await readNoteFile(data.backgroundFs, path).catch((error) =>
     ambiguous("The audited note cannot be read at its recorded recovery path.", error),
   );
@@ -68,19 +60,4 @@ export function ambiguous(message: string, cause?: unknown): never {
   const error = new PropertyAuditError("property-audit-recovery-ambiguous", message);
   if (cause !== undefined) error.cause = cause;
   throw error;
-}
-
-async function saveLiveNote(data: DataLayerInternals, noteId: string, path: string, live: Uint8Array): Promise<void> {
-  const saved = await data.fs.read(path).catch(() => null);
-  if (saved?.length === live.length && saved.every((byte, index) => byte === live[index])) return;
-  const change = await data.live.beginLiveDocPathChange(noteId, path, path);
-  if (!change) return ambiguous("The recovered live note cannot be attached to its durable write owner.");
-  const { bytes } = change;
-  try {
-    await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
-    await change.commit(bytes);
-  } catch (error) {
-    change.abort();
-    throw error;
-  }
 }

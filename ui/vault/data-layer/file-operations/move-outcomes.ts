@@ -1,7 +1,11 @@
+import { isMarkdownPath } from "../../../../shared/fs/paths";
+import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { notePath } from "../../index/path-rules";
 import { orderMoves, pathAfterMoves } from "../../references/repair-plan";
+import { parseNoteTrashName } from "../history/trash-names";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove, FileOperation, TrashedFile } from "../operations/file-operations";
+import { TRASH_FOLDER } from "../vault-files";
 
 /** The notes among files that are about to move, by the files' paths. */
 export function notesAmong({ index }: DataLayerInternals, moves: readonly FileMove[]): Record<string, string> {
@@ -14,17 +18,28 @@ export function notesAmong({ index }: DataLayerInternals, moves: readonly FileMo
 
 /**
  * What became of a move in which the application ended: the move as it was made, null when it wasn't, and "unknown" when
- * the file is in neither place. The index has to be current: a note may have got another name than was planned.
+ * the file is in neither place. The index has to be current: a note may have got another name than was planned. One that
+ * was deleted since was last where the trash says.
  */
 export async function outcomeOf(
   { fs, index }: DataLayerInternals,
   { from, to }: FileMove,
   notes: Readonly<Record<string, string>>,
 ): Promise<FileMove | null | "unknown"> {
-  const note = Object.hasOwn(notes, from) ? index.getNoteMeta(notes[from]!) : null;
+  const noteId = Object.hasOwn(notes, from) ? notes[from]! : null;
+  const note = noteId === null ? null : index.getNoteMeta(noteId);
   if (note) return notePath(note) === from ? null : { from, to: notePath(note) };
   if (await fs.stat(from)) return null;
-  return (await fs.stat(to)) ? { from, to } : "unknown";
+  if (await fs.stat(to)) return { from, to };
+  if (!(await fs.stat(TRASH_FOLDER))) return "unknown";
+  for await (const { name } of listSafetyTrashEntries(fs, TRASH_FOLDER)) {
+    const trashed = isMarkdownPath(name) ? parseNoteTrashName(name) : null;
+    if (!trashed) continue;
+    const last = trashed.originalPath ?? trashed.filename;
+    // A note that was deleted before the moves were written down isn't named among them.
+    if (noteId === null ? last === from : trashed.id === noteId) return last === from ? null : { from, to: last };
+  }
+  return "unknown";
 }
 
 /** Of the files that were to be deleted or restored, those that are gone or back. */

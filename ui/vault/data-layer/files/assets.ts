@@ -6,9 +6,10 @@ import { isAssetPath } from "../../index/path-rules";
 import type { AssetLookup, AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { AssetOperations, AssetReferenceOptions } from "../operations/assets";
+import { ifStill, untilReplaced } from "../writing/replacing";
 import { AssetUrls } from "./asset-urls";
 import { listUnclaimedBoardFiles } from "./board-files";
-import { indexedAssetOperations } from "./indexed-assets";
+import { indexedAssetOperations, mayReadAsset } from "./indexed-assets";
 import { propertyImageOperations } from "./property-images";
 
 /** Where files go that are dropped into a note without a folder of their own. */
@@ -99,13 +100,7 @@ class AssetList {
 function isReadableAsset(data: DataLayerInternals, path: string): boolean {
   // In their own vault, people may give files names that no other device takes.
   const isAsset = data.workspace.isPersonal ? isAssetPath(path) : classifyVaultPath(path).category === "ordinary-asset";
-  if (!isAsset) return false;
-  try {
-    data.workspace.policy.assertCanRead(path, "asset");
-    return true;
-  } catch {
-    return false;
-  }
+  return isAsset && mayReadAsset(data, path);
 }
 
 /**
@@ -167,24 +162,23 @@ async function saveAsset(data: DataLayerInternals, given: string, file: Blob): P
   workspace.policy.assertCanMutate(path, "asset");
   data._assertRawInkFileMutation(path, bytes);
   data._assertSharedIncomingNoteIdentity(path, bytes, "asset");
-  // Sync comes across the file as it does across those of other programs.
   try {
-    await fs.writeNew(path, bytes);
+    await data._mutateSynced([{ path, bytes }], () => fs.writeNew(path, bytes));
   } catch (error) {
     if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
-    const old = await fs.read(path);
-    await data.preserveSyncPreimage({
-      path,
-      bytes: old,
-      source: "asset-upload",
-      reason: "replaced by an upload",
-      retention: "safety-trash",
-    });
-    await fs.write(path, bytes);
+    await untilReplaced(path, () => replaceAsset(data, path, bytes));
   }
   const batch = createIndexChangeBatch();
   await index.reindexVaultPath(fs, path, "modified", batch, { authoritative: true });
   await index.commitAndSaveIndexChanges(batch, { deferSave: true });
   index.notifyVaultFileChanged(path);
   data._clearAssetCaches(path);
+}
+
+async function replaceAsset(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<void> {
+  const old = await data.fs.read(path);
+  const copy = { source: "asset-upload", reason: "replaced by an upload", retention: "safety-trash" } as const;
+  await data.preserveSyncPreimage({ path, bytes: old, ...copy });
+  const condition = await ifStill(old);
+  await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes, condition));
 }

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { noteText, openTestVault } from "../test-vault";
 
 const blob = (text: string, type = "") => new Blob([text], { type });
@@ -73,6 +73,23 @@ it("reads no more than it was asked for, and nothing that changes meanwhile", as
     return bytes;
   };
   await expect(data.readFile("a.txt", { maxBytes: 9 })).rejects.toMatchObject({ code: "unavailable" });
+});
+
+it("lists files for plug-ins anew when one comes or goes, and not when one is written", async () => {
+  const { data } = await openTestVault({ "b.txt": "1", "a/c.pdf": "2", "N.md": "", ".quimbel/x.json": "{}" });
+  const list = async () => (await data.listIndexedPluginAssets()).map(({ path }) => path);
+  expect(await list()).toEqual(["a/c.pdf", "b.txt"]);
+  const generation = data.getIndexedPluginAssetGeneration();
+  const heard = vi.fn();
+  const stop = data.onIndexedPluginAssetChange("b.txt", heard);
+  await data.writeFile("b.txt", new TextEncoder().encode("more"));
+  await data.create("note", { title: "M" }, "", "");
+  expect([data.getIndexedPluginAssetGeneration(), heard.mock.calls.length]).toEqual([generation, 1]);
+  await data.deleteVaultFile("b.txt");
+  stop();
+  await data.saveAsset("a/d.txt", blob("4"));
+  expect([data.getIndexedPluginAssetGeneration() > generation, heard.mock.calls.length]).toEqual([true, 2]);
+  expect(await list()).toEqual(["a/c.pdf", "a/d.txt"]);
 });
 
 it("changes a plug-in's block only if it is what the plug-in has read", async () => {

@@ -1,14 +1,33 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
+import { compareText } from "../../../../shared/json/values";
+import { sortInSlices } from "../../../../shared/sliced-sort";
+import { Slices } from "../../../../shared/slices";
 import { classifyVaultPath } from "../../fs/classification";
 import type { DataLayerInternals } from "../internals";
-import { type AssetOperations, type AssetReadOptions, VaultReadError } from "../operations/assets";
+import {
+  type AssetOperations,
+  type AssetReadOptions,
+  type IndexedAssetPath,
+  VaultReadError,
+} from "../operations/assets";
 import { isPlainFile, isSameFile } from "../writing/file-comparison";
 
-type IndexedAssetOperations = Pick<AssetOperations, "statIndexedPluginAsset" | "readIndexedPluginAsset">;
+type IndexedAssetOperations = Pick<
+  AssetOperations,
+  | "listIndexedPluginAssets"
+  | "getIndexedPluginAssetGeneration"
+  | "onIndexedPluginAssetChange"
+  | "statIndexedPluginAsset"
+  | "readIndexedPluginAsset"
+>;
 
 /** Files as plug-ins see them: by their exact paths, and only those that the index lists. */
 export function indexedAssetOperations(data: DataLayerInternals): IndexedAssetOperations {
+  const list = new IndexedAssetList(data);
   return {
+    listIndexedPluginAssets: () => list.read(),
+    getIndexedPluginAssetGeneration: () => list.generation,
+    onIndexedPluginAssetChange: (path, listener) => data.index.subscribeVaultFile(path, listener),
     async statIndexedPluginAsset(path, { signal } = {}) {
       const find = () => {
         signal?.throwIfAborted();
@@ -22,6 +41,76 @@ export function indexedAssetOperations(data: DataLayerInternals): IndexedAssetOp
     },
     readIndexedPluginAsset: (path, options) => readAsset(data, path, options),
   };
+}
+
+/** The files that plug-ins can see. Nothing is listed, and nobody listened to, before somebody asks. */
+class IndexedAssetList {
+  generation = 0;
+  private listed: ReadonlyMap<string, IndexedAssetPath> | null = null;
+  private reading: Promise<readonly IndexedAssetPath[]> | null = null;
+  private assets: readonly IndexedAssetPath[] = [];
+  private isFollowing = false;
+
+  constructor(private readonly data: DataLayerInternals) {}
+
+  async read(): Promise<readonly IndexedAssetPath[]> {
+    if (this.listed) return this.assets;
+    this.reading ??= this.collect().finally(() => {
+      this.reading = null;
+    });
+    return this.reading;
+  }
+
+  private async collect(): Promise<readonly IndexedAssetPath[]> {
+    this.follow();
+    // Looks through the folder if the index hasn't done so yet.
+    await this.data.listAssets();
+    while (true) {
+      const { generation } = this;
+      const slices = new Slices();
+      const assets: IndexedAssetPath[] = [];
+      for (const { path, extension } of this.data.index.listAssetMeta()) {
+        if (slices.due()) await slices.rest();
+        if (isOrdinaryAsset(path) && mayReadAsset(this.data, path)) assets.push(Object.freeze({ path, extension }));
+      }
+      const sorted = await sortInSlices(assets, (a, b) => compareText(a.path, b.path));
+      if (generation !== this.generation) continue;
+      this.listed = new Map(sorted.map((asset) => [asset.path, asset]));
+      this.assets = Object.freeze(sorted);
+      return this.assets;
+    }
+  }
+
+  private follow(): void {
+    if (this.isFollowing) return;
+    this.isFollowing = true;
+    const { index, workspace } = this.data;
+    workspace.onReset(() => this.changed());
+    index.onIndexedPaths((paths, fullReset) => {
+      // While the list is being made, nobody can tell a new file from a known one.
+      const isOther = (path: string) =>
+        isOrdinaryAsset(path) && this.listed?.has(path) !== (index.getAssetMeta(path) !== null);
+      if (fullReset || paths.some(isOther)) this.changed();
+    });
+  }
+
+  private changed(): void {
+    this.generation += 1;
+    this.listed = null;
+  }
+}
+
+function isOrdinaryAsset(path: string): boolean {
+  return classifyVaultPath(path).category === "ordinary-asset";
+}
+
+export function mayReadAsset(data: DataLayerInternals, path: string): boolean {
+  try {
+    data.workspace.policy.assertCanRead(path, "asset");
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 async function readAsset(
@@ -55,7 +144,7 @@ async function readAsset(
 }
 
 function findAsset(data: DataLayerInternals, path: string) {
-  if (classifyVaultPath(path).category !== "ordinary-asset") {
+  if (!isOrdinaryAsset(path)) {
     throw new VaultReadError("invalid-path", "Plugin asset paths must be exact canonical ordinary-asset paths.");
   }
   data.workspace.policy.assertCanRead(path, "asset");

@@ -9,7 +9,6 @@ import { VaultReadError } from "../operations/assets";
 import type { RawFileOperations } from "../operations/raw-files";
 import { ATTACHED_SIDECAR_SUFFIXES } from "../vault-files";
 import { isPlainFile, isSameFile } from "../writing/file-comparison";
-import { pluginPackageOperations } from "./plugin-packages";
 
 /** A larger file fits into no window's memory beside everything else. */
 const MAX_BOUNDED_READ = 256 * 1024 * 1024;
@@ -17,7 +16,6 @@ const MAX_BOUNDED_READ = 256 * 1024 * 1024;
 /** Reads and writes files by their paths. */
 export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
   return {
-    ...pluginPackageOperations(data),
     async readFile(path, options) {
       data._assertDerivedPathRead(path, "read");
       return options ? readBounded(data, path, options.maxBytes, options.signal) : data.fs.read(path);
@@ -30,10 +28,11 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       data.workspace.policy.assertCanMutate(path, "update");
       data._assertRawInkFileMutation(path, bytes);
       data._assertSharedIncomingNoteIdentity(path, bytes, "update");
-      await data._mutateSynced([{ path, bytes }], () => {
+      const write = () => {
         data._assertRawInkFileMutation(path, bytes);
         return data.fs.write(path, bytes);
-      });
+      };
+      await data._lockedVaultConfigWrite(path, () => data._mutateSynced([{ path, bytes }], write));
       data.index.notifyVaultFileChanged(path);
     },
     async allowWriting(path) {

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import type { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { sweepUnfinishedWrites } from "../../../../shared/fs/sweep";
-import { noteText, openTestVault, type TestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 import { formatNoteTrashName, parseNoteTrashName } from "./trash-names";
 
 const PLAN = noteText("abc", "Plan", "Buy milk");
@@ -206,15 +206,7 @@ it("loses no text, wherever the application dies while a note comes back", async
 
 it("puts a note into the trash with the words that were typed a moment ago", async () => {
   const { data, text } = await openTestVault({ "Plan.md": noteText("a", "Plan", "Milk") });
-  let body = "Milk, and bread";
-  data.registerFileBackedReferenceSession("a", {
-    getBody: () => body,
-    takeInFile: () => true,
-    applyBody: (next) => {
-      body = next;
-    },
-    withPersistencePaused: (work) => work(),
-  });
+  data.registerFileBackedReferenceSession("a", typedText("Milk, and bread"));
   await data.delete_("a");
   const [entry] = await data.listTrash();
   expect(await text(await data.restoreTrashEntry(entry!))).toContain("Milk, and bread");

@@ -121,12 +121,12 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
   if (sidecar && parsed.source.startsWith("drawing-")) {
     return data.saveDrawingScene(noteId, sidecar, { source: "restore" });
   }
-  const restore = () =>
-    data._lockedWrite(noteId, async () => {
-      const kind = sidecar && sidecarKindOf(parsed.source);
-      if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
-      return restoreText(data, noteId, bytes);
-    });
+  const restoreInTurn = async () => {
+    const kind = sidecar && sidecarKindOf(parsed.source);
+    if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
+    return restoreText(data, noteId, bytes);
+  };
+  const restore = () => data._text(noteId).pause(() => data._lockedWrite(noteId, restoreInTurn));
   // The note gets its old title back, and its file the name that goes with it.
   const title = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
   if (!meta || typeof title !== "string") return restore();
@@ -156,6 +156,8 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
   for (let tries = 1; ; tries += 1) {
     // One version of the whole note, taken before its title changes, so that the restore itself can be undone.
     const before = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
+    const text = data._text(noteId);
+    text.join(before.content);
     await data._snapshotNote(noteId, meta, "restore", before.rawText);
     try {
       await data._doUpdate(noteId, restored, content, "restore", undefined, undefined, undefined, {
@@ -165,7 +167,7 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
         },
       });
       // At once: joined with a text that somebody types on, the replaced one would come back.
-      data._openBodySession(noteId)?.takeInFile?.(content);
+      text.written(content, before.content);
       if (meta.type === "task") await forgetUndoneOccurrence(data, noteId, restored);
       return;
     } catch (error) {

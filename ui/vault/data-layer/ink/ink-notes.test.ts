@@ -141,17 +141,31 @@ it("keeps strokes in History that another program has replaced by an older page"
 it.each([
   ["damaged", (vault: TestVault) => vault.fs.put("Ink.ink.json", "{")],
   ["gone", (vault: TestVault) => vault.fs.delete("Ink.ink.json")],
-])("brings a version back when the handwriting is %s", async (_, lose) => {
+])("brings any version back when the handwriting is %s, also the last that was on the page", async (_, lose) => {
   const { vault, first, commit } = await openWritten();
   await commit(120);
+  const last = await readReadyInk(vault);
   // A file of the same size and the same time counts as the same.
   await new Promise((resolve) => setTimeout(resolve, 5));
   await lose(vault);
-  // What went missing may have become a version of its own meanwhile, at the very same time.
-  const source = `ink-${first.revision.replace("sha256:", "")}`;
-  const version = (await vault.data.getVersions(ID)).find((each) => each.source === source);
-  await vault.data.restoreVersion(ID, version!.filename);
-  expect((await readReadyInk(vault)).sheet).toEqual(first.sheet);
+  await vault.data.readInk(ID);
+  await vault.data.readInk(ID);
+  const versions = await vault.data.getVersions(ID);
+  expect(versions).toHaveLength(2);
+  for (const { revision, sheet } of [first, last]) {
+    const version = versions.find(({ source }) => source === `ink-${revision.replace("sha256:", "")}`);
+    await vault.data.restoreVersion(ID, version!.filename);
+    expect((await readReadyInk(vault)).sheet).toEqual(sheet);
+  }
+});
+
+it("starts a page anew whose file is gone, and only then", async () => {
+  const { vault, commit } = await openWritten();
+  await commit(120);
+  await expect(vault.data.startEmptyInk(ID)).rejects.toThrow("handwriting again");
+  await vault.fs.delete("Ink.ink.json");
+  await vault.data.startEmptyInk(ID);
+  expect((await readReadyInk(vault)).sheet.page.lineHeight).not.toBe(120);
 });
 
 it("keeps one version for the commits of a session that follow each other", async () => {

@@ -10,7 +10,7 @@ import { INK_PAIR_PENDING, readInkPairIntent } from "./ink-pair-journal";
 import { InkPairs } from "./ink-pairs";
 import { describePending, recoverInkOperations } from "./ink-recovery";
 import { InkSources } from "./ink-sources";
-import { readInkVersionSnapshot, restoreInkVersion } from "./ink-versions";
+import { readInkVersionSnapshot, restoreInkVersion, startEmptyInk } from "./ink-versions";
 import { InkEditorEvents } from "./ink-watch";
 
 /** Notes whose text is handwriting. */
@@ -65,6 +65,7 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
     },
     readInkVersion: (noteId, filename, check = data.workspace.guard()) =>
       readInkVersionSnapshot(data, noteId, filename, check),
+    startEmptyInk: (noteId) => startEmptyInk(data, noteId),
     createInk(request, check = data.workspace.guard()) {
       begun.add(request.operationId);
       return createInk(data, request, check);

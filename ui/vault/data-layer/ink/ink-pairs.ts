@@ -71,7 +71,7 @@ export class InkPairs {
     const meta = requireNote(data, noteId);
     if (title === meta.title && folder === meta.subdir) return;
     await this.withEditors(noteId, async () => {
-      const renamed = title === meta.title ? null : await retitle(data, noteId, meta, title, null);
+      const renamed = title === meta.title ? null : await retitle(data, noteId, meta, title);
       if (renamed) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
       const filename = renamed ? noteFilenameForTitle(title) : meta.filename;
       await data._withFreeFilename(folder, filename, { noteId }, async ({ path, isOwnFile }) => {

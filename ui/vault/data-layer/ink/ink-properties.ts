@@ -1,6 +1,7 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { InkFileOperationError } from "../../../ink/records/errors";
 import { recordFrom } from "../../../note/properties/plain-data";
+import { isAuditablePropertyKey } from "../../../note/properties/property-keys";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { serializeFrontmatter } from "../../../note/text/frontmatter-writer";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
@@ -19,7 +20,7 @@ export function checkInkCreationProperties(properties: unknown): NoteFrontmatter
     ...entries.filter(([key]) => key !== "private"),
   ]);
   const isSound =
-    entries.every(([key]) => /^[A-Za-z_][\w.-]{0,127}$/.test(key) && !RESERVED.has(key)) &&
+    entries.every(([key]) => isAuditablePropertyKey(key) && !RESERVED.has(key)) &&
     JSON.stringify(ordered).length <= MAX_BYTES &&
     jsonEqual(parseFrontmatter(`${serializeFrontmatter(ordered)}\n`).data, ordered);
   if (!isSound) throw new InkFileOperationError("invalid-input");

@@ -50,12 +50,16 @@ export class InkSources {
     if (phase === "pending") return { status: "pending", reason: "lifecycle" };
     try {
       const source = await this.readSource(noteId, owner.sidecarPath, check);
-      if (!source) return { status: "missing", part: "sidecar" };
+      if (!source) {
+        await this.keepLost(noteId);
+        return { status: "missing", part: "sidecar" };
+      }
       const { sheet, bytes, revision } = source;
       return { status: "ready", sheet, bytes, revision, lifecycleRevision: generation };
     } catch (error) {
-      if (error instanceof InkFormatError) return { status: "corrupt" };
-      throw error;
+      if (!(error instanceof InkFormatError)) throw error;
+      await this.keepLost(noteId);
+      return { status: "corrupt" };
     }
   }
 
@@ -103,12 +107,25 @@ export class InkSources {
     return source;
   }
 
-  /** Another program has put an older page in place of a newer one, as sync programs do. Nobody else has that now. */
-  private async keepVersion(noteId: string, { bytes, revision }: KnownSource): Promise<void> {
+  /** Another program has deleted or damaged the file: what it held last is here alone. */
+  private async keepLost(noteId: string): Promise<void> {
+    const known = this.known.get(noteId);
+    if (known && (await this.keepVersion(noteId, known))) this.known.delete(noteId);
+  }
+
+  /**
+   * Another program has put an older page in place of a newer one, as sync programs do. Nobody else has that now. Tells
+   * whether it is a version.
+   */
+  private async keepVersion(noteId: string, { bytes, revision }: KnownSource): Promise<boolean> {
     const { history, now } = this.data;
-    await history
-      .preserveInkHistory(noteId, bytes, revision, now(), this.data._versionRetentionDays())
-      .catch((error) => console.warn("Replaced handwriting is in no version", noteId, error));
+    try {
+      await history.preserveInkHistory(noteId, bytes, revision, now(), this.data._versionRetentionDays());
+      return true;
+    } catch (error) {
+      console.warn("Replaced handwriting is in no version", noteId, error);
+      return false;
+    }
   }
 
   private keep(noteId: string, source: KnownSource): void {

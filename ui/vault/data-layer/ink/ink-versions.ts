@@ -1,6 +1,6 @@
 import { hashOf } from "../../../../shared/json/digest";
 import { INK_LIMITS } from "../../../ink/records/constants";
-import { parseInkDocument } from "../../../ink/records/ink-document";
+import { createEmptyInkSheet, encodeInkDocument, parseInkDocument } from "../../../ink/records/ink-document";
 import { inkSheetId, inkSidecarPaths } from "../../../ink/records/note-paths";
 import { historyVersionPath, parseHistoryVersionName } from "../../history/records/version-name";
 import type { DataLayerInternals } from "../internals";
@@ -56,6 +56,15 @@ export async function restoreInkVersion(data: DataLayerInternals, noteId: string
   if (result.status !== "committed" && result.status !== "unchanged") {
     throw new Error(`Ink restore did not complete: ${result.status}`);
   }
+}
+
+/** Gives a note an empty page whose handwriting is gone. */
+export async function startEmptyInk(data: DataLayerInternals, noteId: string): Promise<void> {
+  const { status } = await data.readInk(noteId);
+  if (status !== "missing") throw new Error("The note has handwriting again.");
+  const [paragraphId, styleId] = [`p-${crypto.randomUUID()}`, `pen-${crypto.randomUUID()}`];
+  const sheet = createEmptyInkSheet({ id: inkSheetId(noteId), paragraphId, styleId });
+  await replaceLostInk(data, noteId, encodeInkDocument(sheet));
 }
 
 /** Puts handwriting where the note's own is damaged or gone. What is left of it becomes a version, too. */

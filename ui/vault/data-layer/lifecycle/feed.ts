@@ -6,7 +6,6 @@ import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { isReadableWithoutId } from "../notes/markdown-files";
-import { sharedBodySessions } from "../notes/shared-body-sessions";
 import type { FeedOperations } from "../operations/lifecycle";
 import { canRead } from "../workspace/workspace-policies";
 import { applySyncedPathChanges } from "./synced-changes";
@@ -40,7 +39,6 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
           candidates.filter(({ indexed, path }) => !indexed && canRead(data.workspace.policy, path)),
         ),
     listNotesByDeclaredType: (type) => notesByDeclaredType(data, type),
-    ...sharedBodySessions(data),
   };
 }
 

@@ -6,7 +6,7 @@ import { applyPathChangeToIndex } from "../../index/path-changes";
 import type { DataLayerInternals } from "../internals";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
-/** Takes files that sync has written or deleted into the index: one event and one save, however many there are. */
+/** Takes files that sync has written, moved or deleted into the index: one event, however many there are. */
 export async function applySyncedPathChanges(
   data: DataLayerInternals,
   changes: readonly SyncedPathChange[],
@@ -18,21 +18,15 @@ export async function applySyncedPathChanges(
   try {
     for (const change of changes) await applyChange(data, change, batch);
   } finally {
-    // What was taken in before a failure is in the index already, so everybody has to hear of it.
-    data.index.commitIndexChanges(batch);
+    // What was taken in before a failure is in the index already, so everybody has to hear of it. What the index's own
+    // file misses after a crash, the next start finds by the files' times.
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
   for (const change of changes) {
     const path = change.kind === "move" ? change.to : change.path;
     if (!/\.links\.json$/i.test(path)) continue;
     const meta = data.index.getNoteMetaByPath(path.replace(/\.links\.json$/i, ".md"));
     if (meta) await data.sharedScope?.loadCollaborativeNoteLinks(meta, true);
-  }
-  const start = data.monotonicNow();
-  try {
-    await data.index.saveVaultIndex(data.fs, { throwOnError: true });
-  } finally {
-    metrics.counter("data.sync_index_save_calls").inc();
-    metrics.counter("data.sync_index_save_ms_total").inc(Math.max(0, Math.round(data.monotonicNow() - start)));
   }
 }
 

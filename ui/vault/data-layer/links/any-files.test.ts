@@ -28,7 +28,7 @@ it("finds a file by its name, also once it has an id, and lets links by that nam
   });
   const leads = () => data.index.links.getOutgoingLinks("bare:A.md").map(({ targetId }) => targetId);
   expect(leads()).toEqual(Array(5).fill("bare:docs/2024-plan.md"));
-  const id = await data.adoptAndOpen(data.resolveBare("2024-plan")!);
+  const id = await data.ensureId(data.resolveTitle("2024-plan")!);
   expect(leads()).toEqual(Array(5).fill(id));
   expect(data.resolveTitle("2024-plan")).toBe(id);
   await data.rename(id, "Plan of 2025");

@@ -39,11 +39,11 @@ export function headingRenames(data: DataLayerInternals) {
     try {
       const port = data._refactorDeps(HEADING_RENAME_ORIGIN, batch);
       const options = { sessionId: sessionOf(noteId) };
-      const writeBody: typeof port.writeBody = async (sourceId, body, ...about) => {
-        const session = sourceId === noteId ? data._openBodySession(noteId) : null;
+      const writeBody: typeof port.writeBody = async (sourceId, body, about) => {
+        const edit = (text: string) => about.redo(text)?.newBody ?? text;
         // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
-        if (session?.editBody) session.editBody(body);
-        else await port.writeBody(sourceId, body, ...about);
+        const isTyped = sourceId === noteId && data._text(noteId).retype(edit);
+        if (!isTyped) await port.writeBody(sourceId, body, about);
       };
       await maintenance.rewriteLinksForHeadingRenames(noteId, renames, { ...port, writeBody }, options);
       const references = data._referenceSources();

@@ -5,7 +5,6 @@ import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { locateBlockRange } from "../../../note/structure/markdown-blocks";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-import { currentBody } from "../notes/structural-bodies";
 import type {
   LinkNeighborhood,
   LinkNeighborhoodItem,
@@ -93,7 +92,7 @@ async function outgoingLinks(
 ): Promise<readonly (NeighborLink & { readonly targetId: string | null })[]> {
   const { noteId } = subject;
   if (subject.kind === "note") return data.index.links.getOutgoingLinks(noteId);
-  const body = await currentBody(data, noteId);
+  const body = await data.readText(noteId);
   check();
   const block = body === null ? null : locateBlockRange(body, subject.blockId, subject.mode);
   if (!block) return [];

@@ -3,15 +3,12 @@ import type { LinkBindingRewrite, LinkRewritePort } from "../../../note/links/po
 import { linkTextsOf, rewritePropertyTexts } from "../../../note/links/property-links";
 import { LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
 import type { NoteFrontmatter } from "../../../note/text/records";
-import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { notePath, pathOfFileKey } from "../../index/path-rules";
+import { notePath } from "../../index/path-rules";
 import { isCustomPropertyEntry } from "../../index/property-rules";
 import type { DataLayerInternals } from "../internals";
-import { reviseBareFile } from "../notes/bare-files";
 import { readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
-import { inBodyTurn, reviseNote } from "../notes/open-bodies";
 import type { NoteRevision, UpdateOptions } from "../operations/notes";
 
 /**
@@ -25,24 +22,13 @@ export function linkRewritePort(
 ): LinkRewritePort {
   const { index } = data;
   const read = new Map<string, NonNullable<UpdateOptions["preloadedNote"]>>();
-  /** The path of a file without an id. */
-  const barePathOf = (source: string) => {
-    const path = index.getNoteMeta(source) ? null : pathOfFileKey(source);
-    return path !== null && index.getBareFile(path) ? path : null;
-  };
-  const noteOf = (source: string) => {
-    const path = pathOfFileKey(source);
-    return (path === null ? null : index.getNoteMetaByPath(path)) ?? requireNote(data, source);
-  };
+  const fileOf = (source: string) => index.getFile(index.currentKeyOf(source)) ?? requireNote(data, source);
   return {
     async readBody(source) {
-      const barePath = barePathOf(source);
-      if (barePath !== null) return (await readNoteFile(data.backgroundFs, barePath)).content;
-      const meta = noteOf(source);
+      const meta = fileOf(source);
       read.delete(meta.id);
-      // What is typed in an open note may not be in its file yet.
-      const session = data._openBodySession(meta.id);
-      if (session) return session.getBody();
+      const text = data._text(meta.id);
+      if (text.isOpen) return (await text.read()) ?? "";
       const path = notePath(meta);
       const note = await readNoteFile(data.backgroundFs, path);
       read.set(meta.id, { meta, path, note });
@@ -68,33 +54,14 @@ export function linkRewritePort(
           linkBindingRewrites: bindingRewrites,
         };
       };
-      const barePath = barePathOf(source);
-      const meta = barePath === null ? noteOf(source) : null;
-      const path = meta ? notePath(meta) : barePath!;
+      const meta = fileOf(source);
+      known = read.get(meta.id);
+      read.delete(meta.id);
+      const by = { origin: changeOrigin, sessionId, batch: changeSet, preloadedNote: known };
       try {
-        if (!meta) {
-          const batch = changeSet ?? createIndexChangeBatch(changeOrigin);
-          await reviseBareFile(data, path, { source: changeOrigin, batch }, revise);
-          if (!changeSet) await index.commitAndSaveIndexChanges(batch, { deferSave: true });
-          return;
-        }
-        const { id } = meta;
-        data._assertNoteMutation(meta, "update");
-        known = read.get(id);
-        read.delete(id);
-        await inBodyTurn(data, id, () => {
-          // Whatever had its turn before may have written, moved or locked the note. An editor takes in no old text.
-          const isFresh = known?.meta === index.getNoteMeta(id) && !data._openBodySession(id);
-          const options = {
-            origin: changeOrigin,
-            sessionId,
-            batch: changeSet,
-            ...(isFresh && { preloadedNote: known }),
-          };
-          return reviseNote(data, id, options, revise);
-        });
+        await data._text(meta.id).revise(revise, by);
       } catch (error) {
-        if (isFileChangedError(error)) data.deps.onLinksLeftBehind?.(path);
+        if (isFileChangedError(error)) data.deps.onLinksLeftBehind?.(notePath(meta));
         throw error;
       }
     },

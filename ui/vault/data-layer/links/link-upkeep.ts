@@ -2,6 +2,7 @@ import { isFileChangedError } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
 import { LinkMaintenance, type LinkMaintenancePorts } from "../../../note/links/link-maintenance";
 import type { LinkRewritePort, LinkRewriteProgress } from "../../../note/links/ports";
+import { pathOfFileKey } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 
 /** A note that can't be read or written, as while another program replaces it, is tried so often. */
@@ -86,8 +87,8 @@ export function linkMaintenancePorts(data: DataLayerInternals): LinkMaintenanceP
       listIndexedNotes: () => index.listNoteMeta(),
       lookupNoteIdByTitle: (target) => index.lookupFile(target),
       findBareFileForTarget(target) {
-        const file = data.resolveBare(target);
-        return file && { title: file.title ?? file.filename, subdir: file.subdir, filename: file.filename };
+        const key = index.lookupFile(target);
+        return key !== null && pathOfFileKey(key) !== null ? data.getFile(key) : null;
       },
     },
     warn: (message, details) => console.warn(message, details),

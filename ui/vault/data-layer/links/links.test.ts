@@ -1,6 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import type { FileBackedBodySession } from "../notes/body-sessions";
-import { noteText, openTestVault, type TestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 
 const opened: TestVault[] = [];
 const open = async (...args: Parameters<typeof openTestVault>) => {
@@ -66,28 +65,25 @@ it("keeps links on their notes when a new one takes the title, and lets dead lin
 it("rewrites links in an open note together with what is being typed there", async () => {
   const vault = await open({ "Plan.md": noteText("a", "Plan", ""), "A.md": noteText("b", "A", "[[Plan]]") });
   const { data, text } = vault;
-  let body = "[[Plan]] and more";
-  const session: FileBackedBodySession = {
-    getBody: () => body,
-    applyBody: (next) => {
-      body = next;
-    },
-    withPersistencePaused: (work) => work(),
-  };
-  data.registerFileBackedReferenceSession("b", session);
+  const editor = typedText("[[Plan]] and more");
+  data.registerFileBackedReferenceSession("b", editor);
   await data.rename("a", "Road");
-  expect(body).toBe("[[Road]] and more");
+  expect(editor.body).toBe("[[Road]] and more");
   expect(await text("A.md")).toContain("[[Road]] and more");
 });
 
 it("finds the parts of notes that links name, and gives blocks an id", async () => {
   const vault = await open({
     "Work/Plan.md": noteText("a", "Plan", "# Goals\n\nFirst\n\nSecond <!--^=abcdefgh-->"),
-    "Bare.md": "no header",
+    "Bare.md": "# Parts",
   });
   const { data, text } = vault;
   expect(data.resolveTitle("plan")).toBe("a");
-  expect(data.resolveBare("bare")).toMatchObject({ filename: "Bare.md" });
+  expect(data.resolveTitle("bare")).toBe("bare:Bare.md");
+  expect(await data.resolveWikilinkTarget({ target: "Bare", heading: "Parts" })).toMatchObject({
+    kind: "heading",
+    noteId: "bare:Bare.md",
+  });
   expect(await data.resolveWikilinkTarget({ target: "Plan", block: "abcdefgh" })).toMatchObject({ kind: "block" });
   expect(await data.resolveWikilinkTarget({ target: "Plan", heading: "None" })).toMatchObject({ reason: "heading" });
   const id = await data.ensureBlockAnchor("a", { lineStart: 2, lineEnd: 2 });

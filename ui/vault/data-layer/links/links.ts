@@ -6,11 +6,9 @@ import { extractWikilinks, parseWikilinkTarget } from "../../../note/links/wikil
 import { ensureBlockAnchor } from "../../../note/structure/ensure-block-anchor";
 import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
 import { resolveLinkPath } from "../../index/file-names";
-import { baseNameOf, pathOfFileKey } from "../../index/path-rules";
-import type { NoteMeta } from "../../index/records";
+import { baseNameOf } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import { isReadableWithoutId } from "../notes/markdown-files";
-import { applyStructuralBody, convertBlockIdsInVault, currentBody } from "../notes/structural-bodies";
+import { applyStructuralBody, convertBlockIdsInVault } from "../notes/structural-bodies";
 import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
 import { getLinkNeighborhood } from "./link-neighborhood";
@@ -21,19 +19,21 @@ import { resolveLinkedFile } from "./wikilink-resolution";
 export function linkOperations(data: DataLayerInternals): LinkOperations {
   const port = blockReferencePort(data);
   return {
-    resolveTitle: (target, options) => data._resolveWikilinkNoteId(parseWikilinkTarget(target), options).noteId,
+    resolveTitle: (target, options) => data.resolveNoteIdForWikilink(parseWikilinkTarget(target), options).noteId,
     isNoteTitle: (title) => data.index.lookupFile(title) !== null,
-    resolveNoteIdForWikilink: (...args) => data._resolveWikilinkNoteId(...args),
+    resolveNoteIdForWikilink(target, options) {
+      const { key, stable } = resolveLinkedFile(data, target, options);
+      return { noteId: key, stable };
+    },
     resolveAllForTitle(title) {
-      const notes = data.index.listNotesByTitle(title).filter(({ id }) => data.getDerivedReadableMetaById(id));
-      return notes.map(({ id, subdir }) => ({ id, subdir }));
+      const files = data.index.listFilesByTitle(title).filter(({ id }) => data.getFile(id));
+      return files.map(({ id, subdir }) => ({ id, subdir }));
     },
     getLinkText: (fileKey) => linkTextOf(data, fileKey),
-    resolveBare: (target) => findBareFile(data, target),
     markdownLinkTarget: (destination, options) => markdownLinkTarget(data, destination, options?.sourceNoteId),
     resolveWikilinkTarget: (target, options) => resolveWikilinkTarget(port, target, options),
     async resolveBlock(noteId, blockId) {
-      const body = await currentBody(data, noteId);
+      const body = await data.readText(noteId);
       return body === null ? null : findBlockByAnchor(body, blockId);
     },
     ensureBlockAnchor: (...args) => ensureBlockAnchor(port, ...args),
@@ -68,13 +68,6 @@ function linkTextOf(data: DataLayerInternals, fileKey: string): string | null {
     if (text !== undefined) return text;
   }
   return null;
-}
-
-function findBareFile(data: DataLayerInternals, target: string): NoteMeta | null {
-  const key = data.index.lookupFile(target);
-  const path = key === null || data.index.getNoteMeta(key) ? null : pathOfFileKey(key);
-  const file = path === null ? null : data.index.getBareFile(path);
-  return file && isReadableWithoutId(data, file) ? file : null;
 }
 
 function markdownLinkTarget(data: DataLayerInternals, destination: string, sourceNoteId = ""): string | null {

@@ -4,7 +4,7 @@ import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { ReferenceRepairEdit } from "../../references/ports";
 import type { ReferenceSourceRecord } from "../../references/records";
-import { referenceRepairTextEdits } from "../../references/repair-edits";
+import { withBodyEdits } from "../../references/repair-edits";
 import type { DataLayerInternals } from "../internals";
 
 /** What stood behind the "#" of a link, and what stands there now. */
@@ -77,8 +77,7 @@ async function followInOwnLinks(
   batch: IndexChangeBatch,
   sessionId: string,
 ): Promise<void> {
-  const session = data._openBodySession(noteId);
-  const body = session ? session.getBody() : ((await data.get(noteId))?.content ?? "");
+  const body = (await data._text(noteId).read()) ?? "";
   const own = new Set(
     (data._referenceSources().index.get(path)?.references ?? []).flatMap(({ target, raw }) =>
       target.kind === "path" && target.path === path ? [raw] : [],
@@ -90,14 +89,8 @@ async function followInOwnLinks(
     return after === null ? [] : [{ kind, locator: "body", before: destination, after } as const];
   });
   if (edits.length === 0) return;
-  if (session?.editBody) {
-    // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
-    const changes = referenceRepairTextEdits(body, edits);
-    session.editBody(
-      changes.reduceRight((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), body),
-    );
-    return;
-  }
+  // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
+  if (data._text(noteId).retype((text) => withBodyEdits(text, edits))) return;
   const source = { path, ownerPath: path, noteId, title: "", format: "markdown" } as const;
   await rewrite(data, { source, revision: "", references: [], unsupported: false }, edits, batch, sessionId);
 }

@@ -1,9 +1,7 @@
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { WikilinkResolutionOptions } from "../../../note/links/resolve-link-target";
 import { readTitleFirst } from "../../../note/links/wikilinks";
-import { pathOfFileKey } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import { isReadableWithoutId } from "../notes/markdown-files";
 import type { WikilinkResolution } from "../operations/renames";
 
 /** The note that a link means. Bindings and the rules of shared folders stand before titles. */
@@ -23,7 +21,7 @@ export function resolveLinkedFile(
   options: WikilinkResolutionOptions = {},
 ): { readonly key: string | null; readonly stable: boolean } {
   const { index, workspace } = data;
-  const readable = (key: string | null) => (key !== null && isReadableFile(data, key) ? key : null);
+  const readable = (key: string | null) => (key === null ? null : (data.getFile(key)?.id ?? null));
   const given = options.targetNoteId?.trim();
   if (given) return { key: readable(given), stable: true };
   const source = options.sourceNoteId?.trim() || null;
@@ -49,13 +47,6 @@ export function resolveLinkedFile(
   // Without a source, a title that two notes share says nothing.
   const isOnlyOne = target.includes("/") || data.resolveAllForTitle(target).length === 1;
   return { key: isOnlyOne ? key : null, stable: false };
-}
-
-function isReadableFile(data: DataLayerInternals, key: string): boolean {
-  if (data.getDerivedReadableMetaById(key)) return true;
-  const path = pathOfFileKey(key);
-  const file = path === null ? null : data.index.getBareFile(path);
-  return file !== null && isReadableWithoutId(data, file);
 }
 
 /** A link with the whole title of its note, which may hold "#" or "^" itself. */

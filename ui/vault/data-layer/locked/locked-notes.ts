@@ -88,7 +88,8 @@ function lockerFs(data: DataLayerInternals): LockerFs {
     read: (path) => fs.read(path),
     stat: (path) => fs.stat(path),
     list: (folder) => fs.list(folder),
-    write: (path, bytes) => data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes)),
+    write: (path, bytes) =>
+      data._lockedVaultConfigWrite(path, () => data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes))),
     writeNew: (path, bytes) => data._mutateSynced([{ path, bytes }], () => fs.writeNew(path, bytes)),
   };
 }

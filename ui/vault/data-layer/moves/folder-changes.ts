@@ -102,7 +102,7 @@ export async function deleteVaultFile(data: DataLayerInternals, given: string): 
   const note = index.getNoteMetaByPath(path);
   const remove = () => removeFile(data, path, note?.id);
   await (note ? data._lockedWrite(note.id, remove) : remove());
-  const batch = createIndexChangeBatch();
+  const batch = createIndexChangeBatch("delete");
   await index.reindexVaultPath(data.fs, path, "deleted", batch, { confirmedMissing: true });
   data._clearAssetCaches(path);
   await index.commitAndSaveIndexChanges(batch, { deferSave: true });

@@ -4,11 +4,10 @@ import { createIndexChangeBatch, recordFolderChange } from "../../index/change-b
 import type { IndexChangeBatch } from "../../index/changes";
 import { applyPathChangeToIndex } from "../../index/path-changes";
 import { notePath } from "../../index/path-rules";
-import type { LiveDocPathChange } from "../deps";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { isSameEntry } from "../notes/note-names";
-import { withNoteTurns } from "../notes/note-turns";
+import { withTurns } from "../notes/note-turns";
 import type { FileMove } from "../operations/moves";
 import { folderPathOf } from "./folder-listings";
 
@@ -81,76 +80,25 @@ async function moveFolderTo(
   const notes = index.listNoteMeta().filter((meta) => isInFolder(notePath(meta), from));
   const newPath = (path: string) => to + path.slice(from.length);
   const parent = splitPath(to).subdir;
-  await withNoteTurns(
-    data,
-    notes.map(({ id }) => id),
-    async () => {
-      const reopen = await data.names.closeFolder(from);
-      const open = await beginLiveMoves(data, from, newPath).catch((error) => {
-        reopen();
-        throw error;
-      });
-      // What the vault's observer sees meanwhile waits until the index knows of the move.
-      for (const { id } of notes) index.markNoteWriteStarted(id);
-      try {
-        if (parent !== "") await fs.mkdir(parent);
-        await fs.renameDir(from, to);
-        data._recordFileMove(from, to);
-        await moveInIndex(data, from, newPath, batch);
-      } catch (error) {
-        for (const { change } of open) change.abort();
-        throw error;
-      } finally {
-        for (const { id, lastModified } of notes) index.recordNoteWriteTime(id, lastModified);
-        reopen();
-      }
-      index.renameFolder(from, to);
-      addFolders(data, batch, parent);
-      recordFolderChange(batch, from, "deleted");
-      recordFolderChange(batch, to, "created");
-      for (const { path, change } of open) await finishLiveMove(data, newPath(path), change);
-    },
-  );
-  if (data.syncHook) await tellSync(data, from, to);
-}
-
-interface LiveMove {
-  readonly path: string;
-  readonly change: LiveDocPathChange;
-}
-
-/** Takes the open notes of the folder along. Their next save would bring the old folder back. */
-async function beginLiveMoves(
-  data: DataLayerInternals,
-  from: string,
-  newPath: (path: string) => string,
-): Promise<LiveMove[]> {
-  const begun: LiveMove[] = [];
-  try {
-    for (const noteId of data.live.listOpenNoteIds()) {
-      const meta = data.index.getNoteMeta(noteId);
-      const path = meta && notePath(meta);
-      if (!path || !isInFolder(path, from)) continue;
-      const change = await data.live.beginLiveDocPathChange(noteId, path, newPath(path));
-      if (change) begun.push({ path, change });
+  await withTurns(data, { notes: notes.map(({ id }) => id) }, async () => {
+    const reopen = await data.names.closeFolder(from);
+    // What the vault's observer sees meanwhile waits until the index knows of the move.
+    for (const { id } of notes) index.markNoteWriteStarted(id);
+    try {
+      if (parent !== "") await fs.mkdir(parent);
+      await fs.renameDir(from, to);
+      data._recordFileMove(from, to);
+      await moveInIndex(data, from, newPath, batch);
+    } finally {
+      for (const { id, lastModified } of notes) index.recordNoteWriteTime(id, lastModified);
+      reopen();
     }
-    return begun;
-  } catch (error) {
-    for (const { change } of begun) change.abort();
-    throw error;
-  }
-}
-
-async function finishLiveMove(data: DataLayerInternals, path: string, change: LiveDocPathChange): Promise<void> {
-  const { bytes } = change;
-  try {
-    await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
-    await change.commit(bytes);
-  } catch (error) {
-    // The folder has moved. The document writes itself again with its next change.
-    change.abort();
-    console.warn("An open note could not be taken along", path, error);
-  }
+    index.renameFolder(from, to);
+    addFolders(data, batch, parent);
+    recordFolderChange(batch, from, "deleted");
+    recordFolderChange(batch, to, "created");
+  });
+  if (data.syncHook) await tellSync(data, from, to);
 }
 
 async function moveInIndex(
@@ -177,8 +125,7 @@ async function moveInIndex(
 async function tellSync(data: DataLayerInternals, from: string, to: string): Promise<void> {
   for await (const { kind, path } of data.backgroundFs.walk(to)) {
     if (kind !== "file") continue;
-    const bytes = await data.backgroundFs.read(path).catch(() => null);
     const gone = { path: from + path.slice(to.length), bytes: null };
-    await data._mutateSynced(bytes ? [gone, { path, bytes }] : [gone], async () => {});
+    await data._mutateSynced([gone, { path }], async () => {});
   }
 }

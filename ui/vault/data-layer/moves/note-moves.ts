@@ -1,7 +1,6 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { noteTitleProblem } from "../../../../shared/fs/note-title";
 import { joinPath } from "../../../../shared/fs/paths";
-import { hashOf } from "../../../../shared/json/digest";
 import { isLinkableTitle } from "../../../note/links/link-text";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -12,13 +11,13 @@ import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { knownFolder } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
-import type { FileMove, FileOperationOptions } from "../operations/file-operations";
+import type { FileOperationOptions } from "../operations/file-operations";
 import type { MoveOptions } from "../operations/moves";
 import type { RenameContext, RenameOptions } from "../operations/renames";
 import { plannedNoteMoves } from "../references/reference-follower";
 import { folderPathOf } from "./folder-listings";
 import { moveWithCompanions } from "./note-companions";
-import { moveFileByCopy, moveFileByRenameOrCopy } from "./note-renames";
+import { moveFileByCopy } from "./note-renames";
 import { finishNoteMove } from "./rename-core";
 
 export async function renameNote(
@@ -132,10 +131,10 @@ async function moveNoteFile(
     if (isOwnFile) await data._reconcileSameIdCollider(noteId, path, meta.updated ?? "");
     index.markNoteWriteStarted(noteId);
     try {
-      await moveEntry(data, noteId, { from: notePath(meta), to: path, replaces: isOwnFile }, () => {
-        index.patchNoteMeta(noteId, { subdir: folder, filename });
-        index.links.refreshLinksForTitle(noteId, meta.title, meta.title);
-      });
+      await moveSynced(data, notePath(meta), path, isOwnFile);
+      data._recordFileMove(notePath(meta), path);
+      index.patchNoteMeta(noteId, { subdir: folder, filename });
+      index.links.refreshLinksForTitle(noteId, meta.title, meta.title);
     } catch (error) {
       index.markNoteWriteFailed(noteId);
       throw error;
@@ -145,71 +144,17 @@ async function moveNoteFile(
   });
 }
 
-interface EntryMove extends FileMove {
-  /** Another file of the same note is there, whose text is in History. */
-  readonly replaces: boolean;
-}
-
-/** Moves a note's file, and its open document with it. */
-async function moveEntry(
-  data: DataLayerInternals,
-  noteId: string,
-  move: EntryMove,
-  onIndexed: () => void,
-): Promise<void> {
-  const { from, to, replaces } = move;
-  const { fs } = data;
-  const live = await data.live.beginLiveDocPathChange(noteId, from, to);
-  try {
-    if (live) await replaceByCopy(data, noteId, move, live.bytes);
-    else await moveSynced(data, from, to, replaces);
-  } catch (error) {
-    live?.abort();
-    throw error;
-  }
-  data._recordFileMove(from, to);
-  if (live) {
-    await live.commit(live.bytes, undefined, onIndexed);
-    const stat = await fs.stat(to).catch(() => null);
-    if (stat) data.ownWrites.set(noteId, { lastModified: stat.modifiedAt, size: stat.size });
-  } else onIndexed();
-}
-
-/** Moves a file. Sync needs its bytes; without sync nobody reads them. */
+/** Moves a file; where the storage can't rename it, by a copy. */
 export async function moveSynced(data: DataLayerInternals, from: string, to: string, replaces = false): Promise<void> {
-  const { fs, syncHook } = data;
-  if (syncHook) {
-    const bytes = await fs.read(from);
-    const entries = [
-      { path: from, bytes: null },
-      { path: to, bytes },
-    ];
-    await data._mutateSynced(entries, () => moveFileByRenameOrCopy(fs, from, to, bytes, replaces));
-    return;
-  }
-  try {
-    await fs.rename(from, to, { isNew: !replaces });
-  } catch (error) {
-    if (isErrorNamed(error, "AlreadyExistsError")) throw error;
-    await moveFileByRenameOrCopy(fs, from, to, await fs.read(from), replaces);
-  }
-}
-
-async function replaceByCopy(
-  data: DataLayerInternals,
-  noteId: string,
-  { from, to, replaces }: EntryMove,
-  bytes: Uint8Array,
-): Promise<void> {
   const { fs } = data;
-  const old = (await fs.stat(from)) ?? { size: -1, modifiedAt: -1 };
-  const entries = [
-    { path: from, bytes: null },
-    { path: to, bytes },
-  ];
-  const copied = { size: old.size, modifiedAt: old.modifiedAt };
-  await data._keepNoteStep({ noteId, from, to, copied, copy: await hashOf(bytes) });
-  await data._mutateSynced(entries, () => moveFileByCopy(fs, from, to, bytes, replaces));
+  await data._mutateSynced([{ path: from, bytes: null }, { path: to }], async () => {
+    try {
+      await fs.rename(from, to, { isNew: !replaces });
+    } catch (error) {
+      if (isErrorNamed(error, "AlreadyExistsError")) throw error;
+      await moveFileByCopy(fs, from, to, await fs.read(from), replaces);
+    }
+  });
 }
 
 /** Wraps a change of a note's title or folder, so that what names its file by path follows. */

@@ -6,7 +6,6 @@ import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals, InkNotes } from "../internals";
 import { requireNote } from "../notes/note-store";
-import { inBodyTurn, joinedBody } from "../notes/open-bodies";
 import type { NoteStep } from "../operations/file-operations";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
 import { sameBytes } from "../writing/file-comparison";
@@ -20,7 +19,7 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
   data.triggerDeferredScan();
   // Ink that is still on its way into its file belongs to the deleted note.
   await data.ink?.settleEditors(noteId);
-  await inBodyTurn(data, noteId, async () => {
+  const deleteInTurn = async () => {
     await saveOpenBody(data, noteId);
     const meta = requireNote(data, noteId);
     const batch = createIndexChangeBatch(origin);
@@ -36,7 +35,8 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     data.deps.onNoteDeleted?.(noteId);
     if (data.index.isDuplicateNoteId(noteId)) await showCopy(data, noteId, notePath(meta));
-  });
+  };
+  await data._text(noteId).pause(() => data._lockedWrite(noteId, deleteInTurn));
 }
 
 /** Another file that claims the id of a deleted note was kept out of sight by it, and is the note now. */
@@ -57,16 +57,17 @@ async function showCopy({ index, fs }: DataLayerInternals, noteId: string, delet
 
 /** The trash gets the note as it stands in its editor. */
 async function saveOpenBody(data: DataLayerInternals, noteId: string): Promise<void> {
-  const session = data._openBodySession(noteId);
-  if (!session || data.index.getNoteMeta(noteId)?.locked) return;
+  const text = data._text(noteId);
+  if (!text.isOpen) return;
   try {
+    let body = "";
     await data._doUpdate(noteId, {}, undefined, "delete", "delete", undefined, undefined, {
       revise({ content }) {
-        const body = joinedBody(session, content);
+        body = text.join(content);
         return body === content.replaceAll("\r\n", "\n") ? null : { body };
       },
     });
-    session.markPersisted?.(session.getBody());
+    text.written(body, body);
   } catch (error) {
     // A full disk must not keep anybody from deleting. The editor puts the rest into History.
     console.warn("The last words of a deleted note are not in the trash", noteId, error);

@@ -3,7 +3,6 @@ import { joinPath } from "../../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
 import { recordFrom } from "../../../note/properties/plain-data";
-import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
@@ -12,9 +11,8 @@ import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { retitledBytes } from "../../locked/locked-note-service";
-import type { LiveDocPathChange } from "../deps";
 import type { DataLayerInternals } from "../internals";
-import { NoteLockedError, parseNoteFile, readNoteFile } from "../notes/note-files";
+import { parseNoteFile, readNoteFile } from "../notes/note-files";
 import { isSameEntry, probeNoteFile } from "../notes/note-names";
 import { assertWritable, UNKNOWN_WRITE } from "../notes/note-store";
 import type { FreeFilename } from "../operations/notes";
@@ -54,8 +52,7 @@ export interface RenamedNote {
   readonly oldText: string;
   /** The old file, as it was when its text was read. */
   readonly kept: Pick<VaultFsStat, "size" | "modifiedAt">;
-  /** None for a live note, whose text isn't from its file. */
-  readonly condition: VaultCondition;
+  readonly condition: Required<VaultCondition>;
   readonly body: string;
   readonly oldBody: string;
   readonly updated: string | undefined;
@@ -70,46 +67,35 @@ async function renameTo(
 ): Promise<boolean> {
   const { fs, index } = data;
   const oldPath = notePath(meta);
-  const live = await data.live.beginLiveDocPathChange(noteId, oldPath, newPath);
   let replaces = false;
   let isKept = true;
-  let note: RenamedNote;
-  try {
-    note = await untilReplaced(oldPath, async (isFirst) => {
-      const renamed = await retitle(data, noteId, meta, newTitle, live);
-      // What another program adds meanwhile stays in the file.
-      if (isFirst) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
-      else assertNotEmptied(renamed.oldText.length);
-      isKept = isFirst;
-      const collides =
-        newPath !== oldPath &&
-        !isSameEntry(oldPath, newPath) &&
-        (await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? ""));
-      replaces ||= collides;
-      index.markNoteWriteStarted(noteId);
-      await moveWritten(data, { noteId, from: oldPath, to: newPath }, renamed, collides).catch((error) => {
-        index.markNoteWriteFailed(noteId);
-        throw error;
-      });
-      return renamed;
+  const note = await untilReplaced(oldPath, async (isFirst) => {
+    const renamed = await retitle(data, noteId, meta, newTitle);
+    // What another program adds meanwhile stays in the file.
+    if (isFirst) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
+    else assertNotEmptied(renamed.oldText.length);
+    isKept = isFirst;
+    const collides =
+      newPath !== oldPath &&
+      !isSameEntry(oldPath, newPath) &&
+      (await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? ""));
+    replaces ||= collides;
+    index.markNoteWriteStarted(noteId);
+    await moveWritten(data, { noteId, from: oldPath, to: newPath }, renamed, collides).catch((error) => {
+      index.markNoteWriteFailed(noteId);
+      throw error;
     });
-  } catch (error) {
-    live?.abort();
-    throw error;
-  }
+    return renamed;
+  });
 
   // From here on the note is renamed. A time that can't be told is found by the next look at the vault.
   const stat = await fs.stat(newPath).catch(() => null);
   const lastModified = stat?.modifiedAt ?? data.now();
   const size = note.bytes.length;
-  const { replaces: old } = note.condition;
-  const isIndexed = !old || index.getSourceFingerprint(oldPath)?.hash === old.sha256;
+  const isIndexed = index.getSourceFingerprint(oldPath)?.hash === note.condition.replaces.sha256;
   if (newPath !== oldPath) data._recordFileMove(oldPath, newPath);
   const { updated, body, oldBody } = note;
-  const patch = () =>
-    index.patchNoteMeta(noteId, { title: newTitle, filename, lastModified, ...(updated !== undefined && { updated }) });
-  if (live && updated !== undefined) await live.commit(note.bytes, { title: newTitle, updated }, patch);
-  else patch();
+  index.patchNoteMeta(noteId, { title: newTitle, filename, lastModified, ...(updated !== undefined && { updated }) });
   data.ownWrites.set(noteId, isKept ? { lastModified, size } : UNKNOWN_WRITE);
   // What another program wrote just before is still to be read, at the file's own event.
   index.setSourceFingerprint(
@@ -131,11 +117,9 @@ export async function retitle(
   noteId: string,
   meta: NoteMeta,
   newTitle: string,
-  live: LiveDocPathChange | null,
 ): Promise<RenamedNote> {
   const path = notePath(meta);
   if (meta.locked) {
-    if (live) throw new NoteLockedError(path);
     const kept = await statOf(data, path);
     const bytes = await data.fs.read(path);
     const oldText = parseNoteFile(bytes).rawText;
@@ -149,22 +133,14 @@ export async function retitle(
       updated: undefined,
     };
   }
-  let file: ReturnType<typeof parseNoteFile>;
-  let kept: RenamedNote["kept"];
-  if (live) {
-    kept = await statOf(data, path);
-    file = parseNoteFile(live.bytes);
-  } else {
-    const read = await readNoteFile(data.fs, path);
-    assertWritable(read, noteId, path);
-    kept = { size: read.size, modifiedAt: read.lastModified };
-    file = read;
-  }
+  const file = await readNoteFile(data.fs, path);
+  assertWritable(file, noteId, path);
+  const kept = { size: file.size, modifiedAt: file.lastModified };
   const updated = new Date(data.now()).toISOString();
   const frontmatter = recordFrom([...Object.entries(file.frontmatter), ["title", newTitle], ["updated", updated]]);
-  const body = live ? file.content : data._normalizeBlockIdsForWrite(file.content);
+  const body = data._normalizeBlockIdsForWrite(file.content);
   const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
-  const condition = live ? {} : await ifStill(file.rawText);
+  const condition = await ifStill(file.rawText);
   return { bytes, oldText: file.rawText, kept, condition, body, oldBody: file.content, updated };
 }
 
@@ -179,7 +155,7 @@ async function moveWritten(
   replaces: boolean,
 ): Promise<void> {
   const { fs } = data;
-  const { noteId, from, to } = rename;
+  const { from, to } = rename;
   if (from === to) {
     await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes, condition));
     return;
@@ -199,12 +175,8 @@ async function moveWritten(
     if (replaces) await fs.write(to, bytes);
     else await fs.writeNew(to, bytes);
     try {
-      const now = await fs.stat(from);
       // Another program has moved or deleted the note: the new file would be a second one.
-      if (!now && condition.replaces) throw fileChangedError();
-      if (now && !condition.replaces && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
-        await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
-      }
+      if (!(await fs.stat(from))) throw fileChangedError();
       await fs.delete(from, condition);
     } catch (error) {
       await fs.delete(to, await ifStill(bytes)).catch(() => {});
@@ -328,9 +300,9 @@ export async function moveFileByCopy(
 ): Promise<void> {
   await (replaces ? fs.write(to, bytes) : fs.writeNew(to, bytes));
   try {
-    await fs.delete(from);
+    await fs.delete(from, await ifStill(bytes));
   } catch (error) {
-    await fs.delete(to).catch(() => {});
+    await fs.delete(to, await ifStill(bytes)).catch(() => {});
     throw error;
   }
 }

@@ -39,7 +39,6 @@ const WITHOUT_ID = [
   "getOutgoingLinkTargets",
   "registerFileReferenceBodySource",
   "registerFileBackedReferenceSession",
-  "registerSharedBodySession",
 ] as const satisfies readonly OfNote[];
 
 /** They change its text, its ticks or its properties, or what is kept beside it under its id. */
@@ -97,7 +96,7 @@ export function takeFileKeys(data: DataLayerInternals): void {
       const present = currentKeyOf(key);
       return pathOfFileKey(present) === null
         ? run(present, ...rest)
-        : data._adopt(present).then((id) => run(id, ...rest));
+        : data.ensureId(present).then((id) => run(id, ...rest));
     };
   }
 }

@@ -4,8 +4,8 @@ import { appendFlashcardReview } from "../../../routines/records/flashcard-sched
 import type { FlashcardSchedule } from "../../../routines/records/types";
 import type { DataLayerInternals } from "../internals";
 import type { FlashcardOperations, FlashcardReviewOptions } from "../operations/flashcards";
-import { authorOf, requireNote } from "./note-store";
-import { inBodyTurn, reviseNote } from "./open-bodies";
+import type { TextChange } from "../operations/texts";
+import { authorOf } from "./note-store";
 
 export function flashcardOperations(data: DataLayerInternals): FlashcardOperations {
   return { reviewFlashcard: (...args) => reviewFlashcard(data, ...args) };
@@ -22,23 +22,20 @@ async function reviewFlashcard(
   if (!Number.isFinite(time)) throw new TypeError("now must be a valid time");
   data.triggerDeferredScan();
   let written: FlashcardSchedule | null = null;
-  await inBodyTurn(data, noteId, () => {
-    data._assertNoteMutation(requireNote(data, noteId), "update");
-    const { origin: author, sessionId } = authorOf(origin);
-    const options = {
-      origin: author,
-      sessionId,
-      source,
-      // A review adds to the note and takes nothing away, and the next card shouldn't have to wait.
-      skipSnapshot: true,
-      syncCommitOptions: { deferDelivery: true },
-    };
-    return reviseNote(data, noteId, options, (body, frontmatter) => {
-      if (declaredNoteType(frontmatter) !== "flashcard") throw new Error("reviewFlashcard requires a flashcard note");
-      const { fields, logLine } = scheduleFlashcardReview(frontmatter, rating, time);
-      written = fields;
-      return { fields: { ...fields }, body: appendFlashcardReview(body, logLine) };
-    });
+  const { origin: author, sessionId } = authorOf(origin);
+  const review: TextChange = (body, frontmatter) => {
+    if (declaredNoteType(frontmatter) !== "flashcard") throw new Error("reviewFlashcard requires a flashcard note");
+    const { fields, logLine } = scheduleFlashcardReview(frontmatter, rating, time);
+    written = fields;
+    return { fields: { ...fields }, body: appendFlashcardReview(body, logLine) };
+  };
+  await data._text(noteId).revise(review, {
+    origin: author,
+    sessionId,
+    source,
+    // A review adds to the note and takes nothing away, and the next card shouldn't have to wait.
+    skipSnapshot: true,
+    syncCommitOptions: { deferDelivery: true },
   });
   return { ...written! };
 }

@@ -1,6 +1,7 @@
 import { isHabitRecentStale } from "../../../routines/records/habit-today";
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
+import { pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { HabitRefresh } from "../operations/habits";
@@ -43,8 +44,8 @@ export class HabitRefresher {
       batch = createIndexChangeBatch();
     };
     let [refreshed, failed] = [0, 0];
-    for (const habit of data.listAllMeta()) {
-      if (habit.type !== "habit" || !isHabitRecentStale(habit, data.now())) continue;
+    for (const habit of data.listFilesOfType("habit")) {
+      if (!isHabitRecentStale(habit, data.now())) continue;
       try {
         check();
         if (await this.refresh(habit, batch, check)) refreshed += 1;
@@ -62,8 +63,13 @@ export class HabitRefresher {
     return { refreshed, failed };
   }
 
-  private refresh(habit: NoteMeta, batch: IndexChangeBatch, check: () => void): Promise<boolean> {
+  private async refresh(habit: NoteMeta, batch: IndexChangeBatch, check: () => void): Promise<boolean> {
     const { data } = this;
+    const path = pathOfFileKey(habit.id);
+    if (path !== null) {
+      await data.index.reindexVaultPath(data.backgroundFs, path, "modified", batch, { authoritative: true });
+      return true;
+    }
     return data._lockedWrite(habit.id, async () => {
       check();
       // Whoever changed it meanwhile has brought it up to date.

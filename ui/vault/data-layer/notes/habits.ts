@@ -21,11 +21,11 @@ import type { HabitOccurrence, HabitSchedule } from "../../../routines/records/t
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations } from "../operations/habits";
-import type { NoteFields, NoteRevision } from "../operations/notes";
+import type { NoteFields } from "../operations/notes";
+import type { TextChange } from "../operations/texts";
 import { HabitRefresher } from "./habit-refresh";
 import { readNoteFile } from "./note-files";
-import { authorOf, requireFile, requireNote } from "./note-store";
-import { inBodyTurn, reviseNote } from "./open-bodies";
+import { authorOf, requireFile } from "./note-store";
 
 const NOT_A_HABIT = "Habit command requires a habit note";
 
@@ -186,14 +186,11 @@ async function changeHabit(
   noteId: string,
   defaultSource: string,
   { source = defaultSource, origin }: HabitChangeOptions = {},
-  revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
+  revise: TextChange,
 ): Promise<void> {
   data.triggerDeferredScan();
   const { origin: author, sessionId } = authorOf(origin);
-  await inBodyTurn(data, noteId, () => {
-    data._assertNoteMutation(requireNote(data, noteId), "update");
-    return reviseNote(data, noteId, { origin: author, sessionId, source }, revise);
-  });
+  await data._text(noteId).revise(revise, { origin: author, sessionId, source });
 }
 
 function assertHabit(frontmatter: NoteFrontmatter, refusal = NOT_A_HABIT): void {

@@ -28,7 +28,7 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
     },
     async openFile(key) {
       try {
-        return await data._adopt(key);
+        return await data.ensureId(key);
       } catch (error) {
         // As on a full disk, or one that can only be read.
         const file = data.getFile(key);
@@ -36,8 +36,8 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
         return file.id;
       }
     },
-    adoptAndOpen: ({ subdir, filename }) => data._adopt(fileKeyOf(joinPath(subdir, filename))),
-    async _adopt(key) {
+    adoptAndOpen: ({ subdir, filename }) => data.ensureId(fileKeyOf(joinPath(subdir, filename))),
+    async ensureId(key) {
       const present = data.index.currentKeyOf(key);
       const path = pathOfFileKey(present);
       if (path === null) return present;

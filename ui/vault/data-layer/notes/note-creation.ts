@@ -68,7 +68,8 @@ export async function createNote(
   const id = givenId ?? data.createId();
   const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title);
   const body = data._normalizeBlockIdsForWrite(givenBody);
-  const batch = createIndexChangeBatch(origin);
+  const { changeSet, changeRunId: runId } = options;
+  const batch = changeSet ?? createIndexChangeBatch(origin);
   const newTitle = await data._lockedWrite(id, async () => {
     const file = await data._writeNewNote(type, { ...fields, id }, body, subdir, options);
     const meta = buildNoteMeta(file.fm, file.filename, subdir, file.lastModified, body);
@@ -76,8 +77,8 @@ export async function createNote(
     indexWrittenNote(data, batch, meta, body, file);
     if (body !== "") await data._reconcileLinkBindingsForBodyChange(id, "", body);
     data.index.links.refreshLinksForTitle(id, null, meta.title);
-    recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }) });
-    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }), ...(runId !== undefined && { runId }) });
+    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     return meta.title;
   });
   try {
@@ -198,7 +199,9 @@ export async function adoptBareFile(
 
       const { ink } = file.frontmatter["type"] === "ink" ? data : {};
       const header = ink ? await ink.claimInkOfCopy(path, file.frontmatter, id) : file.frontmatter;
-      const frontmatter = adoptedHeader(header, id, baseNameOf(filename), file.lastModified || data.now());
+      const updated = file.lastModified || data.now();
+      const created = data.index.getBareFile(path)?.seenSince ?? updated;
+      const frontmatter = adoptedHeader(header, id, baseNameOf(filename), { created, updated });
       const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
       const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
       data.index.markNoteWriteStarted(id);
@@ -215,7 +218,7 @@ export async function adoptBareFile(
       indexWrittenNote(data, batch, meta, file.content, { ...written, hash });
       data.index.links.refreshLinksForTitle(id, null, meta.title);
       if (bare) recordAffectedType(batch, bare.type);
-      recordKeyChange(batch, { kind: "adopted", from: fileKeyOf(path), id });
+      recordKeyChange(batch, { kind: "adopted", from: fileKeyOf(path), id, meta });
       recordNoteCreated(batch, meta);
       if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
       data.deps.onNoteChanged?.(id, meta.title, file.content);
@@ -231,16 +234,20 @@ function usableId(data: DataLayerInternals, id: unknown): string | null {
 }
 
 /** What the file lacks is added; what it says stays, also where another program means something else by it. */
-function adoptedHeader(current: NoteFrontmatter, id: string, name: string, modifiedAt: number): NoteFrontmatter {
-  const time = new Date(modifiedAt).toISOString();
+function adoptedHeader(
+  current: NoteFrontmatter,
+  id: string,
+  name: string,
+  times: { readonly created: number; readonly updated: number },
+): NoteFrontmatter {
   const { title } = current;
   const isUntitled = typeof title === "string" ? title.trim() === "" : !Object.hasOwn(current, "title");
-  const missingTimes = ["created", "updated"].filter((key) => !Object.hasOwn(current, key));
+  const missingTimes = Object.entries(times).filter(([key]) => !Object.hasOwn(current, key));
   return recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(current),
     ["id", id],
     ...(isUntitled ? [["title", name] as const] : []),
-    ...missingTimes.map((key) => [key, time] as const),
+    ...missingTimes.map(([key, time]) => [key, new Date(time).toISOString()] as const),
   ]);
 }
 

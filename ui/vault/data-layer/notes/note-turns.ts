@@ -1,12 +1,18 @@
 import type { DataLayerInternals } from "../internals";
 
+export interface WantedTurns {
+  readonly notes?: readonly string[];
+  /** By their paths: settings, and Markdown files without an id. */
+  readonly documents?: readonly string[];
+}
+
 /**
- * Runs work while nobody writes any of these notes. All turns are asked for at once, so that two such calls never
- * each have a note that the other waits for.
+ * Runs work while nobody writes any of these files. The turns of all notes are asked for at once, so that two such calls
+ * never each have one that the other waits for. Whoever has a note may wait for a document, so those come after them.
  */
-export async function withNoteTurns<T>(
+export async function withTurns<T>(
   data: DataLayerInternals,
-  noteIds: readonly string[],
+  { notes = [], documents = [] }: WantedTurns,
   work: () => Promise<T>,
 ): Promise<T> {
   let release = () => {};
@@ -14,19 +20,18 @@ export async function withNoteTurns<T>(
     release = resolve;
   });
   const turns: Promise<void>[] = [];
-  const entries = noteIds.map(
-    (noteId) =>
-      new Promise<void>((enter, fail) => {
-        const turn = data._lockedWrite(noteId, () => {
-          enter();
-          return released;
-        });
-        turn.catch(fail);
-        turns.push(turn);
-      }),
-  );
+  const enter = (ask: (hold: () => Promise<void>) => Promise<void>) =>
+    new Promise<void>((entered, fail) => {
+      const turn = ask(() => {
+        entered();
+        return released;
+      });
+      turn.catch(fail);
+      turns.push(turn);
+    });
   try {
-    await Promise.all(entries);
+    await Promise.all([...new Set(notes)].map((id) => enter((hold) => data._lockedWrite(id, hold))));
+    await Promise.all([...new Set(documents)].map((path) => enter((hold) => data._lockedVaultConfigWrite(path, hold))));
     return await work();
   } finally {
     release();

@@ -1,5 +1,3 @@
-import { createIndexChangeBatch } from "../../index/change-batch";
-import { pathOfFileKey } from "../../index/path-rules";
 import {
   keepNoteVersion,
   snapshotNote,
@@ -17,7 +15,6 @@ import {
   renameNoteFile,
 } from "../moves/note-renames";
 import type { NoteOperations } from "../operations/notes";
-import { reviseBareFile } from "./bare-files";
 import {
   adoptBareFile,
   createNote,
@@ -27,31 +24,14 @@ import {
   writeNewNote,
 } from "./note-creation";
 import { withFreeFilename } from "./note-names";
-import { doUpdate, getNote, requireNote, updateNote } from "./note-store";
-import { inBodyTurn, reviseNote } from "./open-bodies";
+import { doUpdate, getNote, updateNote } from "./note-store";
 import { keepPresentVersion } from "./present-version";
 
 export function noteOperations(data: DataLayerInternals): NoteOperations {
   return {
     get: (...args) => getNote(data, ...args),
-    getOpenBody: (noteId) => data._openBody(noteId),
     update: (...args) => updateNote(data, ...args),
-    async reviseNote(id, source, revise, origin = source) {
-      const barePath = pathOfFileKey(id);
-      // It may have got an id meanwhile.
-      const adopted = barePath === null ? undefined : data.index.getNoteMetaByPath(barePath);
-      if (barePath !== null && !adopted) {
-        const batch = createIndexChangeBatch(origin);
-        await reviseBareFile(data, barePath, { source, batch }, revise);
-        await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-        return;
-      }
-      const noteId = adopted?.id ?? id;
-      await inBodyTurn(data, noteId, () => {
-        data._assertNoteMutation(requireNote(data, noteId), "update");
-        return reviseNote(data, noteId, { origin, source }, revise);
-      });
-    },
+    reviseNote: (key, source, revise, origin = source) => data._text(key).revise(revise, { origin, source }),
     _doUpdate: (...args) => doUpdate(data, ...args),
     delete_: (...args) => deleteNote(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),

@@ -1,6 +1,6 @@
 import { convertPlainBlockIds } from "../../../note/structure/anchor-tokens";
 import type { DataLayerInternals } from "../internals";
-import { editLiveBody, inBodyTurn, reviseBody } from "./open-bodies";
+import type { TextChange } from "../operations/texts";
 
 const BLOCK_ID_CONVERSION = "block-id-conversion";
 
@@ -11,10 +11,12 @@ export async function applyStructuralBody(
   { source }: { readonly source: string },
 ): Promise<void> {
   data.assertCanMutateNoteById(noteId, "update");
-  const edit = (body: string) => data._normalizeBlockIdsForWrite(change(body));
-  if (await editLiveBody(data, noteId, edit, source)) return;
   data.triggerDeferredScan();
-  await inBodyTurn(data, noteId, () => reviseBody(data, noteId, edit, source));
+  const edit: TextChange = (body) => {
+    const next = data._normalizeBlockIdsForWrite(change(body));
+    return next === body ? null : { body: next };
+  };
+  await data._text(noteId).revise(edit, { origin: source });
 }
 
 export async function convertBlockIdsInVault(
@@ -28,15 +30,10 @@ export async function convertBlockIdsInVault(
   for (const { id, locked } of data.index.listNoteMeta()) {
     assertWorkspace();
     scanned += 1;
-    const body = locked ? null : await currentBody(data, id);
+    const body = locked ? null : await data._text(id).read();
     if (body === null || convertPlainBlockIds(body) === body) continue;
     await applyStructuralBody(data, id, convertPlainBlockIds, { source: BLOCK_ID_CONVERSION });
     converted += 1;
   }
   return { scanned, converted };
-}
-
-/** The body as the person sees it: an open editor's, else the file's. Null without one. */
-export async function currentBody(data: DataLayerInternals, noteId: string): Promise<string | null> {
-  return data._openBody(noteId) ?? (await data.get(noteId))?.content ?? null;
 }

@@ -6,7 +6,6 @@ import { validDateKey } from "../../../routines/records/date-keys";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { completeTaskOccurrencePlan } from "../../../routines/records/task-occurrence-plan";
 import {
-  type AppendTaskOccurrenceOptions,
   appendTaskOccurrence,
   readTaskOccurrenceStore,
   removeTaskOccurrence,
@@ -149,10 +148,7 @@ async function recordedOccurrences(
 
 async function recordOccurrence(data: DataLayerInternals, noteId: string, record: TaskOccurrenceRecord): Promise<void> {
   const historyLimit = data.deps.settings?.get("general.recurringTaskHistoryLimit");
-  await appendTaskOccurrence(data.fs, noteId, record, {
-    ...(typeof historyLimit === "number" && { historyLimit }),
-    writeSynced: writeSynced(data),
-  });
+  await appendTaskOccurrence(data, noteId, record, typeof historyLimit === "number" ? historyLimit : undefined);
 }
 
 /** A repeating task that got an older text back: the occurrence that is due again isn't done. */
@@ -166,16 +162,9 @@ export async function forgetUndoneOccurrence(
   const { occurrence } = completeTaskOccurrencePlan({ taskId: noteId, rule, currentDue: due }, rule.start);
   if (rule.completedUntil !== null && rule.completedUntil >= occurrence.due) return;
   // The task has its text back, whatever becomes of the record.
-  await removeTaskOccurrence(data.fs, noteId, occurrence.occurrenceId, { writeSynced: writeSynced(data) }).catch(
-    (error: unknown) => console.warn("The record of an undone task stays", error),
+  await removeTaskOccurrence(data, noteId, occurrence.occurrenceId).catch((error: unknown) =>
+    console.warn("The record of an undone task stays", error),
   );
-}
-
-function writeSynced(data: DataLayerInternals): AppendTaskOccurrenceOptions["writeSynced"] {
-  return async (path, bytes, write) => {
-    await data._mutateSynced([{ path, bytes }], write);
-    data.index.notifyVaultFileChanged(path);
-  };
 }
 
 function writeTask(

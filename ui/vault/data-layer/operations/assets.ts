@@ -22,6 +22,8 @@ export interface IndexedAsset {
   readonly size: number;
 }
 
+export type IndexedAssetPath = Pick<IndexedAsset, "path" | "extension">;
+
 export interface AssetReadOptions {
   readonly maxBytes: number;
   readonly signal?: AbortSignal;
@@ -52,6 +54,12 @@ export interface AssetOperations {
 
   // For plug-ins, which see exactly the files that the index lists.
 
+  /** All of them, by the order of their paths' code units. The same list until its generation rises. */
+  listIndexedPluginAssets(): Promise<readonly IndexedAssetPath[]>;
+  /** Rises when a file comes, goes or moves, and not when its content changes. */
+  getIndexedPluginAssetGeneration(): number;
+  /** Hears when a file changes, comes or goes. */
+  onIndexedPluginAssetChange(path: string, listener: () => void): () => void;
   statIndexedPluginAsset(path: string, options?: { readonly signal?: AbortSignal }): Promise<IndexedAsset | null>;
   readIndexedPluginAsset(path: string, options: AssetReadOptions): Promise<Uint8Array>;
 

@@ -175,6 +175,8 @@ export interface InkOperations {
   ): Promise<InkCommitResult>;
   /** The handwriting of a version in History. */
   readInkVersion(noteId: string, filename: string, check?: () => void): Promise<InkVersionResult>;
+  /** Gives a note an empty page whose file with handwriting is missing. */
+  startEmptyInk(noteId: string): Promise<void>;
   createInk(request: InkCreationRequest, check?: () => void): Promise<InkCreationResult>;
   resumeInkCreation(operationId: string, check?: () => void): Promise<InkCreationResult>;
   /** Reads a note for a copy of it, which `createInk` then makes. */

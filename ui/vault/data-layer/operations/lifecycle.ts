@@ -1,9 +1,8 @@
-import type { SharedBodyAccess, SyncedPathChange } from "../../../sync/records/synced-vault";
+import type { SyncedPathChange } from "../../../sync/records/synced-vault";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
 import type { DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
 import type { InitializationStage } from "../deps";
-import type { FileBackedBodySession } from "../notes/body-sessions";
 
 export interface InitializationResult {
   readonly vaultReady: boolean;
@@ -83,8 +82,4 @@ export interface FeedOperations {
   /** The notes that no list shows, because another file has their id: mostly copies made in a file manager. */
   listHiddenCopies(): readonly DuplicateNoteIdCandidate[];
   listNotesByDeclaredType(type: string): NoteMeta[];
-  registerSharedBodySession(noteId: string, session: FileBackedBodySession): () => void;
-  /** The open shared notes. */
-  readonly _sharedBodySessions: ReadonlyMap<string, FileBackedBodySession>;
-  withSharedBodySession<T>(path: string, work: (access: SharedBodyAccess | null) => Promise<T>): Promise<T>;
 }

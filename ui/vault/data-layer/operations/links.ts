@@ -8,7 +8,7 @@ import type { LinkCleanupRule, UnresolvedLinkGroup } from "../../../note/links/u
 import type { BlockAnchorPort } from "../../../note/structure/block-anchor-port";
 import type { BlockLocation, EnsureAnchorOptions } from "../../../note/structure/ensure-block-anchor";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
 import type { WikilinkResolution } from "./renames";
 
 export type LinkNeighborhoodSubject =
@@ -60,20 +60,18 @@ export interface MendedLinks {
 
 /** Where links lead, and the parts of notes that they can name. */
 export interface LinkOperations {
-  /** The note that a target names, for a link of `sourceNoteId` by its binding. */
-  resolveTitle(target: string, options?: WikilinkResolutionOptions): string | null;
+  /** The Markdown file that a target names, for a link of `sourceNoteId` by its binding. */
+  resolveTitle(target: string, options?: WikilinkResolutionOptions): FileKey | null;
   /** Whether a link of this text names a note as it stands, "#" and "^" included. */
   isNoteTitle(title: string): boolean;
   resolveNoteIdForWikilink(target: WikilinkTarget, options?: WikilinkResolutionOptions): WikilinkResolution;
-  /** All notes that a link of this title could mean. */
+  /** All files that a link of this title could mean. */
   resolveAllForTitle(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
   /**
    * The shortest text by which a link leads to a Markdown file and to no other: its title, with as much of its folder
    * as it takes, or the name of its file. A file without an id goes by its `fileKeyOf`. Null when there is none.
    */
   getLinkText(fileKey: string): string | null;
-  /** The Markdown file without an id that a target names. */
-  resolveBare(target: string): NoteMeta | null;
   /**
    * A Markdown link to a Markdown file, or to a heading of its own, as the wikilink that leads there: `/docs/Plan.md#goals`.
    * Null for one that leads elsewhere or to no file.

@@ -18,6 +18,6 @@ export interface MarkdownFileOperations {
    */
   openFile(key: FileKey): Promise<FileKey>;
   adoptAndOpen(bare: BareFileRef): Promise<string>;
-  /** The id of a file, which gets one if it has none. */
-  _adopt(key: FileKey): Promise<string>;
+  /** The id of a file, for what names notes by their ids, such as a card on a canvas. One that has none gets it. */
+  ensureId(key: FileKey): Promise<string>;
 }

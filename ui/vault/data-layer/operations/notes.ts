@@ -94,6 +94,12 @@ export interface UpdateOptions {
 export type NoteFields = NoteFrontmatter;
 
 export interface CreateNoteOptions {
+  /** With it, the caller commits what changed. */
+  readonly changeSet?: IndexChangeBatch;
+  /** The import run that the note belongs to. */
+  readonly changeRunId?: string;
+  /** Writes over the file that the note has already, where the last try ended before anybody knew of it. */
+  readonly reuseSameIdFile?: boolean;
   /** Fails where a file of this name is, in place of adding a number. */
   readonly failIfExists?: boolean;
   /** The file of a note that this one is made from: where both headers say the same, it is written as it is there. */
@@ -123,8 +129,6 @@ export interface FreeFilename {
 export interface NoteOperations {
   /** Null when there is no such note or it can't be read. A locked note fails with `NoteLockedError`. */
   get(noteId: string, options?: { readonly backgroundIo?: boolean }): Promise<NoteRecord | null>;
-  /** The text of a note that is open in an editor, with what was just typed. Null for any other. */
-  getOpenBody(noteId: string): string | null;
   /** Resolves once file, index and listeners know of the change. */
   update(
     noteId: string,
@@ -204,7 +208,7 @@ export interface NoteOperations {
     fields: NoteFields,
     body: string,
     subdir: string,
-    options?: Pick<CreateNoteOptions, "failIfExists" | "madeFrom"> & { readonly reuseSameIdFile?: boolean },
+    options?: Pick<CreateNoteOptions, "failIfExists" | "madeFrom" | "reuseSameIdFile">,
   ): Promise<NewNoteFile>;
   /** Gives a Markdown file of another program an id, and leaves all else in it as it is. */
   _adoptBareFile(path: string, subdir: string, filename: string, changeSet?: IndexChangeBatch): Promise<string>;

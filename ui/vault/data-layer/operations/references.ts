@@ -5,7 +5,6 @@ import type { ReferenceQueryResult, ReferenceTarget } from "../../references/rec
 import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
 import type { ReferenceIndex } from "../../references/reference-index";
 import type { ReferenceRepairPlan } from "../../references/repair-plan";
-import type { FileBackedBodySession } from "../notes/body-sessions";
 import type { FileMove } from "./moves";
 
 /** An open canvas or drawing, which may hold what its file doesn't. */
@@ -73,16 +72,8 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
     owner: FileReferenceSourceOwner,
   ): () => void;
   registerFileReferenceBodySource(noteId: string, source: FileReferenceBodySource): () => void;
-  /** Only in the person's own vault; for shared notes there is `registerSharedBodySession`. */
-  registerFileBackedReferenceSession(noteId: string, session: FileBackedBodySession): () => void;
-  /** The session of an open note that works on its file, in the person's own vault or a shared one. None of a locked one. */
-  _openBodySession(noteId: string): FileBackedBodySession | null;
-  /** Also of a locked note, whose session nobody sees. */
-  _isOpenInEditor(noteId: string): boolean;
   /** What edits the text of an open note, if there is one. */
   _openBodySource(noteId: string): FileReferenceBodySource | null;
-  /** The body of an open note as it is on the screen; null when the note isn't open. */
-  _openBody(noteId: string): string | null;
   /** The open canvas or drawing of a note. Fails when there are several, as only one of them can be the newest. */
   _openReferenceOwner(noteId: string, format: "canvas" | "drawing"): FileReferenceSourceOwner | null;
   /** What an open view holds has changed. Many calls in a row tell the listeners once. */

@@ -1,10 +1,11 @@
 import type { IVaultFs } from "../../../../shared/fs/types";
-import type { LocalWriteRecord, SyncCommitOptions, SyncWriteHook } from "../writing/sync-write-hook";
+import type { SyncCommitOptions, SyncWriteHook } from "../writing/sync-write-hook";
 
-/** A file about to change; without bytes it is about to go. */
+/** A file about to change. */
 export interface SyncedEntry {
   readonly path: string;
-  readonly bytes: Uint8Array | null;
+  /** What it is to hold, null when it is about to go. Absent where nobody has read it. */
+  readonly bytes?: Uint8Array | null;
 }
 
 /**
@@ -34,7 +35,6 @@ export interface WriteOperations {
   _isVaultConfigLocked(key: string): boolean;
   /** Resolves once every write that was asked for has ended. */
   _writesSettled(): Promise<void>;
-  runLockedLiveDocOperation<T>(noteId: string, operation: () => Promise<T>): Promise<T>;
 
   /** Whether the disk takes a small file now. A full or protected one doesn't. */
   takesFiles(): Promise<boolean>;
@@ -43,7 +43,7 @@ export interface WriteOperations {
   /** Changes files and tells sync of it, if there is sync. `mutate` does the work on the files. */
   _mutateSynced<T>(
     entries: readonly SyncedEntry[],
-    mutate: (records: readonly LocalWriteRecord[]) => Promise<T>,
+    mutate: () => Promise<T>,
     commitOptions?: SyncCommitOptions,
   ): Promise<T>;
 

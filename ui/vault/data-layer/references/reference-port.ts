@@ -49,9 +49,7 @@ export function createReferencePort(
   });
 
   const isOpenNote = ({ noteId, format }: ReferenceSource) =>
-    noteId !== undefined &&
-    format === "markdown" &&
-    (data.live.isNoteOpenLive(noteId) || data._openBodySession(noteId) !== null);
+    noteId !== undefined && format === "markdown" && data._text(noteId).isOpen;
   const assertReadable = (source: ReferenceSource) => {
     if (!sources.isReadable(source)) throw new Error("Reference source unavailable");
   };
@@ -156,19 +154,18 @@ export function createReferencePort(
         const owner = views.owner(noteId, format);
         if (owner) return owner.read();
       }
-      const isNote = noteId !== undefined && format === "markdown";
-      const bytes = (isNote && data.live.getLiveBytes(noteId)) || (await readFile(path));
+      const bytes = await readFile(path);
       if (!bytes) return null;
       // Asked after the wait: what was typed meanwhile counts.
-      const session = isNote && !data.live.isNoteOpenLive(noteId) ? data._openBodySession(noteId) : null;
-      if (!session) return decodeNoteText(bytes);
+      const typed = noteId !== undefined && format === "markdown" ? data.getOpenBody(noteId) : null;
+      if (typed === null) return decodeNoteText(bytes);
       const { rawText, frontmatter } = parseNoteFile(bytes);
-      return patchNoteFile(rawText, frontmatter, session.getBody());
+      return patchNoteFile(rawText, frontmatter, typed);
     },
     async readBody(source) {
       if (source.format !== "markdown") return null;
       assertReadable(source);
-      const open = source.noteId === undefined ? null : views.body(source.noteId);
+      const open = source.noteId === undefined ? null : data.getOpenBody(source.noteId);
       if (open !== null) return open;
       const bytes = await readFile(source.path);
       return bytes && parseNoteFile(bytes).content;

@@ -5,8 +5,7 @@ import { emptyFavouritesDocument, parseFavourites } from "../../favourites/repli
 import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
 import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
 import { planReferenceRepair } from "../../references/repair-plan";
-import type { FileBackedBodySession } from "../notes/body-sessions";
-import { noteText, openTestVault, type TestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 
 const opened: TestVault[] = [];
 const open = async (...args: Parameters<typeof openTestVault>) => {
@@ -81,20 +80,13 @@ it("lets every kind of reference follow a moved file, and keeps the rest of each
 it("changes an open note with what is being typed in it", async () => {
   const vault = await open(FILES);
   const { data, text } = vault;
-  let body = "unsaved [p](img/b.png)";
-  const session: FileBackedBodySession = {
-    getBody: () => body,
-    applyBody: (next) => {
-      body = next;
-    },
-    withPersistencePaused: (work) => work(),
-  };
-  data.registerFileBackedReferenceSession("a", session);
+  const editor = typedText("unsaved [p](img/b.png)");
+  data.registerFileBackedReferenceSession("a", editor);
   const record = await prepare(vault);
   await move(vault);
   await data._repairReferences({ ...record, stage: "moved" });
-  expect(body).toBe("unsaved [p](pics/c.png)");
-  expect(await text("A.md")).toContain(body);
+  expect(editor.body).toBe("unsaved [p](pics/c.png)");
+  expect(await text("A.md")).toContain(editor.body);
 });
 
 it("finishes after a crash in the middle of a move, and after a source that couldn't be written", async () => {
@@ -218,6 +210,21 @@ it("mends every link after a folder's rename, wherever the application died in i
       expect.stringContaining("[back](../A.md) ![x](b.png)"),
       "png",
     ]);
+    if (isDone) break;
+  }
+});
+
+it("knows where a note went that was renamed and deleted, wherever the application died in it", async () => {
+  const files = { "Plan.md": noteText("plan", "Plan"), "A.md": noteText("a", "A", "[p](Plan.md)") };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(files);
+    const { data } = await openTestVault(fs);
+    const both = Promise.allSettled([data.rename("plan", "Road"), data.delete_("plan")]);
+    const isDone = await Promise.race([both.then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    await later.data.retryFileReferenceRepair();
+    const { stage } = (await later.data.getFileReferenceRepair()) ?? { stage: "complete" };
+    expect(stage, `killed before step ${step}`).toBe("complete");
     if (isDone) break;
   }
 });

@@ -11,17 +11,16 @@ import { ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { notePath } from "../../index/path-rules";
+import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceRepairEdit } from "../../references/ports";
-import { applyStructuredReferenceEdits, referenceRepairTextEdits } from "../../references/repair-edits";
+import { applyStructuredReferenceEdits, withBodyEdits } from "../../references/repair-edits";
 import { pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import { reviseBareFile } from "../notes/bare-files";
 import { readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
-import { editLiveBody, inBodyTurn, reviseNote } from "../notes/open-bodies";
 import type { FileMove } from "../operations/moves";
+import type { TextChange } from "../operations/texts";
 import { replaceText } from "../writing/replace-text";
 import { referencePathOf } from "./reference-sources";
 
@@ -51,7 +50,7 @@ export async function applyReferenceRewrite(
   try {
     if (format !== "markdown") await rewriteDocument(data, note, record.source, path, edits, batch);
     else if (note) await rewriteNote(data, note.id, edits, batch, record.revision, sessionId);
-    else await rewriteBareFile(data, path, edits, batch);
+    else await data._text(fileKeyOf(path)).revise(withEdits(edits), { origin: REFERENCE_REPAIR_ORIGIN, batch });
   } catch (error) {
     if (isFileChangedError(error)) data.deps.onLinksLeftBehind?.(path);
     throw error;
@@ -88,8 +87,7 @@ async function rewriteNote(
   plannedRevision: string,
   sessionId: string | undefined,
 ): Promise<void> {
-  const isLive = await editLiveBody(data, noteId, (body) => withBodyEdits(body, edits), REFERENCE_REPAIR_ORIGIN);
-  await inBodyTurn(data, noteId, async () => {
+  const rewriteInTurn = async () => {
     const meta = requireNote(data, noteId);
     const path = notePath(meta);
     const note = await readNoteFile(data.fs, path);
@@ -97,32 +95,24 @@ async function rewriteNote(
     const { lastModified, size } = data.ownWrites.get(noteId) ?? {};
     const isOwn = lastModified === note.lastModified && size === note.size;
     const skipSnapshot = isOwn && (await hashOf(new TextEncoder().encode(note.rawText))) !== plannedRevision;
-    const options = {
+    await data._reviseInTurn(noteId, withEdits(edits), {
       origin: REFERENCE_REPAIR_ORIGIN,
       batch,
       sessionId,
       skipSnapshot,
       preloadedNote: { meta, path, note },
-    };
-    await reviseNote(data, noteId, options, (body, frontmatter) => {
-      const next = isLive ? body : withBodyEdits(body, edits);
-      const fields = propertyEdits(frontmatter, edits);
-      if (next !== body) return { fields, body: next };
-      return Object.keys(fields).length === 0 ? null : { fields };
     });
-  });
+  };
+  await data._text(noteId).pause(() => data._lockedWrite(noteId, rewriteInTurn));
 }
 
-function rewriteBareFile(
-  data: DataLayerInternals,
-  path: string,
-  edits: readonly ReferenceRepairEdit[],
-  batch: IndexChangeBatch,
-): Promise<void> {
-  return reviseBareFile(data, path, { source: REFERENCE_REPAIR_ORIGIN, batch }, (body, frontmatter) => ({
-    body: withBodyEdits(body, edits),
-    fields: propertyEdits(frontmatter, edits),
-  }));
+function withEdits(edits: readonly ReferenceRepairEdit[]): TextChange {
+  return (body, frontmatter) => {
+    const next = withBodyEdits(body, edits);
+    const fields = propertyEdits(frontmatter, edits);
+    if (next !== body) return { fields, body: next };
+    return Object.keys(fields).length === 0 ? null : { fields };
+  };
 }
 
 /** Rewrites a canvas, a drawing, the blocks of a note or the import routines. */
@@ -158,13 +148,6 @@ async function rewriteDocument(
     if (changed) recordPathChange(batch, path, "modified");
   };
   await (note ? data._lockedWrite(note.id, rewrite) : data._lockedVaultConfigWrite(path, rewrite));
-}
-
-function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[]): string {
-  return referenceRepairTextEdits(body, edits).reduceRight(
-    (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
-    body,
-  );
 }
 
 /** The properties that still name the old paths, with the new ones. */

@@ -1,6 +1,5 @@
-import type { DataLayerInternals } from "../internals";
-import type { FileBackedBodySession } from "../notes/body-sessions";
-import { parseNoteFile } from "../notes/note-files";
+import type { VaultIndex } from "../../index/ports";
+import { OpenFiles } from "../notes/open-files";
 import type { FileReferenceBodySource, FileReferenceSourceOwner } from "../operations/references";
 
 export type OwnedFormat = "canvas" | "drawing";
@@ -15,12 +14,13 @@ interface OwnerGroup {
 /** The notes, canvases and drawings that are open, and may hold references that their files don't. */
 export class OpenReferenceViews {
   private readonly groups = new Map<string, OwnerGroup>();
-  private readonly bodySources = new Map<string, FileReferenceBodySource>();
-  private readonly sessions = new Map<string, FileBackedBodySession>();
+  private readonly bodySources: OpenFiles<FileReferenceBodySource>;
   private readonly listeners = new Set<() => void>();
   private isNotifying = false;
 
-  constructor(private readonly data: DataLayerInternals) {}
+  constructor(index: VaultIndex) {
+    this.bodySources = new OpenFiles(index);
+  }
 
   /** The open canvas or drawing of a note. Fails when there are several: only one of them can be the newest. */
   owner(noteId: string, format: OwnedFormat): FileReferenceSourceOwner | null {
@@ -41,24 +41,8 @@ export class OpenReferenceViews {
     }));
   }
 
-  session(noteId: string): FileBackedBodySession | null {
-    return this.sessions.get(noteId) ?? null;
-  }
-
-  sessionNotes(): readonly string[] {
-    return [...this.sessions.keys()];
-  }
-
   bodySource(noteId: string): FileReferenceBodySource | null {
     return this.bodySources.get(noteId) ?? null;
-  }
-
-  /** The body of an open note as it is on the screen; null when the note isn't open. */
-  body(noteId: string): string | null {
-    const source = this.bodySources.get(noteId);
-    if (source) return source.getSnapshot().body;
-    const live = this.data.live.getLiveBytes(noteId);
-    return live ? parseNoteFile(live).content : (this.data._openBodySession(noteId)?.getBody() ?? null);
   }
 
   addOwner(noteId: string, format: OwnedFormat, owner: FileReferenceSourceOwner): () => void {
@@ -85,17 +69,7 @@ export class OpenReferenceViews {
     this.notify();
     return () => {
       leave();
-      if (this.bodySources.get(noteId) !== source) return;
-      this.bodySources.delete(noteId);
-      this.notify();
-    };
-  }
-
-  addSession(noteId: string, session: FileBackedBodySession): () => void {
-    if (!this.data.workspace.isPersonal) throw new Error("Personal workspace required");
-    this.sessions.set(noteId, session);
-    return () => {
-      if (this.sessions.get(noteId) === session) this.sessions.delete(noteId);
+      if (this.bodySources.remove(source)) this.notify();
     };
   }
 
@@ -123,7 +97,6 @@ export class OpenReferenceViews {
   clear(): void {
     this.groups.clear();
     this.bodySources.clear();
-    this.sessions.clear();
     this.notify();
   }
 }

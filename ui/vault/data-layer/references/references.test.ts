@@ -1,7 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import type { ReferenceTarget } from "../../references/records";
-import type { FileBackedBodySession } from "../notes/body-sessions";
-import { noteText, openTestVault, type TestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 
 const opened: TestVault[] = [];
 const open = async (...args: Parameters<typeof openTestVault>) => {
@@ -87,15 +86,10 @@ it("counts what open notes and canvases hold before it is saved", async () => {
   const vault = await open(FILES);
   const { data } = vault;
   const target = path("img/b.png");
-  let body = "nothing";
-  const session: FileBackedBodySession = {
-    getBody: () => body,
-    applyBody: () => {},
-    withPersistencePaused: (work) => work(),
-  };
-  const close = data.registerFileBackedReferenceSession("a", session);
+  const editor = typedText("nothing");
+  const close = data.registerFileBackedReferenceSession("a", editor);
   expect(await referring(vault, target)).not.toContain("A.md markdown-link");
-  body = "![x](img/b.png)";
+  editor.body = "![x](img/b.png)";
   expect(await referring(vault, target)).toContain("A.md markdown-image");
   close();
 

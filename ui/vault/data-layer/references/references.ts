@@ -1,5 +1,4 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
-import { hashOf } from "../../../../shared/json/digest";
 import { Slices } from "../../../../shared/slices";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
 import { baseNameOf, isNotePath, notePath, pathOfFileKey } from "../../index/path-rules";
@@ -22,11 +21,7 @@ type ReferenceFamily = Pick<
   | "fileReferenceDetails"
   | "registerFileReferenceSourceOwner"
   | "registerFileReferenceBodySource"
-  | "registerFileBackedReferenceSession"
-  | "_openBodySession"
-  | "_isOpenInEditor"
   | "_openBodySource"
-  | "_openBody"
   | "_openReferenceOwner"
   | "notifyFileReferenceDetails"
   | "onFileReferenceDetails"
@@ -46,16 +41,7 @@ export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
     },
     registerFileReferenceSourceOwner: (...args) => views.addOwner(...args),
     registerFileReferenceBodySource: (...args) => views.addBodySource(...args),
-    registerFileBackedReferenceSession: (...args) => views.addSession(...args),
-    // What is typed in a locked note is nobody's business: it goes from its editor into its sealed file.
-    _openBodySession: (noteId) =>
-      data.index.getNoteMeta(noteId)?.locked
-        ? null
-        : (views.session(noteId) ?? data._sharedBodySessions.get(noteId) ?? null),
-    _isOpenInEditor: (noteId) =>
-      data.live.isNoteOpenLive(noteId) || views.session(noteId) !== null || data._sharedBodySessions.has(noteId),
     _openBodySource: (noteId) => views.bodySource(noteId),
-    _openBody: (noteId) => views.body(noteId),
     _openReferenceOwner: (...args) => views.owner(...args),
     notifyFileReferenceDetails: () => views.notify(),
     onFileReferenceDetails: (listener) => views.onNotify(listener),
@@ -80,7 +66,7 @@ class VaultReferences {
   private followed = 0;
 
   constructor(private readonly data: DataLayerInternals) {
-    this.views = new OpenReferenceViews(data);
+    this.views = new OpenReferenceViews(data.index);
     this.targets = new ReferenceTargets(data);
     this.sources = new ReferenceSourceFiles(data);
     this.stats = new BulkStats(data.backgroundFs, data.monotonicNow);
@@ -129,8 +115,7 @@ class VaultReferences {
       service.startBackground();
     } else await service.ensurePrepared();
     assertWorkspace();
-    await this.lookAtOpenViews(service);
-    assertWorkspace();
+    this.lookAtOpenViews(service);
     this.followNow();
     await service.flush();
     assertWorkspace();
@@ -154,7 +139,7 @@ class VaultReferences {
   }
 
   /** Has everything analysed anew that was typed or drawn since the last time. */
-  private async lookAtOpenViews(service: ReferenceIndex): Promise<void> {
+  private lookAtOpenViews(service: ReferenceIndex): void {
     const { data, views, seen } = this;
     const open = new Map<string, string>();
     for (const { noteId, format, revision } of views.activeOwners()) {
@@ -162,22 +147,14 @@ class VaultReferences {
       const path = note && referencePathOf(data, note, format);
       if (path) open.set(path, revision);
     }
-    for (const noteId of new Set([...data._sharedBodySessions.keys(), ...views.sessionNotes()])) {
-      const note = data.getDerivedReadableMetaById(noteId);
-      const session = data._openBodySession(noteId);
-      if (note && session) open.set(notePath(note), session.getBody());
+    for (const key of data._openTexts()) {
+      const file = data.getFile(key);
+      const body = data.getOpenBody(key);
+      if (file && body !== null) open.set(notePath(file), body);
     }
     for (const [path, text] of open) if (seen.get(path) !== text) service.invalidate(path);
     seen.clear();
     for (const [path, text] of open) seen.set(path, text);
-
-    for (const noteId of data.live.listOpenNoteIds()) {
-      const note = data.getDerivedReadableMetaById(noteId);
-      const bytes = note && data.live.getLiveBytes(noteId);
-      if (!bytes) continue;
-      const path = notePath(note);
-      if (service.index.get(path)?.revision !== (await hashOf(bytes))) service.invalidate(path);
-    }
   }
 
   private followIndex(paths: readonly string[], fullReset: boolean): void {

@@ -93,11 +93,12 @@ export function createSharedWorkspacePolicy(fields: SharedPolicyFields): Workspa
 export function policyForContext(context: WorkspaceContext, roots: readonly ManagedRoot[] = []): WorkspacePolicy {
   if (context.kind === "personal") return PERSONAL_POLICY;
   if (context.kind === "unavailable") {
+    // Nobody can tell whose files these are, but they lie on this device: all can be read, and nothing changed.
     return createSharedWorkspacePolicy({
       originVaultId: "unavailable-workspace",
       role: "viewer",
       controlGeneration: 0,
-      roots: [],
+      roots: [{ rootScopeId: "unavailable-workspace", localMountPath: "" }],
     });
   }
   const { originVaultId, role, controlManifestGeneration } = context;

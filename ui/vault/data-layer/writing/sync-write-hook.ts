@@ -2,16 +2,7 @@ import type { SourceLocalWriteRecord, SourceLocalWriteRequest } from "../../star
 
 /** A write that sync knows of. */
 export interface LocalWriteRecord {
-  readonly id: string;
   readonly path: string;
-  /** Null announces a deletion. */
-  readonly bytes: Uint8Array | null;
-  /** SHA-256 in lower-case hexadecimal, null for a deletion. */
-  readonly contentHash: string | null;
-  readonly source: string;
-  readonly expiresAt: number;
-  /** Sync isn't writing now and will do nothing with the record. */
-  readonly ignored?: boolean;
 }
 
 export interface SyncCommitOptions {
@@ -25,7 +16,7 @@ export interface SyncCommitOptions {
  * Everything works without one, as it does without an account.
  */
 export interface SyncWriteHook {
-  beginLocalWrite(path: string, bytes: Uint8Array | null): Promise<LocalWriteRecord>;
+  beginLocalWrite(path: string, bytes?: Uint8Array | null): Promise<LocalWriteRecord>;
   commitLocalWrite(record: LocalWriteRecord, options?: SyncCommitOptions): Promise<void>;
   abortLocalWrite(record: LocalWriteRecord): Promise<void>;
   /** Runs a whole write while no other touches the path. Settings documents need it. */

@@ -8,13 +8,13 @@ import type { LocalWriteRecord, SyncCommitOptions, SyncWriteHook } from "./sync-
 export async function runSyncedMutation<T>(
   hook: SyncWriteHook | null,
   entries: readonly SyncedEntry[],
-  mutate: (records: readonly LocalWriteRecord[]) => Promise<T>,
+  mutate: () => Promise<T>,
   commitOptions?: SyncCommitOptions,
 ): Promise<T> {
   const records: LocalWriteRecord[] = [];
   try {
     for (const { path, bytes } of hook ? entries : []) records.push(await hook!.beginLocalWrite(path, bytes));
-    const result = await mutate(records);
+    const result = await mutate();
     for (const record of records) await hook!.commitLocalWrite(record, commitOptions);
     return result;
   } catch (error) {

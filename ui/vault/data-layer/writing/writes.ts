@@ -10,7 +10,6 @@ import {
   STATE_FOLDER,
   STYLE_SETTINGS_PATH,
 } from "../vault-files";
-import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { NoteWriteQueues } from "./note-write-queues";
 import { untilReplaced } from "./replacing";
 import type { SyncWriteHook } from "./sync-write-hook";
@@ -38,15 +37,6 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
       await notes.settled();
       await documents.settled();
     },
-    runLockedLiveDocOperation: (noteId, operation) =>
-      notes.run(noteId, async () => {
-        if (data.deps.deferSourceReconciliation && !data.live.isNoteOpenLive(noteId)) {
-          const note = await data.get(noteId);
-          if (note?.id !== noteId) throw new WorkspacePolicyError("duplicate-note-identity", "read");
-        }
-        data.assertCanMutateNoteById(noteId, "update");
-        return operation();
-      }),
 
     async takesFiles() {
       try {

@@ -1,6 +1,7 @@
 import type { VaultCondition } from "../../../../shared/fs/types";
 import { HISTORY_DEDUP_INTERVAL_MS } from "../../history/records/constants";
 import type { DataLayerInternals } from "../internals";
+import { writeOver } from "./replacing";
 
 interface WritingRun {
   readonly source: string;
@@ -18,7 +19,10 @@ export class WritingRuns {
 
   constructor(private readonly data: DataLayerInternals) {}
 
-  /** `keep` puts what the file holds where nobody loses it. It isn't called where there is no file. */
+  /**
+   * `keep` puts what the file holds where nobody loses it. It isn't called where there is no file. The condition is that
+   * of `writeOver`; without one, whatever is there is replaced.
+   */
   async write(
     path: string,
     bytes: Uint8Array,
@@ -38,7 +42,9 @@ export class WritingRuns {
       Math.abs(now() - run.keptAt) < HISTORY_DEDUP_INTERVAL_MS;
     if (before && !goesOn) await keep();
     const keptAt = goesOn ? run.keptAt : before ? now() : Number.NEGATIVE_INFINITY;
-    await this.data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes, condition));
+    await this.data._mutateSynced([{ path, bytes }], () =>
+      condition ? writeOver(fs, path, bytes, condition) : fs.write(path, bytes),
+    );
     const after = await fs.stat(path).catch(() => null);
     if (after) this.runs.set(path, { source, size: after.size, modifiedAt: after.modifiedAt, keptAt });
     index.notifyVaultFileChanged(path);

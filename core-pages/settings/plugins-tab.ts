@@ -1,0 +1,49 @@
+import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../ui/note-actions/file-reveal";
+import { getDesktopAppInfo } from "../../ui/platform/desktop/desktop-platform";
+import type { PluginPlace } from "../../ui/plugins/settings/tab-view";
+import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
+import { openPlugins } from "../../ui/shell/plugins";
+import { reloadWindow } from "../../ui/shell/reload-window";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { SettingsTabContent } from "./tab";
+
+/** The plug-ins of the open vault. All of their code is loaded with this tab, not with the page. */
+export const pluginsTab: SettingsTabContent = {
+  failure: { title: "Plugins unavailable", text: "Leave Settings and try again." },
+  async mount(panel, _page, params) {
+    const [{ controller }, { PluginSettingsSection }] = await Promise.all([
+      openPlugins(),
+      import("../../ui/plugins/settings/plugins-tab"),
+    ]);
+    const section = new PluginSettingsSection(
+      panel,
+      {
+        controller,
+        showConfirmDialog,
+        reloadWindow: () => void reloadWindow(),
+        appBuild: getDesktopAppInfo()?.version,
+        ...(systemFileBrowserAvailable() && { openFolder }),
+      },
+      placeOf(params),
+    );
+    return {
+      navigate(next) {
+        const place = placeOf(next);
+        if (place) section.showDetails(place.pluginId, place.settingsAt);
+      },
+      destroy: () => section.destroy(),
+    };
+  },
+};
+
+function placeOf({ pluginId, pluginSectionId }: PageParams): PluginPlace | null {
+  const settingsAt = typeof pluginSectionId === "string" ? pluginSectionId : "";
+  return typeof pluginId === "string" ? { pluginId, settingsAt } : null;
+}
+
+/** File managers hide the folder, so that nobody finds it by themselves. */
+async function openFolder(): Promise<void> {
+  const folder = await openVaultData()?.preparePersonalPluginFolder();
+  if (folder) await showFileInSystemBrowser(folder);
+}

@@ -1,0 +1,38 @@
+/** A text in which columns stand between "{{" and "}}". Null when the signs don't belong together. */
+export function parseTemplate(template: string): readonly (string | { readonly column: string })[] | null {
+  const parts: (string | { readonly column: string })[] = [];
+  for (let at = 0; ; ) {
+    const open = template.indexOf("{{", at);
+    const close = template.indexOf("}}", at);
+    if (close >= 0 && (open < 0 || close < open)) return null;
+    if (open < 0) {
+      parts.push(template.slice(at));
+      return parts;
+    }
+    if (close <= open + 2) return null;
+    parts.push(template.slice(at, open), { column: template.slice(open + 2, close) });
+    at = close + 2;
+  }
+}
+
+/** The columns that a template names, each once. */
+export function templateColumns(template: string): readonly string[] {
+  const parts = parseTemplate(template) ?? [];
+  return [...new Set(parts.flatMap((part) => (typeof part === "string" ? [] : [part.column])))];
+}
+
+/** Fills in the cells of a row. Null when the template isn't sound, names another column or becomes too long. */
+export function renderTemplate(
+  template: string,
+  fields: Readonly<Record<string, string>>,
+  maxCodeUnits: number,
+): string | null {
+  let text = "";
+  for (const part of parseTemplate(template) ?? [{ column: "" }]) {
+    if (typeof part === "string") text += part;
+    else if (!Object.hasOwn(fields, part.column)) return null;
+    else text += fields[part.column];
+    if (text.length > maxCodeUnits) return null;
+  }
+  return text;
+}

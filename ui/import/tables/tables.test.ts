@@ -1,0 +1,126 @@
+import { expect, it } from "vitest";
+import type { CsvImportSource } from "../routines/routine";
+import { type BlankPolicy, type CellConversion, convertCell } from "./convert-cell";
+import { prepareTable } from "./prepare-table";
+import { readImportSource, sourceFingerprint } from "./read-source";
+import { type IdentityType, parseIdentityScalar, sameTabularValue, scalarKey, type TabularValue } from "./values";
+
+it.each<[string, IdentityType, unknown]>([
+  [" A-1 ", "string", "A-1"],
+  ["e\u0301", "string", "é"],
+  ["x".repeat(129), "string", null],
+  [" 0042", "number", 42],
+  ["-0", "number", 0],
+  ["1e400", "number", null],
+  ["1,5", "number", null],
+  ["0x10", "number", null],
+  ["TRUE", "boolean", true],
+  ["yes", "boolean", null],
+])("reads %j as an identity of type %s", (text, type, expected) => {
+  expect(parseIdentityScalar(text, type)).toBe(expected);
+});
+
+it.each<[string, CellConversion, BlankPolicy, unknown]>([
+  [" a ", "text", "ignore", { kind: "value", value: " a " }],
+  ["", "number", "ignore", { kind: "ignore" }],
+  ["", "number", "set-empty", { kind: "value", value: "" }],
+  ["", "date", "clear", { kind: "value", value: null }],
+  [" ", "number", "clear", { kind: "invalid" }],
+  ["1e3", "number", "ignore", { kind: "value", value: 1000 }],
+  ["1.234,56", "number", "ignore", { kind: "invalid" }],
+  ["-", "number", "ignore", { kind: "invalid" }],
+  ["Yes", "boolean", "ignore", { kind: "value", value: true }],
+  ["1", "boolean", "ignore", { kind: "invalid" }],
+  ["2024-02-29", "date", "ignore", { kind: "value", value: "2024-02-29" }],
+  ["2023-02-29", "date", "ignore", { kind: "invalid" }],
+  ["31.12.2025", "date", "ignore", { kind: "invalid" }],
+  ["2024-01-01T10:00:00.000Z", "date", "ignore", { kind: "value", value: "2024-01-01T10:00:00.000Z" }],
+  ["2024-01-01T10:00:00Z", "date", "ignore", { kind: "invalid" }],
+])("converts %j as %s with blanks to %s", (text, conversion, blank, expected) => {
+  expect(convertCell(text, conversion, blank)).toEqual(expected);
+});
+
+it.each<[TabularValue, TabularValue, boolean]>([
+  ["e\u0301", "é", true],
+  [0, -0, true],
+  [42, "42", false],
+  [{ a: 1, b: [2] }, { b: [2], a: 1 }, true],
+  [null, "", false],
+])("compares %j with %j", (a, b, isSame) => {
+  expect(sameTabularValue(a, b)).toBe(isSame);
+});
+
+it("tells each row that can't be looked up why", () => {
+  const table = {
+    version: 1,
+    headers: ["id", "", ""],
+    rows: [
+      ["id", "", ""],
+      ["A", "", ""],
+      ["", "", ""],
+      [],
+      ["B", ""],
+      [" ", "x", ""],
+      ["x".repeat(129), "", ""],
+      [" A", "", ""],
+      ["C", "y", ""],
+    ],
+    source: { kind: "csv", sheet: null },
+  } as const;
+  const { records, rowIssues, counts, lookupValues } = prepareTable(table, { sourceField: "id", type: "string" }, []);
+  expect(records.map(({ coordinate, fields }) => [coordinate.row, { ...fields }])).toEqual([[9, { id: "C", "": "" }]]);
+  expect(lookupValues).toEqual(["C"]);
+  expect(rowIssues.map(({ row, code }) => [row, code])).toEqual([
+    [2, "duplicate-source-identity"],
+    [3, "blank-record"],
+    [4, "blank-record"],
+    [5, "malformed-record"],
+    [6, "missing-identity"],
+    [7, "invalid-identity"],
+    [8, "duplicate-source-identity"],
+  ]);
+  expect(rowIssues[0]).toMatchObject({ identity: "A", identityKey: scalarKey("A"), field: "id" });
+  expect(counts).toMatchObject({
+    sourceRecords: 8,
+    actionableRecords: 1,
+    blankRecords: 2,
+    duplicateSourceIdentities: 2,
+  });
+});
+
+it.each([
+  ["a column that isn't there", "other", "missing-header-column"],
+  ["a column that is there twice", "", "duplicate-header"],
+])("refuses %s", (_, sourceField, code) => {
+  const table = {
+    version: 1,
+    headers: ["id", "", ""],
+    rows: [["id", "", ""]],
+    source: { kind: "csv", sheet: null },
+  } as const;
+  expect(() => prepareTable(table, { sourceField: "id", type: "string" }, [{ sourceField }])).toThrow(
+    expect.objectContaining({ code }),
+  );
+});
+
+it("reads a table from its header row on", async () => {
+  const source: CsvImportSource = {
+    kind: "csv",
+    assetPath: null,
+    filePerRun: true,
+    encoding: "auto",
+    delimiter: ";",
+    headerRow: 3,
+  };
+  const bytes = new TextEncoder().encode('\ufeffAccount 1\r\n\r\nday ;"amount; net"\r\n2026-01-01;5\r\n');
+  const context = { read: async () => bytes, fingerprint: sourceFingerprint };
+  const { table, fingerprint } = await readImportSource(source, context);
+  expect(table.headers).toEqual(["day", "amount; net"]);
+  expect(table.rows.slice(1)).toEqual([["2026-01-01", "5"]]);
+  expect(fingerprint).toEqual({ algorithm: "sha256", value: expect.stringMatching(/^[0-9a-f]{64}$/) });
+  await expect(readImportSource({ ...source, headerRow: 5 }, context)).rejects.toMatchObject({
+    code: "missing-header-row",
+  });
+  const called = { ...context, signal: AbortSignal.abort() };
+  await expect(readImportSource(source, called)).rejects.toMatchObject({ name: "AbortError" });
+});

@@ -1,0 +1,34 @@
+import { DeviceDatabase } from "./device-database";
+
+/** What this device remembers of a vault, outside of it: JSON values by name. */
+export interface IStateStore {
+  /** Undefined when there is none. */
+  get(vaultId: string, key: string): Promise<unknown>;
+  /** Saved once it resolves. */
+  put(vaultId: string, key: string, value: unknown): Promise<void>;
+  delete(vaultId: string, key: string): Promise<void>;
+}
+
+/** One database for all vaults. All windows share it. */
+export class DeviceStateStore implements IStateStore {
+  private readonly database: DeviceDatabase;
+
+  constructor(factory?: IDBFactory) {
+    this.database = new DeviceDatabase("quimbel-device-state", "values", factory);
+  }
+
+  get(vaultId: string, key: string): Promise<unknown> {
+    return this.database.run("readonly", (store, resolve) => {
+      const request = store.get([vaultId, key]);
+      request.onsuccess = () => resolve(request.result);
+    });
+  }
+
+  put(vaultId: string, key: string, value: unknown): Promise<void> {
+    return this.database.run<void>("readwrite", (store) => void store.put(value, [vaultId, key]));
+  }
+
+  delete(vaultId: string, key: string): Promise<void> {
+    return this.database.run<void>("readwrite", (store) => void store.delete([vaultId, key]));
+  }
+}

@@ -1,0 +1,61 @@
+import type { PluginPageEntry } from "../../shell/workspace-renderer/records/core-pages";
+import { isPluginPage, type PageEntry } from "../../shell/workspace-renderer/records/core-pages";
+import type { PageParams, PageRequest } from "../../shell/workspace-renderer/records/layout";
+import { PluginHostError } from "../contracts/errors";
+import type { JsonValue } from "../plugin-api/records/shapes";
+import { checkPluginViewState } from "./view-state";
+
+export interface PluginNavigationPorts {
+  pages(): readonly PageEntry[];
+  openInActiveLeaf(pageId: string, params: PageParams): void;
+  openInNewTab(pageId: string, params: PageParams, options?: { readonly allowDuplicate?: boolean }): void;
+  /** The page that shows a file; null for files that none shows. */
+  assetRoute(path: string): PageRequest | null;
+}
+
+interface PlaceOptions {
+  readonly newPane?: boolean;
+}
+
+/** Where plug-ins may lead a person. */
+export class PluginNavigation {
+  constructor(private readonly ports: PluginNavigationPorts) {}
+
+  openNote(noteId: string, options?: PlaceOptions): void {
+    this.open({ pageId: "notes", params: { noteId } }, options);
+  }
+
+  openAsset(path: string, options?: PlaceOptions): void {
+    const route = this.ports.assetRoute(path);
+    if (route) this.open(route, options);
+  }
+
+  /** Opens another view of the same plug-in, by its own id or by its global one. */
+  openView(pluginId: string, viewId: string, state: JsonValue | null = null): void {
+    const globalId = viewId.startsWith(`${pluginId}:`) ? viewId : `${pluginId}:${viewId}`;
+    if (this.viewsOf(pluginId).some(({ id }) => id === globalId)) {
+      const params = { pluginViewState: checkPluginViewState(state) };
+      this.ports.openInNewTab(globalId, params, { allowDuplicate: true });
+      return;
+    }
+    throw new PluginHostError("view.not-found", "The requested plugin view is not registered.");
+  }
+
+  /** Without a plug-in, the list of all. */
+  openSettings(pluginId?: string, pluginSectionId?: string): void {
+    const params = { section: "plugins", ...(pluginId && { pluginId }), ...(pluginSectionId && { pluginSectionId }) };
+    this.ports.openInActiveLeaf("settings", params);
+  }
+
+  private viewsOf(pluginId: string): readonly PluginPageEntry[] {
+    return this.ports
+      .pages()
+      .filter(isPluginPage)
+      .filter((page) => page.pluginId === pluginId);
+  }
+
+  private open({ pageId, params }: PageRequest, options?: PlaceOptions): void {
+    if (options?.newPane) this.ports.openInNewTab(pageId, params);
+    else this.ports.openInActiveLeaf(pageId, params);
+  }
+}

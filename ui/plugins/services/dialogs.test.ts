@@ -1,0 +1,94 @@
+// @vitest-environment happy-dom
+import { IDBFactory } from "fake-indexeddb";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { PluginStorage } from "./storage";
+import { activateTestPlugin, createTestServices } from "./test-services";
+
+afterEach(() => installActiveDataLayer(null));
+
+const FILES = {
+  "Docs/A.md": noteText("a", "Apple", "", "type: task\n"),
+  "Secret.md": noteText("s", "Secret", "", "private: true\n"),
+  "Docs/list.PDF": "%PDF-",
+  "x.txt": "x",
+  ".quimbel/y.txt": "y",
+};
+
+async function openDialogs() {
+  const { data } = await openTestVault(FILES, { personalVaultIdentity: "vault" });
+  installActiveDataLayer(data);
+  const { services } = createTestServices(new PluginStorage(new IDBFactory()));
+  return activateTestPlugin(services, {});
+}
+
+const find = <T extends HTMLElement>(selector: string) => document.querySelector<T>(selector)!;
+const whenShown = () => vi.waitFor(() => expect(find("[data-quimbel-dialog]")).toBeTruthy());
+const button = (text: string) => [...document.querySelectorAll("button")].find((each) => each.textContent === text)!;
+const rows = () => [...document.querySelectorAll(".template-picker-row")].map((row) => row.textContent);
+const pressEscape = () => document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+
+describe("a plug-in", () => {
+  it("asks for a yes or no, and for a text that comes back as it was typed", async () => {
+    const { methods } = await openDialogs();
+    const confirmed = methods["dialogs.confirm"]({ title: "Send it?" });
+    await whenShown();
+    button("Confirm").click();
+    expect(await confirmed).toBe(true);
+    const prompted = methods["dialogs.prompt"]({ title: "Name", defaultValue: "me", maxLength: 5 });
+    await whenShown();
+    const input = find<HTMLInputElement>(".quimbel-dialog-input input");
+    expect(input.value).toBe("me");
+    for (const [text, isAccepted] of [
+      ["longer", false],
+      [" ok ", true],
+    ] as const) {
+      input.value = text;
+      input.dispatchEvent(new Event("input"));
+      expect(button("OK").disabled).toBe(!isAccepted);
+    }
+    button("OK").click();
+    expect(await prompted).toBe(" ok ");
+  });
+
+  it("gets what somebody chose, of what it may know", async () => {
+    const { methods } = await openDialogs();
+    const note = methods["pickers.note"]();
+    await whenShown();
+    expect(rows()).toEqual(["Appletask · Docs"]);
+    find(".template-picker-row").click();
+    expect(await note).toBe("a");
+    const folder = methods["pickers.folder"]();
+    await whenShown();
+    expect(rows()).toEqual(["Vault rootPersonal vault", "Docs"]);
+    find(".template-picker-row").click();
+    expect(await folder).toBe("");
+    const file = methods["pickers.asset"]({ extensions: [".Pdf"], query: "list" });
+    await whenShown();
+    expect(rows()).toEqual(["list.PDFDocs"]);
+    pressEscape();
+    expect(await file).toBe(null);
+  });
+
+  it("takes its questions along when it ends", async () => {
+    const { methods, scope } = await openDialogs();
+    const answers = [methods["dialogs.prompt"]({ title: "Name" }), methods["pickers.note"]()];
+    await vi.waitFor(() => expect(document.querySelectorAll("[data-quimbel-dialog]")).toHaveLength(2));
+    scope.abort();
+    expect([...(await Promise.all(answers)), find("[data-quimbel-dialog]")]).toEqual([null, null, null]);
+  });
+
+  it.each([
+    ["dialogs.message", { title: "A", message: "B", tone: "loud" }, "Message tone is invalid."],
+    ["dialogs.message", { title: "A", message: "x".repeat(2049) }, "Message text is too long."],
+    ["dialogs.prompt", { title: "A", maxLength: 2049 }, "Prompt maxLength is invalid."],
+    ["dialogs.prompt", { title: "A", maxLength: 1, defaultValue: "ab" }, "Prompt default value is too long."],
+    ["pickers.asset", { extensions: ["p-f"] }, "Asset picker extensions are invalid."],
+    ["pickers.asset", { extensions: Array(33).fill("a") }, "Asset picker extensions are invalid."],
+  ] as const)("can't ask wrongly by %s, case %#", async (name, options, message) => {
+    const { methods } = await openDialogs();
+    const asked = (methods[name] as (options: object) => Promise<unknown>)(options);
+    await expect(asked).rejects.toMatchObject({ code: "invalid-input", message });
+  });
+});

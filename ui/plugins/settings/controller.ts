@@ -1,0 +1,169 @@
+import type { PluginHostDiagnostic } from "../contracts/errors";
+import { PluginHostError } from "../contracts/errors";
+import type { PluginCandidate, PluginInventory, PluginReview } from "../contracts/inventory";
+import type { PackageRuntime } from "../contracts/runtime";
+import type { PluginDataReview, PluginStorageService, StorageSession } from "../contracts/sessions";
+import type { PluginManager } from "../host/plugin-manager";
+import type { ThrownError, ThrownErrors } from "../host/thrown-errors";
+import type { SettingsDeclaration } from "../plugin-api/records/settings";
+import { createDiagnosticReport, type PluginDiagnosticReport } from "./diagnostic-report";
+import { type PackageReview, reviewPackage } from "./package-review";
+
+export interface PluginManagementOptions {
+  readonly manager: PluginManager;
+  readonly runtimes: readonly PackageRuntime[];
+  readonly storage: PluginStorageService;
+  readonly thrownErrors: ThrownErrors;
+  /** Deletes the folder of a package. */
+  removePackage(pluginId: string): Promise<void>;
+}
+
+/** Everything that a person can do with plug-ins. Whoever owns the plug-in does the work. */
+export class PluginManagementController {
+  private readonly manager: PluginManager;
+  private readonly runtimes: readonly PackageRuntime[];
+  private readonly storage: PluginStorageService;
+  private readonly thrownErrors: ThrownErrors;
+  private readonly removePackage: PluginManagementOptions["removePackage"];
+  private readonly listeners = new Set<(inventory: PluginInventory) => void>();
+
+  constructor({ manager, runtimes, storage, thrownErrors, removePackage }: PluginManagementOptions) {
+    this.manager = manager;
+    this.runtimes = runtimes;
+    this.storage = storage;
+    this.thrownErrors = thrownErrors;
+    this.removePackage = removePackage;
+  }
+
+  get inventory(): PluginInventory {
+    return this.manager.inventory;
+  }
+
+  /** Hears every inventory. The answer ends that. */
+  subscribe(listener: (inventory: PluginInventory) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  publish(inventory: PluginInventory): void {
+    for (const listener of [...this.listeners]) listener(inventory);
+  }
+
+  find(pluginId: string): PluginCandidate | null {
+    return this.inventory.candidates.find(({ id }) => id === pluginId) ?? null;
+  }
+
+  /** Null while nothing here can run the plug-in. */
+  private runtimeOf(pluginId: string): PackageRuntime | null {
+    const runtime = this.find(pluginId)?.runtime;
+    return this.runtimes.find(({ kind }) => kind === runtime) ?? null;
+  }
+
+  /** Looks at all packages again, for whoever has just changed them. */
+  async rescanAll(): Promise<void> {
+    await this.manager.discover({ repair: true });
+  }
+
+  async rescanPlugin(pluginId: string): Promise<void> {
+    const { directoryName } = this.find(pluginId) ?? {};
+    if (!directoryName) throw new PluginHostError("plugin-rescan.not-found", "The plugin is no longer installed.");
+    await this.manager.validate(directoryName);
+  }
+
+  /** Turns a package on. It starts if it is approved; otherwise the answer says that it waits for that. */
+  async prepareEnable(pluginId: string): Promise<PluginCandidate | null> {
+    const runtime = this.runtimeOf(pluginId);
+    if (!runtime) {
+      const message = "This version of Quimbel can’t run this kind of plugin.";
+      throw new PluginHostError("plugin.runtime-unavailable", message);
+    }
+    await this.manager.setEnabled(pluginId, true);
+    if (this.find(pluginId)?.executable) await runtime.start(pluginId);
+    return this.find(pluginId);
+  }
+
+  /** What is to be approved, beside what was approved before. */
+  review(pluginId: string): PackageReview | null {
+    const candidate = this.find(pluginId);
+    const manifest = this.manager.getValidatedManifest(pluginId);
+    return candidate && manifest && reviewPackage(candidate, manifest, this.manager.getApproved(pluginId));
+  }
+
+  /** Approves exactly the package that was shown. It is refused if it changed meanwhile. */
+  async approveAndEnable(pluginId: string, shown: PluginCandidate): Promise<void> {
+    const { digest = "", version = "", runtime = "", permissions = [] } = shown;
+    const review: PluginReview = { digest, version, runtime, permissions };
+    await this.manager.approve(pluginId, review);
+    await this.runtimeOf(pluginId)?.start(pluginId);
+  }
+
+  async cancelEnable(pluginId: string): Promise<void> {
+    await this.manager.setEnabled(pluginId, false);
+  }
+
+  async disable(pluginId: string): Promise<void> {
+    const runtime = this.runtimeOf(pluginId);
+    if (runtime) await runtime.disable(pluginId);
+    else await this.manager.setEnabled(pluginId, false);
+  }
+
+  async retry(pluginId: string): Promise<void> {
+    const runtime = this.runtimeOf(pluginId);
+    if (runtime) await runtime.retry(pluginId);
+    else await this.manager.retry(pluginId);
+  }
+
+  /** Whether its code runs now, be it of an earlier package than the one in its folder. */
+  isRunning(pluginId: string): boolean {
+    return this.runtimeOf(pluginId)?.isRunning(pluginId) ?? false;
+  }
+
+  /** What can be set in the plug-in, as the package that runs declares it. */
+  getSettingsContribution(pluginId: string): SettingsDeclaration | null {
+    const manifest = this.runtimeOf(pluginId)?.activeManifest(pluginId) ?? this.manager.getValidatedManifest(pluginId);
+    return manifest?.contributes.settings ?? null;
+  }
+
+  /** The values of these settings. */
+  openSettings(pluginId: string): StorageSession["settings"] {
+    return this.storage.open(pluginId, this.getSettingsContribution(pluginId)).settings;
+  }
+
+  /** What is stored under the id of a plug-in, whichever plug-in that was. */
+  previewPluginDataRemoval(pluginId: string): Promise<PluginDataReview> {
+    return this.storage.previewRemoval(pluginId);
+  }
+
+  /** Deletes what was reviewed. Fails when it has changed since. */
+  removePluginData(pluginId: string, { reviewId }: PluginDataReview): Promise<void> {
+    return this.storage.removeAll(pluginId, reviewId);
+  }
+
+  getRuntimeDiagnostics(pluginId: string): readonly PluginHostDiagnostic[] {
+    return this.runtimeOf(pluginId)?.diagnosticsOf(pluginId) ?? [];
+  }
+
+  /** The plug-in's own words, for whoever writes it. */
+  getThrownErrors(pluginId: string): readonly ThrownError[] {
+    return this.thrownErrors.of(pluginId);
+  }
+
+  getPluginDiagnosticReport(
+    pluginId: string,
+    { appBuild }: { readonly appBuild?: string } = {},
+  ): PluginDiagnosticReport | null {
+    const candidate = this.find(pluginId);
+    return candidate && createDiagnosticReport(candidate, this.getRuntimeDiagnostics(pluginId), appBuild);
+  }
+
+  /** Ends the plug-in and deletes its package. What it stored stays, and whatever comes under its id next is new. */
+  async uninstallPlugin(pluginId: string): Promise<void> {
+    if (this.find(pluginId)?.directoryName !== pluginId) {
+      throw new PluginHostError("uninstall.unavailable", "Plugin package uninstall is unavailable.");
+    }
+    await this.disable(pluginId);
+    await this.removePackage(pluginId);
+    this.manager.withdrawApproval(pluginId);
+    await this.manager.refreshCandidates([pluginId]);
+  }
+}

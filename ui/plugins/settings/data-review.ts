@@ -1,0 +1,50 @@
+import { buildElement } from "../../shell/kit/build-element";
+import type { PluginDataReview } from "../contracts/sessions";
+import { createFact } from "./trust-review";
+
+const NAMESPACES = [
+  ["synced", "synced plugin storage"],
+  ["local", "device-local plugin storage"],
+  ["checkpoints", "job checkpoints"],
+] as const;
+
+/** What goes for good, and what stays otherwise. */
+export function createDataReview(pluginId: string, review: PluginDataReview): HTMLElement {
+  const stored = NAMESPACES.filter(([name]) => review[name]);
+  return buildElement("div", { class: "plugin-review" }, [
+    buildElement("p", {
+      text: "Package uninstall retains these namespaces. This separate action permanently removes only the exact namespaces shown below.",
+    }),
+    buildElement("dl", { class: "plugin-facts" }, [
+      createFact(
+        "Retained if you cancel",
+        stored.map(([, text]) => text).join("\n") || "No populated namespaces reported.",
+      ),
+      createFact(
+        "Deleted if you continue",
+        stored.map(([name]) => `plugin:${pluginId}:${name}`).join("\n") || "Nothing",
+      ),
+    ]),
+  ]);
+}
+
+/**
+ * What a plug-in that is new here would find stored under its id, with the offer to delete that first. Null if there is
+ * nothing.
+ */
+export function createInheritedData({ synced, local }: PluginDataReview): {
+  readonly element: HTMLElement;
+  isToGo(): boolean;
+} | null {
+  if (!synced && !local) return null;
+  const place = synced && local ? "in this vault and on this device" : synced ? "in this vault" : "on this device";
+  const input = buildElement("input", { type: "checkbox" });
+  const element = buildElement("div", { class: "plugin-list-block" }, [
+    buildElement("h3", { text: "It finds stored data" }),
+    buildElement("p", {
+      text: `There is data under its name ${place}: from an earlier plugin, or from this one on another device.`,
+    }),
+    buildElement("label", { class: "kit-check" }, input, "Delete this data first"),
+  ]);
+  return { element, isToGo: () => input.checked };
+}

@@ -1,0 +1,84 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { copyTextToClipboard } from "../../shell/kit/copy-text";
+import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsStatus,
+  createSettingsSwitch,
+} from "../../shell/settings/controls";
+import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import type { PluginCandidate } from "../contracts/inventory";
+import { PLUGIN_HOST_API_VERSION } from "../plugin-api/records/constants";
+import type { DrawnParts } from "./drawn-parts";
+import type { PluginsTabView } from "./tab-view";
+
+const KEY = "quimbel:plugin-developer-mode";
+
+/** Whether whoever sits here writes plug-ins. It shows them more, and changes nothing else. */
+function isDeveloperMode(): boolean {
+  return readDeviceKey(localStorage, KEY) === "on";
+}
+
+export function drawDeveloperResources(parts: DrawnParts, view: PluginsTabView): void {
+  const isOn = isDeveloperMode();
+  parts.draw("developer", isOn, () => {
+    const toggle = createSettingsSwitch(isOn, (next) => {
+      writeDeviceKey(localStorage, KEY, next ? "on" : null);
+      drawDeveloperResources(parts, view);
+      parts.element("developer")?.querySelector("input")?.focus();
+    });
+    toggle.setAttribute("aria-label", "Plugin developer mode");
+    return createSettingsSection(
+      "Developer resources",
+      createSettingsRow(
+        "Developer mode",
+        "Device-local diagnostics only. This never approves code, enables a plugin, or changes runtime policy.",
+        toggle,
+      ),
+      isOn && buildElement("p", { class: "settings-status", text: `Plugin API ${PLUGIN_HOST_API_VERSION}` }),
+    );
+  });
+}
+
+/** For the author of a plug-in: what the host knows of it, and what its code threw. */
+export function drawDeveloperReport(parts: DrawnParts, view: PluginsTabView, candidate: PluginCandidate): void {
+  const { id, status } = candidate;
+  const { controller, appBuild } = view.ports;
+  const isShown = id !== undefined && isDeveloperMode();
+  const report = isShown ? controller.getPluginDiagnosticReport(id, { appBuild }) : null;
+  const thrown = isShown ? controller.getThrownErrors(id) : [];
+  parts.draw("developer-report", [report, thrown], () => {
+    if (!report || id === undefined) return null;
+    const text = JSON.stringify(report, null, 2);
+    const outcome = createSettingsStatus();
+    const copy = createButton({
+      label: "Copy diagnostic report",
+      small: true,
+      onClick: async () => {
+        copy.disabled = true;
+        outcome.textContent = await copyTextToClipboard(text).then(
+          () => `Diagnostic report copied for ${id}.`,
+          () => `The diagnostic report for ${id} could not be copied.`,
+        );
+        copy.disabled = false;
+      },
+      attributes: { "data-operation": "copy" },
+    });
+    const button = (label: string, onClick: () => void) =>
+      createButton({ label, small: true, onClick, attributes: { "data-operation": label } });
+    return buildElement("details", { class: "plugin-more" }, [
+      buildElement("summary", { text: "Developer report" }),
+      buildElement("pre", { class: "plugin-code", tabindex: "0", text }),
+      thrown.map(({ phase, text: stack }) =>
+        buildElement("pre", { class: "plugin-code", tabindex: "0", text: `${phase}: ${stack}` }),
+      ),
+      buildElement("div", { class: "plugin-notice-actions" }, [
+        button("Rescan package", () => view.rescan(candidate)),
+        status === "failed" && button("Retry runtime", () => view.retry(candidate)),
+        copy,
+      ]),
+      outcome,
+    ]);
+  });
+}

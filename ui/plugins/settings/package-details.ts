@@ -1,0 +1,172 @@
+import { buildElement, type ElementChild } from "../../shell/kit/build-element";
+import { type ButtonOptions, createButton } from "../../shell/kit/controls";
+import { createIcon, type IconName } from "../../shell/kit/icons";
+import type { PluginCandidate, PluginInventoryDiagnostic } from "../contracts/inventory";
+import type { SettingsDeclaration } from "../plugin-api/records/settings";
+import { drawDeveloperReport } from "./developer";
+import type { DrawnParts } from "./drawn-parts";
+import { permissionText } from "./permission-texts";
+import { createError, createNotice, createStatusControl } from "./plugin-list";
+import { createSettingsForm } from "./settings-form";
+import { packageStatusView } from "./status";
+import type { PluginsTabView } from "./tab-view";
+import { createFact, createList } from "./trust-review";
+
+/** Everything about one installed package. */
+export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, candidate: PluginCandidate): void {
+  const { id, directoryName, name = id ?? directoryName, permissions = [], diagnostics } = candidate;
+  const { busy, notice, error, ports } = view;
+  const own = <T extends { readonly pluginId: string }>(outcome: T | null) =>
+    outcome?.pluginId === id ? outcome : null;
+  const isRunning = id !== undefined && ports.controller.isRunning(id);
+  const runtimeFindings = id === undefined ? [] : ports.controller.getRuntimeDiagnostics(id);
+
+  parts.draw("back", null, () =>
+    buildElement(
+      "button",
+      { type: "button", class: "plugin-back", "data-back": true, onClick: () => view.showDetails(null) },
+      createIcon("chevron-left"),
+      "Plugins",
+    ),
+  );
+  parts.draw("header", [candidate, own(busy)], () => createHeader(view, candidate, name, own(busy) !== null));
+  parts.draw("outcome", [own(notice), own(error)], () => [own(notice) && createNotice(view), createError(own(error))]);
+  parts.draw("banner", [candidate, isRunning], () => createBanner(view, candidate, isRunning));
+  parts.draw("findings", diagnostics, () =>
+    diagnostics.length > 0 ? buildElement("ul", { class: "plugin-findings" }, diagnostics.map(createFinding)) : null,
+  );
+  parts.draw("permissions", permissions, () =>
+    permissions.length > 0 ? createList("What it asks for", permissions.map(permissionText)) : null,
+  );
+  const settings = (candidate.enabled && id !== undefined && ports.controller.getSettingsContribution(id)) || null;
+  parts.draw("settings", settings, (signal) => settings && createSettings(view, id!, settings, signal));
+  parts.draw("facts", [candidate, runtimeFindings], () =>
+    buildElement("details", { class: "plugin-more" }, [
+      buildElement("summary", { text: "Details" }),
+      buildElement("dl", { class: "plugin-facts" }, [
+        createFact("Plugin ID", id ?? directoryName),
+        createFact("Status", candidate.status),
+        createFact("Runtime", candidate.runtime ?? "unknown"),
+        createFact("Package digest", candidate.digest ?? "not read yet"),
+      ]),
+      runtimeFindings.map(({ phase, code, message }) =>
+        buildElement("p", { class: "plugin-finding", text: `${phase}: ${code}. ${message}` }),
+      ),
+    ]),
+  );
+  drawDeveloperReport(parts, view, candidate);
+  parts.draw("remove", [candidate], () =>
+    id === directoryName
+      ? buildElement("section", { class: "plugin-remove" }, [
+          buildElement("h3", { text: "Remove" }),
+          buildElement("div", { class: "plugin-notice-actions" }, [
+            createOperation({ label: "Remove plugin", onClick: () => view.remove(candidate) }),
+            createOperation({ label: "Remove plugin data", onClick: () => view.removeData(candidate) }),
+          ]),
+        ])
+      : null,
+  );
+}
+
+function createSettings(
+  { ports, settingsAt }: PluginsTabView,
+  pluginId: string,
+  declaration: SettingsDeclaration,
+  signal: AbortSignal,
+): HTMLElement {
+  const openValues = () => ports.controller.openSettings(pluginId);
+  const { element, ready } = createSettingsForm({ declaration, openValues, signal });
+  if (settingsAt !== null) {
+    void ready.then(() => {
+      const section = settingsAt ? `[data-section="${CSS.escape(settingsAt)}"]` : "[data-section]";
+      const target = element.querySelector(section);
+      target?.scrollIntoView({ block: "nearest" });
+      target?.querySelector<HTMLElement>("input, select, textarea, button")?.focus({ preventScroll: true });
+    });
+  }
+  return element;
+}
+
+function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: string, isBusy: boolean): HTMLElement {
+  const { description, version, runtime } = candidate;
+  const status = packageStatusView(candidate);
+  const kind = runtime === "native" ? "Full access" : runtime === "sandboxed-page" ? "Sandboxed page" : runtime;
+  const badges = [
+    buildElement("span", {
+      class: "kit-chip plugin-badge",
+      "data-tone": isBusy ? "muted" : status.tone,
+      text: isBusy ? "Working…" : status.label,
+    }),
+    ...["Installed package", version && `Version ${version}`, kind].map(
+      (text) => text && buildElement("span", { class: "kit-chip", text }),
+    ),
+  ];
+  return buildElement("header", { class: "plugin-header" }, [
+    buildElement("div", { class: "plugin-title" }, [
+      buildElement("h2", { text: name }),
+      status.toggle && createStatusControl(view, candidate, status),
+    ]),
+    description && buildElement("p", { text: description }),
+    buildElement("div", { class: "plugin-badges" }, badges),
+  ]);
+}
+
+/** Says what the plug-in needs of the person, with the buttons for it. */
+function createBanner(view: PluginsTabView, candidate: PluginCandidate, isRunning: boolean): HTMLElement | null {
+  const { status, enabled, activeSnapshot } = candidate;
+  const turnOff = { label: "Turn off", onClick: () => view.turnOff(candidate) };
+  const keepsRunning =
+    isRunning && activeSnapshot ? `The approved version ${activeSnapshot.version} keeps running.` : "";
+  switch (status) {
+    case "failed":
+      return createBannerOf("error", "This plugin couldn’t start.", [
+        { label: "Try again", kind: "primary", onClick: () => view.retry(candidate) },
+        turnOff,
+      ]);
+    case "approval-required":
+      return createBannerOf("warning", `Review this package before it can run. ${keepsRunning}`, [
+        { label: "Review and turn on", kind: "primary", onClick: () => view.turnOn(candidate) },
+        turnOff,
+      ]);
+    case "invalid":
+    case "incompatible":
+      return enabled
+        ? createBannerOf("error", keepsRunning || "It doesn’t run until this is mended.", [turnOff])
+        : null;
+    default:
+      return null;
+  }
+}
+
+function createBannerOf(kind: IconName & ("error" | "warning"), text: string, buttons: readonly ButtonOptions[]) {
+  return buildElement(
+    "div",
+    {
+      class: `kit-notice kit-notice--${kind === "error" ? "danger" : "warning"} plugin-notice`,
+      role: kind === "error" ? "alert" : "status",
+    },
+    createIcon(kind),
+    buildElement("p", { text: text.trim() }),
+    buildElement(
+      "div",
+      { class: "plugin-notice-actions" },
+      buttons.map((button) => createOperation({ ...button, small: true })),
+    ),
+  );
+}
+
+/** A button that waits while something else is going on. */
+function createOperation(options: ButtonOptions): HTMLButtonElement {
+  return createButton({ ...options, attributes: { "data-operation": options.label } });
+}
+
+/** What is wrong, where, and what was found there: the words of whoever has to mend it. */
+function createFinding({ message, details = {} }: PluginInventoryDiagnostic): ElementChild {
+  const { file, path, found } = details as Readonly<Record<string, unknown>>;
+  const place = [file, path].filter((part) => typeof part === "string" && part !== "").join(" ");
+  return buildElement("li", null, [
+    message,
+    place && buildElement("code", { text: place }),
+    Array.isArray(found) && buildElement("code", { text: found.join(", ") }),
+  ]);
+}

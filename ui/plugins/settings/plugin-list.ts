@@ -1,0 +1,131 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton, createEmptyState } from "../../shell/kit/controls";
+import { createIcon } from "../../shell/kit/icons";
+import { createSettingsSwitch } from "../../shell/settings/controls";
+import type { PluginCandidate } from "../contracts/inventory";
+import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
+import { drawDeveloperResources } from "./developer";
+import type { DrawnParts } from "./drawn-parts";
+import { type PluginStatusView, packageStatusView } from "./status";
+import type { Outcome, PluginsTabView } from "./tab-view";
+
+export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
+  const { inventory, busy, notice, error, ports } = view;
+  const { openFolder } = ports;
+  const isPersonal = inventory.workspace === "personal";
+  if (!isPersonal) parts.clear();
+  parts.draw("heading", null, () =>
+    buildElement("header", { class: "plugins-heading" }, [
+      buildElement("div", null, [
+        buildElement("h2", { class: "settings-section-title", text: "Plugins" }),
+        buildElement("p", {
+          class: "settings-hint",
+          text: `Plugins add views, note blocks, and commands. Install a package in ${PLUGIN_FOLDER}.`,
+        }),
+      ]),
+      openFolder && createButton({ label: "Open folder", icon: "folder-open", onClick: () => void openFolder() }),
+    ]),
+  );
+  if (!isPersonal) {
+    parts.draw("workspace", null, () =>
+      buildElement("p", { class: "settings-hint", text: "Open a personal vault to manage vault plugins." }),
+    );
+    return;
+  }
+  parts.draw("notice", [notice, error], () => [createNotice(view), createError(error)]);
+  parts.draw("findings", inventory.diagnostics, () =>
+    inventory.diagnostics.map(({ message }) => createFinding(message)),
+  );
+  parts.draw("list", [inventory.candidates, busy], () =>
+    inventory.candidates.length > 0
+      ? buildElement(
+          "ul",
+          { class: "plugins-list", "aria-label": "Plugins" },
+          inventory.candidates.map((candidate) => createRow(view, candidate)),
+        )
+      : createEmptyState({
+          icon: "plugin",
+          title: "No plugins yet",
+          text: "Put the folder of a plugin into the plugins folder of this vault. It appears here, and runs once you have approved it.",
+        }),
+  );
+  drawDeveloperResources(parts, view);
+}
+
+/** What became of the last operation. */
+export function createNotice({ notice, ports }: PluginsTabView): HTMLElement | null {
+  if (!notice) return null;
+  const hint = "A plugin with full access can leave things behind in the window. Reloading clears them away.";
+  return buildElement("div", { class: "kit-notice kit-notice--success plugin-notice", role: "status" }, [
+    createIcon("success"),
+    buildElement("p", null, notice.message, notice.offersReload && buildElement("span", { text: ` ${hint}` })),
+    notice.offersReload && createButton({ label: "Reload window", small: true, onClick: () => ports.reloadWindow() }),
+  ]);
+}
+
+export function createError(error: Outcome | null): HTMLElement | null {
+  if (!error) return null;
+  return buildElement("div", { class: "kit-notice kit-notice--danger plugin-notice", role: "alert" }, [
+    createIcon("error"),
+    buildElement("p", { text: error.message }),
+  ]);
+}
+
+function createFinding(message: string): HTMLElement {
+  return buildElement("p", { class: "plugin-finding", text: message });
+}
+
+function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElement {
+  const { id, directoryName, name = id ?? directoryName } = candidate;
+  const key = id ?? directoryName;
+  const status = packageStatusView(candidate);
+  const open = () => view.showDetails(key);
+  const progress = view.busy?.pluginId === key ? view.busy.progress : null;
+  const line = progress ?? [
+    buildElement("span", { "data-tone": status.tone, text: status.label }),
+    " · Installed package",
+  ];
+  return buildElement(
+    "li",
+    {
+      class: "plugin-row",
+      onClick: ({ target }) => {
+        if (target instanceof Element && !target.closest("button, input")) open();
+      },
+    },
+    createIcon("plugin", 20),
+    buildElement(
+      "button",
+      {
+        type: "button",
+        class: "plugin-row-main",
+        "data-open": key,
+        "aria-label": `${name}: ${status.label}. Open details`,
+        onClick: open,
+      },
+      buildElement("span", { class: "plugin-row-name", text: name }),
+      buildElement("span", { class: "plugin-row-status" }, line),
+    ),
+    createStatusControl(view, candidate, status),
+    createIcon("chevron-right"),
+  );
+}
+
+/** The switch of a plug-in, or what it needs in place of one. The switch moves only when the plug-in has followed. */
+export function createStatusControl(
+  view: PluginsTabView,
+  candidate: PluginCandidate,
+  { toggle, badge, tone }: PluginStatusView,
+): HTMLElement | null {
+  if (badge) return buildElement("span", { class: "kit-chip plugin-badge", "data-tone": tone, text: badge });
+  if (!toggle) return null;
+  const name = candidate.name ?? candidate.id;
+  const input = createSettingsSwitch(toggle.on, (on) => {
+    input.checked = toggle.on;
+    if (on) view.turnOn(candidate);
+    else view.turnOff(candidate);
+  });
+  input.dataset["operation"] = "switch";
+  input.setAttribute("aria-label", `Turn ${toggle.on ? "off" : "on"} ${name}`);
+  return input;
+}

@@ -1,0 +1,220 @@
+import { messageOf } from "../../../shared/error-message";
+import { buildElement } from "../../shell/kit/build-element";
+import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
+import { createDataReview, createInheritedData } from "./data-review";
+import { DrawnParts } from "./drawn-parts";
+import { drawPackageDetails } from "./package-details";
+import { drawPluginList } from "./plugin-list";
+import type { Outcome, PluginPlace, PluginsTabPorts, PluginsTabView, RunningOperation } from "./tab-view";
+import { createTrustReview } from "./trust-review";
+import "./plugins-tab.css";
+
+interface OperationOptions<T> {
+  readonly progress?: string;
+  /** Said when it went well; nothing without a text. */
+  readonly notice?: (result: T) => string | null;
+  readonly offersReload?: boolean;
+}
+
+/** The Plugins tab of the settings: a list, and the details of one plug-in. */
+export class PluginSettingsSection implements PluginsTabView {
+  busy: RunningOperation | null = null;
+  error: Outcome | null = null;
+  notice: Outcome | null = null;
+  private readonly root = buildElement("div", { class: "plugins-tab" });
+  private readonly parts = new DrawnParts(this.root);
+  private readonly stopListening: () => void;
+  settingsAt: string | null = null;
+  private openId: string | null = null;
+  private isDestroyed = false;
+
+  constructor(
+    panel: HTMLElement,
+    readonly ports: PluginsTabPorts,
+    place: PluginPlace | null,
+  ) {
+    panel.append(this.root);
+    this.stopListening = ports.controller.subscribe(() => this.render());
+    this.showDetails(place?.pluginId ?? null, place?.settingsAt);
+    // Other programs may have changed packages where nobody saw it.
+    void ports.controller.rescanAll();
+  }
+
+  get inventory(): PluginInventory {
+    return this.ports.controller.inventory;
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.stopListening();
+    this.parts.clear();
+    this.root.remove();
+  }
+
+  /** Shows one plug-in, or with null the list. */
+  showDetails(pluginId: string | null, settingsAt: string | null = null): void {
+    const left = this.openId;
+    this.settingsAt = settingsAt;
+    this.openId = pluginId;
+    this.parts.clear();
+    this.render();
+    const target = pluginId === null ? left && `[data-open="${CSS.escape(left)}"]` : "[data-back]";
+    if (target) this.root.querySelector<HTMLElement>(target)?.focus();
+  }
+
+  private render(): void {
+    if (this.isDestroyed) return;
+    const open = this.inventory.candidates.find(({ id, directoryName }) => (id ?? directoryName) === this.openId);
+    if (this.openId !== null && !open) {
+      // It may still be looked for.
+      if (this.root.childElementCount > 0) {
+        this.showDetails(null);
+        return;
+      }
+    }
+    if (open) drawPackageDetails(this.parts, this, open);
+    else drawPluginList(this.parts, this);
+    this.root.toggleAttribute("data-busy", this.busy !== null);
+    for (const control of this.root.querySelectorAll("[data-operation]")) {
+      control.setAttribute("aria-disabled", String(this.busy !== null));
+    }
+  }
+
+  /** Runs one operation at a time; whatever is asked for meanwhile is dropped. A failure is shown, never thrown. */
+  private async run<T>(
+    pluginId: string,
+    operation: () => Promise<T>,
+    { progress = "Working…", notice, offersReload }: OperationOptions<T> = {},
+  ): Promise<void> {
+    if (this.isDestroyed || this.busy) return;
+    this.busy = { pluginId, progress };
+    this.error = null;
+    this.notice = null;
+    this.render();
+    try {
+      const result = await operation();
+      const message = notice?.(result);
+      if (message) this.notice = { pluginId, message, offersReload };
+    } catch (error) {
+      this.error = { pluginId, message: messageOf(error) || "The plugin operation failed." };
+    }
+    this.busy = null;
+    this.render();
+  }
+
+  turnOn(candidate: PluginCandidate): void {
+    const { controller } = this.ports;
+    const { id, name = id } = candidate;
+    if (id === undefined) return;
+    const turnOn = async () => {
+      const prepared = await controller.prepareEnable(id);
+      if (prepared?.status !== "approval-required") return false;
+      if (await this.isTrusted(prepared)) {
+        await controller.approveAndEnable(id, prepared);
+        return controller.find(id)?.status === "admitted";
+      }
+      if (!candidate.enabled) await controller.cancelEnable(id);
+      return false;
+    };
+    void this.run(id, turnOn, {
+      progress: "Checking the package and starting it…",
+      notice: (isOn) => (isOn ? `${name} is on.` : null),
+    });
+  }
+
+  private async isTrusted({ id, name = id, runtime }: PluginCandidate): Promise<boolean> {
+    const { controller, showConfirmDialog } = this.ports;
+    const review = controller.review(id!);
+    if (!review) return false;
+    // Whoever takes the place of a plug-in that was removed finds what that one stored.
+    const stored = review.update ? null : await controller.previewPluginDataRemoval(id!);
+    const inherited = stored && createInheritedData(stored);
+    const answer = await showConfirmDialog({
+      heading: `Trust ${name}?`,
+      message:
+        runtime === "sandboxed-page"
+          ? "Review the exact isolated page package and enforced capabilities before enabling it."
+          : "Review the exact native package before enabling it.",
+      bodyNode: createTrustReview(review, inherited?.element),
+      confirmText: "Approve and enable",
+      // Nobody trusts a stranger by a hasty Enter.
+      extraChoices: [{ text: "Cancel", value: "cancel" }],
+      safeChoice: "cancel",
+      width: 560,
+    });
+    if (answer !== true) return false;
+    if (inherited?.isToGo()) await controller.removePluginData(id!, stored!);
+    return true;
+  }
+
+  async turnOff({ id, name = id, runtime }: PluginCandidate): Promise<void> {
+    if (id === undefined || this.busy) return;
+    const isSure = await this.ports.showConfirmDialog({
+      heading: `Disable ${name}?`,
+      message:
+        "This closes open plugin views and removes active registrations on this device. Settings and secrets are retained.",
+      confirmText: "Disable plugin",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (!isSure) return;
+    const wasRunning = this.ports.controller.isRunning(id);
+    await this.run(id, () => this.ports.controller.disable(id), {
+      progress: "Turning off…",
+      notice: () => `${name} is off.`,
+      offersReload: wasRunning && runtime === "native",
+    });
+  }
+
+  async retry({ id, name = id }: PluginCandidate): Promise<void> {
+    if (id === undefined || this.busy) return;
+    const isSure = await this.ports.showConfirmDialog({
+      heading: `Retry ${name}?`,
+      message: "The host will discard the failed lifecycle and start this plugin with fresh scope-owned resources.",
+      confirmText: "Retry plugin",
+      cancelText: "Cancel",
+    });
+    if (isSure) await this.run(id, () => this.ports.controller.retry(id), { progress: "Restarting…" });
+  }
+
+  rescan({ id }: PluginCandidate): void {
+    if (id === undefined) return;
+    void this.run(id, () => this.ports.controller.rescanPlugin(id), { progress: "Rescanning…" });
+  }
+
+  async remove({ id, name = id }: PluginCandidate): Promise<void> {
+    if (id === undefined || this.busy) return;
+    const isSure = await this.ports.showConfirmDialog({
+      heading: `Remove ${name}?`,
+      message:
+        "Quimbel turns the plugin off and deletes its package. Its settings, stored data, and secrets are kept until you remove them separately.",
+      confirmText: "Remove plugin",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (!isSure) return;
+    await this.run(id, () => this.ports.controller.uninstallPlugin(id), {
+      progress: "Removing…",
+      notice: () => `${name} was removed.`,
+    });
+  }
+
+  removeData({ id, name = id }: PluginCandidate): void {
+    if (id === undefined) return;
+    const { controller, showConfirmDialog } = this.ports;
+    void this.run(id, async () => {
+      const review = await controller.previewPluginDataRemoval(id);
+      const isSure = await showConfirmDialog({
+        heading: `Remove all stored data for ${name}?`,
+        message:
+          "Review the exact retained and deleted namespaces. This is separate from package uninstall and cannot be undone.",
+        bodyNode: createDataReview(id, review),
+        confirmText: "Remove plugin data",
+        cancelText: "Cancel",
+        danger: true,
+        width: 620,
+      });
+      if (isSure) await controller.removePluginData(id, review);
+    });
+  }
+}

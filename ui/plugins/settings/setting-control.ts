@@ -1,0 +1,148 @@
+import { splitPath } from "../../../shared/fs/paths";
+import { compareNames } from "../../../shared/name-order";
+import { buildElement } from "../../shell/kit/build-element";
+import {
+  createNotePicker,
+  createPicker,
+  createSettingsSelect,
+  createSettingsSwitch,
+  createSettingsTextInput,
+  type PickerOptions,
+} from "../../shell/settings/controls";
+import { createFolderInput } from "../../shell/settings/folder-input";
+import { openVaultData } from "../../shell/workspace-vault";
+import type {
+  NumberSetting,
+  ReferenceSetting,
+  SecretSetting,
+  SelectSetting,
+  SettingField,
+} from "../plugin-api/records/settings";
+import type { JsonValue } from "../plugin-api/records/shapes";
+
+export type ValueSetting = Exclude<SettingField, SecretSetting>;
+
+/** Stores a value; with null, the setting is as nobody had set it. */
+export type SaveSetting = (value: JsonValue | null) => void;
+
+/** What somebody changes a setting with, showing its value. */
+export function createSettingControl(field: ValueSetting, value: JsonValue | null, save: SaveSetting): HTMLElement {
+  const text = typeof value === "string" ? value : "";
+  // Whoever empties a field that came with a text means no text, not that one again.
+  const saveText = (next: string) => save(next === "" && !field.default ? null : next);
+  switch (field.type) {
+    case "checkbox":
+      return createSettingsSwitch(value === true, save);
+    case "select":
+      return createSettingsSelect(optionsOf(field, text), text, (next) => save(next || null));
+    case "number":
+      return createNumberControl(field, value, save);
+    case "textarea":
+      return createTextArea(field.placeholder, text, saveText);
+    case "folder":
+      return createFolderInput(text, field.placeholder, saveText);
+    case "note":
+      return createNoteControl(field, text, save);
+    case "asset":
+      return createFileControl(field, text, save);
+    default: {
+      const input = createSettingsTextInput(text, field.placeholder, (next) => saveText(next.trim()));
+      if (field.type === "url") input.type = "url";
+      return input;
+    }
+  }
+}
+
+function optionsOf(field: SelectSetting, chosen: string) {
+  const options = field.options.map(({ value, title }) => ({ value, label: title }));
+  const mayBeUnset = chosen === "" || (!field.required && field.default === undefined);
+  return mayBeUnset ? [{ value: "", label: "Not set" }, ...options] : options;
+}
+
+function createNumberControl(
+  { min, max, step }: NumberSetting,
+  value: JsonValue | null,
+  save: SaveSetting,
+): HTMLElement {
+  const input = createSettingsTextInput(value === null ? "" : String(value), "", (next) => {
+    // A field of this type has no text while what is typed is no number.
+    if (next === "" && !input.validity.badInput) save(null);
+    else save(next === "" ? Number.NaN : Number(next));
+  });
+  Object.assign(input, { type: "number", min: min ?? "", max: max ?? "", step: step ?? "any" });
+  input.classList.add("settings-input--narrow");
+  return input;
+}
+
+function createTextArea(placeholder: string | undefined, text: string, save: (text: string) => void): HTMLElement {
+  const area = buildElement("textarea", {
+    class: "settings-input kit-input",
+    rows: 4,
+    placeholder,
+    onChange: () => save(area.value),
+  });
+  area.value = text;
+  return area;
+}
+
+interface Choice {
+  readonly value: string;
+  readonly title: string;
+  readonly detail: string;
+}
+
+function createNoteControl({ title, placeholder }: ReferenceSetting, value: string, save: SaveSetting) {
+  return createNotePicker({
+    value: value || null,
+    title,
+    placeholder,
+    pickNote: chooseFrom(listNotes),
+    onChange: save,
+  });
+}
+
+function createFileControl({ title, placeholder }: ReferenceSetting, value: string, save: SaveSetting) {
+  const describe = (path: string | null) => path ?? "";
+  return createPicker({
+    ...{ value: value || null, title, placeholder, describe },
+    pick: chooseFrom(listFiles),
+    onChange: save,
+  });
+}
+
+interface Choice {
+  readonly value: string;
+  readonly title: string;
+  readonly detail: string;
+}
+
+function chooseFrom(list: () => readonly Choice[] | Promise<readonly Choice[]>): PickerOptions["pick"] {
+  return async ({ title, value: current }) => {
+    const choices = [...(await list())].sort((a, b) => compareNames(a.title, b.title));
+    const { showTemplatePickerDialog } = await import("../../shell/dialogs/template-picker");
+    // What is chosen already is marked, as the first of the list is.
+    const isCurrent = ({ value }: Choice) => value === current;
+    const items = [...choices.filter(isCurrent), ...choices.filter((choice) => !isCurrent(choice))];
+    const options = { heading: title, placeholder: "Search…", searchesDetails: true };
+    return (await showTemplatePickerDialog(items, options))?.value;
+  };
+}
+
+function listNotes(): readonly Choice[] {
+  const notes = openVaultData()?.listAllMeta() ?? [];
+  return notes
+    .filter((note) => !note.private)
+    .map(({ id, title, filename, type, subdir }) => ({
+      value: id,
+      title: title || filename || "Untitled",
+      detail: [type, subdir].filter(Boolean).join(" · "),
+    }));
+}
+
+async function listFiles(): Promise<readonly Choice[]> {
+  const files = (await openVaultData()?.listAssets()) ?? [];
+  return files.map(({ path }) => {
+    const { subdir, filename } = splitPath(path);
+    return { value: path, title: filename, detail: subdir };
+  });
+}

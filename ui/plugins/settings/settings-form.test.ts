@@ -1,0 +1,84 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { StorageSession } from "../contracts/sessions";
+import type { SettingsDeclaration, TextSetting } from "../plugin-api/records/settings";
+import type { JsonValue } from "../plugin-api/records/shapes";
+import { createSettingsForm } from "./settings-form";
+
+function open(field: Partial<TextSetting> = {}) {
+  const stored = new Map<string, JsonValue>();
+  let tell: (keys: readonly string[]) => void = () => undefined;
+  const values: StorageSession["settings"] = {
+    get: async (key) => stored.get(key) ?? field.default ?? null,
+    async set(key, value) {
+      if (value === "bad") throw new Error("Name must be better.");
+      stored.set(key, value);
+    },
+    delete: async (key) => void stored.delete(key),
+    subscribe(listener) {
+      tell = listener;
+      return { dispose() {} };
+    },
+  };
+  const fields = [{ key: "name", type: "text", title: "Name", storage: "synced", ...field }] as const;
+  const declaration: SettingsDeclaration = { sections: [{ id: "main", title: "Main", fields }] };
+  const end = new AbortController();
+  const { element, ready } = createSettingsForm({ declaration, openValues: () => values, signal: end.signal });
+  document.body.replaceChildren(element);
+  return {
+    stored,
+    end,
+    ready,
+    input: () => element.querySelector("input")!,
+    text: () => element.textContent,
+    type(text: string) {
+      const input = element.querySelector("input")!;
+      input.value = text;
+      input.dispatchEvent(new Event("input", { bubbles: true }));
+    },
+    commit: () => element.querySelector("input")!.dispatchEvent(new Event("change", { bubbles: true })),
+    async changeElsewhere(value: string) {
+      stored.set("name", value);
+      tell(["name"]);
+      await new Promise((resolve) => setTimeout(resolve));
+    },
+  };
+}
+
+test("keeps what somebody is typing when the setting changes elsewhere, and stores it when the form goes", async () => {
+  const form = open();
+  await form.ready;
+  await form.changeElsewhere("from another device");
+  expect(form.input().value).toBe("from another device");
+  form.type("half a");
+  await form.changeElsewhere("once more");
+  expect(form.input().value).toBe("half a");
+  form.end.abort();
+  await vi.waitFor(() => expect(form.stored.get("name")).toBe("half a"));
+});
+
+test("says what is wrong with a value, and leaves it in its field to be mended", async () => {
+  const form = open({ required: true });
+  await form.ready;
+  form.type("bad");
+  form.commit();
+  await vi.waitFor(() => expect(form.text()).toContain("Name must be better."));
+  expect(form.input().value).toBe("bad");
+  form.type("");
+  form.commit();
+  await vi.waitFor(() => expect(form.text()).toContain("Name can’t be empty."));
+  form.type("good");
+  form.commit();
+  await vi.waitFor(() => expect(form.text()).toBe("MainName"));
+  expect(form.stored.get("name")).toBe("good");
+});
+
+test("takes an emptied field for no text, not for the text it came with", async () => {
+  const form = open({ default: "Hello" });
+  await form.ready;
+  expect(form.input().value).toBe("Hello");
+  form.type("");
+  form.commit();
+  await vi.waitFor(() => expect(form.stored.get("name")).toBe(""));
+  expect(form.input().value).toBe("");
+});

@@ -1,0 +1,142 @@
+import { messageOf } from "../../../shared/error-message";
+import { jsonEqual } from "../../../shared/json/values";
+import { buildElement } from "../../shell/kit/build-element";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
+import type { StorageSession } from "../contracts/sessions";
+import type { SettingsDeclaration } from "../plugin-api/records/settings";
+import type { JsonValue } from "../plugin-api/records/shapes";
+import { createSettingControl, type ValueSetting } from "./setting-control";
+
+type SettingValues = StorageSession["settings"];
+
+export interface SettingsFormOptions {
+  readonly declaration: SettingsDeclaration;
+  openValues(): SettingValues;
+  /** Ends the form. What is typed by then is stored. */
+  readonly signal: AbortSignal;
+}
+
+/** The settings that a plug-in declares, which follow their values. */
+export function createSettingsForm({ declaration, openValues, signal }: SettingsFormOptions): {
+  readonly element: HTMLElement;
+  /** Settles when every setting shows its value. */
+  readonly ready: Promise<unknown>;
+} {
+  const element = buildElement("div", { class: "plugin-settings" });
+  const rows: SettingRow[] = [];
+  try {
+    const values = openValues();
+    for (const { id, title, fields } of declaration.sections) {
+      const content = fields.flatMap((field) => {
+        if (field.type === "secret")
+          return createSettingsRow(field.title, "Secrets can’t be stored yet.", buildElement("span"));
+        const row = new SettingRow(field, values, signal);
+        rows.push(row);
+        return row.elements;
+      });
+      const section = createSettingsSection(title, ...content);
+      section.dataset["section"] = id;
+      element.append(section);
+    }
+    const subscription = values.subscribe((keys) => {
+      for (const row of rows) if (keys.includes(row.key)) void row.load();
+    });
+    signal.addEventListener("abort", () => subscription.dispose());
+  } catch (error) {
+    const status = createSettingsStatus();
+    status.textContent = messageOf(error) || "The settings of this plugin are unavailable.";
+    element.replaceChildren(status);
+  }
+  return { element, ready: Promise.all(rows.map((row) => row.load())) };
+}
+
+/** Controls in which somebody types keep what was refused, so that it can be mended. */
+const TYPED: readonly string[] = ["text", "textarea", "number", "url", "folder"];
+
+/** One setting, with what is wrong with it below. */
+class SettingRow {
+  readonly key: string;
+  private readonly status = createSettingsStatus();
+  private row: HTMLElement;
+  /** The value that the control was made for, or stored last. */
+  private shown: JsonValue | null = null;
+  private isTyping = false;
+  private saves = 0;
+
+  constructor(
+    private readonly field: ValueSetting,
+    private readonly values: SettingValues,
+    private readonly signal: AbortSignal,
+  ) {
+    this.key = field.key;
+    this.status.classList.add("plugin-setting-problem");
+    this.row = this.createRow(null);
+    signal.addEventListener("abort", () => this.commit());
+  }
+
+  get elements(): readonly HTMLElement[] {
+    return [this.row, this.status];
+  }
+
+  async load(): Promise<void> {
+    try {
+      const value = await this.values.get(this.key);
+      if (this.signal.aborted || this.isTyping) return;
+      if (!jsonEqual(value, this.shown)) this.show(value);
+      this.status.textContent = "";
+    } catch (error) {
+      this.status.textContent = messageOf(error) || "This setting could not be loaded.";
+    }
+  }
+
+  private show(value: JsonValue | null): void {
+    const hadFocus = this.row.contains(document.activeElement);
+    const row = this.createRow(value);
+    this.row.replaceWith(row);
+    this.row = row;
+    this.shown = value;
+    if (hadFocus) row.querySelector<HTMLElement>("input:not([readonly]), select, textarea, button")?.focus();
+  }
+
+  private createRow(value: JsonValue | null): HTMLElement {
+    const { field } = this;
+    const control = createSettingControl(field, value, (next) => void this.save(next));
+    const row = createSettingsRow(field.title, field.description ?? "", control);
+    row.addEventListener("input", () => {
+      this.isTyping = TYPED.includes(field.type);
+    });
+    return row;
+  }
+
+  /** Stores what is still being typed, as leaving the field would. */
+  private commit(): void {
+    if (this.isTyping) this.row.querySelector("input, textarea")?.dispatchEvent(new Event("change"));
+  }
+
+  private async save(value: JsonValue | null): Promise<void> {
+    this.isTyping = false;
+    this.saves += 1;
+    const turn = this.saves;
+    const problem = await this.store(value);
+    // Of several in a row, the last one tells.
+    if (turn !== this.saves || this.signal.aborted) return;
+    this.status.textContent = problem ?? "";
+    if (problem === null) {
+      this.shown = value;
+      await this.load();
+    } else if (!TYPED.includes(this.field.type)) this.show(this.shown);
+  }
+
+  /** Gives what is wrong. */
+  private async store(value: JsonValue | null): Promise<string | null> {
+    const { key, values } = this;
+    const { required, title } = this.field;
+    if (required && (value === null || value === "")) return `${title} can’t be empty.`;
+    try {
+      await (value === null ? values.delete(key) : values.set(key, value));
+      return null;
+    } catch (error) {
+      return messageOf(error) || "This setting could not be saved.";
+    }
+  }
+}

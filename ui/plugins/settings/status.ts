@@ -1,0 +1,23 @@
+import type { PluginCandidate } from "../contracts/inventory";
+
+export type StatusTone = "on" | "off" | "attention" | "error" | "muted";
+
+/** How a plug-in is doing, in words for the person, and what can be done about it in the list. */
+export interface PluginStatusView {
+  readonly tone: StatusTone;
+  readonly label: string;
+  /** Whether the switch is on; without it there is none. */
+  readonly toggle?: { readonly on: boolean };
+  /** Says in place of the switch what is to do. */
+  readonly badge?: string;
+}
+
+export function packageStatusView({ status, enabled, id }: PluginCandidate): PluginStatusView {
+  if (status === "failed") return { tone: "error", label: "Couldn’t start", badge: "Fix" };
+  if (status === "approval-required") return { tone: "attention", label: "Needs your OK to run", badge: "Review" };
+  if (status === "invalid") return { tone: "error", label: "Package is damaged or incomplete" };
+  if (status === "incompatible") return { tone: "error", label: "Can’t run in this version of Quimbel" };
+  if (enabled) return { tone: "on", label: "On", toggle: { on: true } };
+  if (id !== undefined) return { tone: "off", label: "Off", toggle: { on: false } };
+  return { tone: "muted", label: "Unavailable" };
+}

@@ -1,0 +1,50 @@
+import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
+import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
+import type { PluginManagementController } from "./controller";
+
+export interface PluginsTabPorts {
+  readonly controller: PluginManagementController;
+  showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): Promise<boolean | T>;
+  /** Opens the folder of packages in the system's file manager; absent where there is none. */
+  openFolder?(): Promise<void>;
+  reloadWindow(): void;
+  /** The version of the application, for reports. */
+  readonly appBuild?: string;
+}
+
+/** A plug-in, and the section of its settings that somebody was led to, or "" for the first. */
+export interface PluginPlace {
+  readonly pluginId: string;
+  readonly settingsAt: string;
+}
+
+/** What was asked of a plug-in and is still going on. */
+export interface RunningOperation {
+  readonly pluginId: string;
+  readonly progress: string;
+}
+
+/** What became of the last operation. */
+export interface Outcome {
+  readonly pluginId: string;
+  readonly message: string;
+  /** Code with full access may have left something in the window. */
+  readonly offersReload?: boolean;
+}
+
+/** What the views of the tab show, and what can be done from them. */
+export interface PluginsTabView {
+  readonly ports: PluginsTabPorts;
+  readonly inventory: PluginInventory;
+  readonly busy: RunningOperation | null;
+  readonly error: Outcome | null;
+  readonly notice: Outcome | null;
+  readonly settingsAt: PluginPlace["settingsAt"] | null;
+  showDetails(pluginId: string | null): void;
+  turnOn(candidate: PluginCandidate): void;
+  turnOff(candidate: PluginCandidate): void;
+  retry(candidate: PluginCandidate): void;
+  rescan(candidate: PluginCandidate): void;
+  remove(candidate: PluginCandidate): void;
+  removeData(candidate: PluginCandidate): void;
+}

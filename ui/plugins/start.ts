@@ -1,0 +1,237 @@
+import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
+import { setEditorExtensionHost } from "../editor/note-editor/plugin-extensions";
+import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
+import { getDeviceIdentity } from "../platform/device-identity";
+import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
+import { DeviceStateStore } from "../platform/state-store";
+import { builtAssetPageRoute } from "../shell/asset-page-route";
+import { shellCommands } from "../shell/commands";
+import { showConfirmDialog } from "../shell/kit/dialogs";
+import { showToast } from "../shell/kit/toast";
+import { ShellNavigationModel } from "../shell/navigation-model";
+import type { ShortcutRegistry } from "../shell/shortcuts/shortcut-registry";
+import { type CorePageEntry, isPluginPage, type PluginPageEntry } from "../shell/workspace-renderer/records/core-pages";
+import type { PageParams } from "../shell/workspace-renderer/records/layout";
+import type { PageModule } from "../shell/workspace-renderer/records/page-context";
+import { shellActions } from "../shell/workspace-renderer/records/shell-actions";
+import { workspaceState } from "../shell/workspace-renderer/records/workspace-state";
+import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
+import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { providePluginFileViewers } from "../viewers/plugin-file-viewers";
+import type { ReportPluginError } from "./contracts/errors";
+import type { ContributionTransaction, MarkdownBlockRecord } from "./contracts/registry";
+import { PluginActivationController } from "./host/activation-controller";
+import { isHostError } from "./host/diagnostics";
+import { PluginEditorExtensions } from "./host/editor-extensions";
+import { FileViewerRegistry } from "./host/file-viewers";
+import { PluginMarkdownBlocks } from "./host/markdown-blocks";
+import { NativePluginSnapshotLoader } from "./host/native-loader";
+import { NativePluginRuntime } from "./host/native-runtime";
+import { PluginNotices } from "./host/notices";
+import { PackageFollower } from "./host/package-follower";
+import { PluginPanes } from "./host/panes";
+import { PluginCommandKeys } from "./host/plugin-commands";
+import { PluginManager } from "./host/plugin-manager";
+import { PluginNavigation } from "./host/plugin-navigation";
+import { PluginRegistry } from "./host/plugin-registry";
+import { PluginSearchLayouts } from "./host/search-layouts";
+import { PluginSnapshotCache } from "./host/snapshot-cache";
+import { PluginSnapshotDatabase } from "./host/snapshot-database";
+import { StartNotes } from "./host/start-notes";
+import { createThemeSource } from "./host/theme";
+import { ThrownErrors } from "./host/thrown-errors";
+import { PLATFORM_TIMERS } from "./host/timers";
+import { confirmManualJob } from "./services/jobs/confirm-manual";
+import { chooseTransport } from "./services/network/choose-transport";
+import { NoteActionRegistry } from "./services/note-actions";
+import { PluginServices } from "./services/plugin-services";
+import { PluginStorage } from "./services/storage";
+import { PluginManagementController } from "./settings/controller";
+
+/** What plug-ins need of the shell. */
+export interface PluginShell {
+  /** Whether the window before this one crashed or hung. */
+  readonly failedBefore: boolean;
+  readonly shortcuts: ShortcutRegistry;
+  readonly iconSidebar: HTMLElement | null;
+  workspace(): Workspace | null;
+}
+
+/** The plug-ins of this window. */
+export interface Plugins {
+  readonly controller: PluginManagementController;
+  /** Draws blocks in notes. */
+  readonly markdownBlocks: MarkdownBlockHost;
+  /** The blocks that can be put into notes. */
+  listMarkdownBlocks(): readonly MarkdownBlockRecord[];
+  /** With what the preview page shows a file in a plug-in's viewer, if the person wants that. */
+  viewerRoute(path: string, viewerId: string | null): PageParams | null;
+  /** What the workspace mounts to show a plug-in's view. */
+  loadView(page: PluginPageEntry): PageModule;
+  /** Turns a plug-in off once the person has confirmed it. */
+  disable(page: PluginPageEntry): Promise<void>;
+}
+
+/** Puts together all that finds, runs and shows plug-ins, and keeps it at whichever vault is open. */
+export function startPlugins(shell: PluginShell): Plugins {
+  const thrownErrors = new ThrownErrors();
+  const reportError = thrownErrors.note;
+
+  const navigation = new PluginNavigation({
+    pages: () => workspaceState.pages,
+    openInActiveLeaf: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
+    openInNewTab: (pageId, params, options) => shell.workspace()?.openInNewTab(pageId, params, null, options),
+    assetRoute: builtAssetPageRoute,
+  });
+  const model = new ShellNavigationModel({
+    corePages: workspaceState.pages.filter((page): page is CorePageEntry => !isPluginPage(page)),
+    state: workspaceState,
+    actions: shellActions,
+    iconSidebar: shell.iconSidebar,
+  });
+  const keys = new PluginCommandKeys(
+    shell.shortcuts,
+    shellCommands,
+    (id) => void shellActions.invokePluginCommand?.(id),
+  );
+
+  /** Each shows something of what plug-ins contribute. One that fails keeps no plug-in from starting. */
+  const consumers: readonly ((transaction: ContributionTransaction) => void)[] = [
+    (transaction) => model.apply(transaction),
+    ({ snapshot }) => keys.update(snapshot.commands),
+    () => shell.workspace()?.refreshWorkspacePages(),
+    () => markdownBlocks.refresh(),
+    () => editorExtensions.refresh(),
+    () => searchLayouts.refresh(),
+    () => {
+      fileViewers.notifyRegistryChanged();
+      providePluginFileViewers(fileViewers);
+    },
+  ];
+  const registries = new PluginRegistry({
+    reportError,
+    transactionSink(transaction) {
+      for (const consume of consumers) {
+        try {
+          consume(transaction);
+        } catch (error) {
+          reportError(error, { pluginId: transaction.pluginId, phase: "contribution" });
+        }
+      }
+    },
+  });
+  const noteActions = new NoteActionRegistry({ registries, reportError });
+  providePluginNoteActions({
+    getPluginNoteActions: (noteId, options) => noteActions.listApplicable(noteId, options),
+    invokePluginNoteAction: (actionId, noteId, options) => noteActions.invoke(actionId, noteId, options),
+  });
+  /** For what fails while the plug-in runs on: it stands among what the settings tell of it. */
+  const reportFailure: ReportPluginError = (error, { pluginId, phase }) =>
+    void runtime.host.reportContributionDiagnostic(pluginId, error, phase);
+  const markdownBlocks: PluginMarkdownBlocks = new PluginMarkdownBlocks({
+    registry: registries,
+    isStarting: () => !workspaceState.arePagesSettled,
+    async editBlockConfig(request) {
+      const { showPluginBlockConfigDialog } = await import("./settings/block-config-dialog");
+      return showPluginBlockConfigDialog(request);
+    },
+    openPluginSettings: () => navigation.openSettings(),
+    reportError: reportFailure,
+    timers: PLATFORM_TIMERS,
+  });
+  const editorExtensions = new PluginEditorExtensions(registries, reportFailure);
+  setEditorExtensionHost(editorExtensions);
+  const searchLayouts = new PluginSearchLayouts(registries, reportFailure);
+  const fileViewers = new FileViewerRegistry({
+    ...{ registry: registries, store: localStorage, reportError: reportFailure, timers: PLATFORM_TIMERS },
+  });
+  const panes = new PluginPanes({
+    navigation,
+    reportError,
+    timers: PLATFORM_TIMERS,
+    async createView({ id }, context, container) {
+      const { instance, handle } = await registries.createViewInstance(id, context, container);
+      return { instance, destroy: handle.dispose };
+    },
+  });
+  const notices = new PluginNotices({
+    store: localStorage,
+    showToast,
+    isSeen: () => shell.workspace()?.getActivePageId() === "settings",
+    openDetails: (pluginId) => navigation.openSettings(pluginId),
+  });
+  const storage = new PluginStorage();
+  const services = new PluginServices({
+    ...{ storage, host: { navigation, theme: createThemeSource() }, device: getDeviceIdentity() },
+    ...{ stateStore: new DeviceStateStore(), deviceSecrets: new EncryptedKeyValueStore(), sync: getGlobalSyncHandle() },
+    ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now },
+  });
+  const manager = new PluginManager({
+    cache: new PluginSnapshotCache({ persistence: new PluginSnapshotDatabase() }),
+    onInventory(inventory) {
+      notices.hear(inventory);
+      controller.publish(inventory);
+      // Not awaited: inventories are published from within the runtime's own work.
+      void runtime.reconcile();
+    },
+  });
+  const runtime: NativePluginRuntime = new NativePluginRuntime({
+    manager,
+    host: new PluginActivationController({
+      ...{ registries, viewTransition: panes, reportError },
+      openServices: services.open,
+    }),
+    loader: new NativePluginSnapshotLoader({
+      reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
+    }),
+    starts: new StartNotes({ failedBefore: shell.failedBefore }),
+    reportError,
+  });
+
+  const controller: PluginManagementController = new PluginManagementController({
+    manager,
+    runtimes: [runtime],
+    storage,
+    thrownErrors,
+    removePackage: (pluginId) => requireVaultData().removePersonalPluginPackage(pluginId),
+  });
+
+  shellActions.invokePluginCommand = async (commandId, input) => {
+    try {
+      await runtime.invokeCommand(commandId, input);
+    } catch (error) {
+      // A plug-in whose own code failed is told of by itself.
+      if (isHostError(error)) showToast({ message: error.message });
+    }
+  };
+  // Before the packages: their plug-ins find all services at the vault that is open.
+  subscribeWorkspaceContext(() => services.vaultOpened());
+  services.vaultOpened();
+  const followVisibility = () => services.jobs.setSuspended(document.visibilityState === "hidden");
+  document.addEventListener("visibilitychange", followVisibility);
+  followVisibility();
+  new PackageFollower(manager, async () => {
+    await runtime.reconcile();
+    shell.workspace()?.refreshWorkspacePages({ settled: true });
+    markdownBlocks.refresh();
+  }).start();
+
+  return {
+    controller,
+    markdownBlocks,
+    listMarkdownBlocks: () => registries.list("markdownBlocks"),
+    viewerRoute: (path, viewerId) => fileViewers.route(path, viewerId),
+    loadView: (page) => panes.moduleOf(page),
+    async disable({ pluginId, title }) {
+      const isSure = await showConfirmDialog({
+        heading: `Disable ${title || pluginId}?`,
+        message: "This closes its open views and removes its active registrations on this device.",
+        confirmText: "Disable plugin",
+        cancelText: "Cancel",
+        danger: true,
+      });
+      if (isSure) await runtime.disable(pluginId);
+    },
+  };
+}

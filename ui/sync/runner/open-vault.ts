@@ -1,0 +1,13 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { SyncedVault } from "../records/synced-vault";
+
+/** The open vault of this window, as the engine and the shares work on it. */
+export function createSyncedVault(fs: IVaultFs, data: VaultDataLayer): SyncedVault {
+  return {
+    fs,
+    inTurn: (paths, work) => data.inFileTurns(paths, work),
+    keep: (file) => data.preserveSyncPreimage(file),
+    changed: (changes) => data.applySyncedPathChanges(changes),
+  };
+}

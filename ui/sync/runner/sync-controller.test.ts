@@ -1,0 +1,259 @@
+import { expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
+import { ACTIVE_VAULT_KEY, SYNC_META_KEY } from "../../vault/startup/device-keys";
+import type { VaultStorageConfig } from "../../vault/startup/storage-config";
+import type { AuthSession } from "../records/auth-session";
+import { SYNC_BINDING_PATH } from "../records/binding-path";
+import type { SyncStatus } from "../records/sync-status";
+import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { purgeStateScope } from "./local-state-ids";
+import { createSyncController, type SyncControllerDeps } from "./sync-controller";
+import type { SyncRunner } from "./sync-runner";
+import { VaultFlows } from "./vault-flows";
+
+const SERVER = "https://sync.example.org";
+
+class Runner implements SyncRunner {
+  isRunning = false;
+  current: SyncStatus = { kind: "idle" };
+  readonly review = null;
+  readonly writes = { beginLocalWrite: vi.fn(), commitLocalWrite: vi.fn(), abortLocalWrite: vi.fn() };
+  private tell = (_status: SyncStatus) => {};
+  constructor(readonly localStateId: string) {}
+  async start() {
+    this.isRunning = true;
+    this.show({ kind: "online", conflicts: [{ path: "drawn.ink.json" }] });
+  }
+  async stop() {
+    this.isRunning = false;
+  }
+  status = () => this.current;
+  onStatusChange(listener: (status: SyncStatus) => void) {
+    this.tell = listener;
+    return () => {};
+  }
+  show(status: SyncStatus) {
+    this.current = status;
+    this.tell(status);
+  }
+  async suspendForAppBackground() {}
+  async resumeFromAppBackground() {}
+  async flushLiveDocs() {}
+  async claimVaultLock() {}
+  async dismissRewriteWarning() {}
+}
+
+function open(
+  files: Readonly<Record<string, string>> = {},
+  { user = "ada" as string | null, state = new MemorySyncStateStore() } = {},
+) {
+  const fs = new MemoryVaultFs(files);
+  const runners: Runner[] = [];
+  const contexts: unknown[] = [];
+  const secrets = new Map<string, Uint8Array>();
+  const vaults = [{ vaultId: "v1", name: "Personal", createdAt: 1 }];
+  const calls: string[] = [];
+  let account = user;
+  let accountChanged = () => {};
+  let hook: SyncWriteHook | null = null;
+  const meta = { folder: { vaultId: "v1", serverUrl: SERVER, vaultName: "Personal" } };
+  const device = new Map([
+    [ACTIVE_VAULT_KEY, "folder"],
+    [SYNC_META_KEY, JSON.stringify(meta)],
+  ]);
+  const input = { isHeld: false };
+  const deps = {
+    storage: { fs } as unknown as VaultStorageConfig,
+    data: { attachSyncClient: (next: SyncWriteHook | null) => (hook = next) },
+    state,
+    secrets: {
+      get: async (key: string) => secrets.get(key)?.slice() ?? null,
+      put: async (key: string, bytes: Uint8Array) => void secrets.set(key, bytes.slice()),
+      delete: async (key: string) => void secrets.delete(key),
+    },
+    session: {
+      getSession: async () => account && ({ userId: account } as AuthSession),
+      withSession: (call: (token: string) => unknown) => call("token"),
+      onChange: (listener: () => void) => {
+        accountChanged = listener;
+        return () => {};
+      },
+    },
+    client: {
+      listVaults: async () => vaults,
+      createVault: async (_token: string, vault: { vaultId: string; name: string }) => {
+        calls.push(`create ${vault.name}`);
+        vaults.push({ ...vault, createdAt: 2 });
+      },
+    },
+    network: {},
+    device: {
+      getItem: (key: string) => device.get(key) ?? null,
+      setItem: (key: string, value: string) => void device.set(key, value),
+      removeItem: (key: string) => void device.delete(key),
+    },
+    createRunner: ({ localStateId }: { localStateId: string }) => {
+      runners.push(new Runner(localStateId));
+      return runners.at(-1)!;
+    },
+    publishWorkspace: (context: unknown) => void contexts.push(context),
+    holdInput: async () => {
+      input.isHeld = true;
+      return {
+        resume: async () => {
+          input.isHeld = false;
+        },
+      };
+    },
+  } as unknown as SyncControllerDeps;
+  const controller = createSyncController(deps, SERVER);
+  const flows = new VaultFlows(controller, async ({ password }) => new Uint8Array(32).fill(password.length));
+  return {
+    ...{ controller, flows, fs, runners, contexts, secrets, calls, device, input },
+    hook: () => hook,
+    binding: async () => JSON.parse(new TextDecoder().decode(await fs.read(SYNC_BINDING_PATH))),
+    async signIn(next: string | null) {
+      account = next;
+      accountChanged();
+      await vi.waitFor(() => expect(Reflect.get(controller, "account")).toBe(next));
+      await Reflect.get(controller, "followingAccount");
+    },
+  };
+}
+
+const binding = (fields: object = {}) =>
+  JSON.stringify({
+    ...{ version: 1, kind: "personal", vaultId: "v1", serverUrl: SERVER, createdAt: "2026-01-01", active: true },
+    ...{ localStateId: "here", accountUserId: "ada" },
+    ...fields,
+  });
+
+it("leaves a folder without an account alone", async () => {
+  const { controller, runners, contexts, fs, calls } = open({}, { user: null });
+  await controller.start();
+  expect([controller.workspaceStatus(), runners, contexts.at(-1), calls]).toEqual([
+    { kind: "personal" },
+    [],
+    { kind: "personal" },
+    [],
+  ]);
+  expect(await fs.stat(".quimbel")).toBeNull();
+  await expect(controller.encryptVaultSecret(new Uint8Array(), new Uint8Array())).rejects.toThrow(
+    "No synced vault is active",
+  );
+});
+
+it.each([
+  ["{", "malformed", "malformed-binding"],
+  ["{}", "malformed", "malformed-binding"],
+  ['{"version":1}', "malformed", "malformed-binding"],
+  ['{"version":2,"kind":"personal"}', "future-version", "future-binding"],
+  ['{"version":0,"kind":"personal"}', "old-version", "old-binding"],
+  ['{"version":1,"kind":"other"}', "unsupported-kind", "unsupported-binding"],
+  [binding({ serverUrl: "http://example.org" }), "malformed", "malformed-binding"],
+  [binding({ kind: "shared-workspace", shareKey: "a" }), "forbidden-secret", "malformed-binding"],
+])("lets a folder only be looked at while its binding is %s, until it is disconnected", async (text, code, reason) => {
+  const { controller, contexts, fs } = open({ [SYNC_BINDING_PATH]: text });
+  await controller.start();
+  expect(controller.workspaceStatus()).toEqual({ kind: "binding-error", code });
+  expect(contexts.at(-1)).toEqual({ kind: "unavailable", reason });
+  await controller.disconnect();
+  expect([contexts.at(-1), await fs.stat(SYNC_BINDING_PATH)]).toEqual([{ kind: "personal" }, null]);
+  await controller.start();
+  expect(controller.workspaceStatus()).toEqual({ kind: "personal" });
+});
+
+it("makes a vault of the folder, and starts with it the next time", async () => {
+  const first = open();
+  const { vaultId } = await first.flows.createVault("correct horse battery", "Home");
+  expect(first.calls).toEqual(["create Home"]);
+  expect(await first.binding()).toMatchObject({ vaultId, serverUrl: SERVER, active: true, accountUserId: "ada" });
+  expect(JSON.parse(first.device.get(SYNC_META_KEY)!)).toMatchObject({ folder: { vaultId, vaultName: "Home" } });
+  expect([first.runners.length, first.runners[0]!.isRunning]).toEqual([1, true]);
+  await expect(first.flows.createVault("correct horse battery")).rejects.toThrow("already linked");
+  await expect(first.flows.assertCanConnectVault("v1")).rejects.toMatchObject({ requestedVaultId: "v1" });
+
+  await first.controller.stop();
+  await first.controller.start();
+  expect([first.runners.length, first.runners[0]!.isRunning]).toEqual([1, true]);
+  const context = new TextEncoder().encode("ai-key");
+  const sealed = await first.controller.encryptVaultSecret(context, new TextEncoder().encode("secret"));
+  expect(new TextDecoder().decode(await first.controller.decryptVaultSecret(context, sealed))).toBe("secret");
+
+  await first.controller.disconnect();
+  await first.controller.start();
+  expect([first.runners[0]!.isRunning, first.secrets.size, first.controller.currentVaultId()]).toEqual([
+    false,
+    0,
+    null,
+  ]);
+  expect(await first.binding()).toMatchObject({ vaultId, active: false });
+});
+
+it("says so when the folder can't remember its vault", async () => {
+  const { flows, fs, runners } = open();
+  vi.spyOn(fs, "write").mockRejectedValue(new Error("disk full"));
+  await expect(flows.createVault("correct horse battery")).rejects.toThrow("disk full");
+  expect(runners).toEqual([]);
+});
+
+it("rests while nobody is signed in, and holds what is typed for somebody else's vault", async () => {
+  const { controller, runners, signIn, input } = open({ [SYNC_BINDING_PATH]: binding() });
+  await controller.start();
+  await signIn(null);
+  expect([runners[0]!.isRunning, controller.status()]).toMatchObject([false, { reason: "signed-out" }]);
+  await signIn("ada");
+  expect([runners.length, runners[0]!.isRunning]).toEqual([1, true]);
+  await signIn("eve");
+  expect(controller.workspaceStatus()).toEqual({ kind: "vault-account-mismatch", vaultId: "v1" });
+  expect([runners[0]!.isRunning, input.isHeld]).toEqual([false, true]);
+  await signIn("ada");
+  expect([runners[1]!.isRunning, input.isHeld, controller.workspaceStatus().kind]).toEqual([true, false, "personal"]);
+});
+
+it("asks for the passphrase before a folder syncs that brought its binding along", async () => {
+  const { controller, runners, device, flows, secrets } = open({ [SYNC_BINDING_PATH]: binding() });
+  secrets.set("vault-key:v1", new Uint8Array(32));
+  device.delete(SYNC_META_KEY);
+  await controller.start();
+  expect([runners.length, controller.status()]).toMatchObject([0, { reason: "missing-key" }]);
+  await flows.assertCanConnectVault("v1");
+  await controller.bindAndStart("v1", "Personal");
+  expect(runners[0]).toMatchObject({ isRunning: true, localStateId: expect.not.stringMatching(/^here$/) });
+});
+
+it("keeps records of its own for a folder that came from another device", async () => {
+  const state = new MemorySyncStateStore();
+  await state.write("here", new Map([["head:a.md", {}]]));
+  const files = { [SYNC_BINDING_PATH]: binding() };
+  const idIn = async (folder: Readonly<Record<string, string>>) => {
+    const { controller, runners } = open(folder, { state });
+    await controller.start();
+    return runners[0]!.localStateId;
+  };
+  expect(await idIn(files)).toBe("here");
+  const copied = { [SYNC_BINDING_PATH]: binding({ localStateId: "elsewhere" }) };
+  const own = await idIn(copied);
+  expect(own).not.toBe("elsewhere");
+  expect(await idIn(copied)).toBe(own);
+
+  await state.write("many", new Map(Array.from({ length: 120 }, (_, at) => [`k${at}`, at])));
+  const write = vi.spyOn(state, "write");
+  expect(await purgeStateScope(state, "many", { pause: async () => {} })).toBe(120);
+  expect(write.mock.calls.map(([, keys]) => keys.size)).toEqual([50, 50, 20]);
+  expect(await state.get("many", "k0")).toBeUndefined();
+});
+
+it("tells handwriting of its conflicts, and of all files as long as nobody knows", async () => {
+  const { controller, runners, hook } = open({ [SYNC_BINDING_PATH]: binding() });
+  await controller.start();
+  const told = () => [hook()?.hasInkConflict?.("drawn.ink.json"), hook()?.hasInkConflict?.("other.ink.json")];
+  expect(told()).toEqual([true, false]);
+  runners[0]!.show({ kind: "scanning", scanned: 1 });
+  expect([told(), hook()?.inkConflictsKnown]).toEqual([[true, true], false]);
+  runners[0]!.show({ kind: "idle", reason: "missing-key" });
+  expect([told(), hook()?.inkConflictsKnown]).toEqual([[false, false], true]);
+  await controller.stop();
+  expect(hook()).toBeNull();
+});

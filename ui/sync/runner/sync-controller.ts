@@ -1,0 +1,385 @@
+import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
+import type { DeviceStore } from "../../vault/startup/device-keys";
+import type { VaultStorageConfig } from "../../vault/startup/storage-config";
+import type { AccountApiClient } from "../account/account-client";
+import { VAULT_KEY_ENTRY } from "../account/constants";
+import type { SocketConnector } from "../account/socket-connector";
+import type { AuthSessionStore } from "../records/auth-session";
+import type { SyncStateStore } from "../records/state-store";
+import type { PersonalSyncBinding, SyncBinding, SyncBindingErrorCode } from "../records/sync-binding";
+import type { SyncHandle, WorkspaceSyncStatus } from "../records/sync-handle";
+import type { SyncStatus } from "../records/sync-status";
+import {
+  markSyncBindingDisconnected,
+  readSyncBinding,
+  savePersonalSyncBinding,
+  setUnreadableBindingAside,
+} from "./binding-file";
+import { createLocalStateId, resolveLocalStateId } from "./local-state-ids";
+import { getSyncMeta, type SyncMeta, setSyncMeta } from "./sync-meta";
+import type { CreateSyncRunner, SyncReview, SyncRunner } from "./sync-runner";
+import { decryptVaultSecret, encryptVaultSecret } from "./vault-secrets";
+import { writeHookOf } from "./write-hook";
+
+/** One folder of this device, and all that its sync needs besides. */
+export interface SyncControllerDeps {
+  readonly storage: VaultStorageConfig;
+  readonly data: VaultDataLayer;
+  readonly state: SyncStateStore;
+  readonly secrets: SecretStore;
+  readonly session: AuthSessionStore;
+  readonly client: AccountApiClient;
+  readonly network: SocketConnector;
+  /** Keeps what can be told of the vault without asking the server. */
+  readonly device: DeviceStore;
+  readonly createRunner: CreateSyncRunner;
+  publishWorkspace(context: WorkspaceContext): void;
+  /** Holds the keys that go to open notes, and writes what was typed. */
+  holdInput(): Promise<{ resume(): Promise<void> }>;
+}
+
+const REASONS: Partial<Readonly<Record<SyncBindingErrorCode, string>>> = {
+  "old-version": "old-binding",
+  "future-version": "future-binding",
+  "unsupported-kind": "unsupported-binding",
+};
+
+const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
+
+interface RunnerInUse {
+  readonly runner: SyncRunner;
+  readonly vaultId: string;
+  readonly localStateId: string;
+  readonly stopListening: () => void;
+}
+
+/** What the workspace is while a folder's binding can't be used. */
+export function unavailableWorkspace(code: SyncBindingErrorCode): WorkspaceContext {
+  return { kind: "unavailable", reason: REASONS[code] ?? "malformed-binding" };
+}
+
+export function createSyncController(deps: SyncControllerDeps, serverUrl: string): SyncController {
+  return new SyncController(deps, serverUrl);
+}
+
+/** Decides what the open folder is to sync, and runs that. Its runner knows nothing of bindings and accounts. */
+export class SyncController implements SyncHandle {
+  private readonly statusListeners = new Set<(status: SyncStatus) => void>();
+  private readonly workspaceListeners = new Set<(status: WorkspaceSyncStatus) => void>();
+  private readonly stopFollowingAccount: () => void;
+  private syncStatus: SyncStatus = { kind: "idle" };
+  private workspace: WorkspaceSyncStatus = { kind: "personal" };
+  private binding: SyncBinding | null = null;
+  private inUse: RunnerInUse | null = null;
+  private starting: Promise<void> | null = null;
+  /** Every stop ends the start that is under way. */
+  private turn = 0;
+  private isSuspended = false;
+  private heldInput: { resume(): Promise<void> } | null = null;
+  private account: string | null = null;
+  private followingAccount: Promise<void> = Promise.resolve();
+
+  constructor(
+    readonly deps: SyncControllerDeps,
+    readonly serverUrl: string,
+  ) {
+    this.stopFollowingAccount = deps.session.onChange(() => {
+      this.followingAccount = this.followingAccount
+        .then(() => this.followAccount())
+        .catch((error: unknown) => console.warn("[sync] account transition failed:", error));
+    });
+  }
+
+  status(): SyncStatus {
+    return this.syncStatus;
+  }
+
+  onStatusChange(listener: (status: SyncStatus) => void): () => void {
+    this.statusListeners.add(listener);
+    return () => this.statusListeners.delete(listener);
+  }
+
+  workspaceStatus(): WorkspaceSyncStatus {
+    return this.workspace;
+  }
+
+  onWorkspaceStatusChange(listener: (status: WorkspaceSyncStatus) => void): () => void {
+    this.workspaceListeners.add(listener);
+    return () => this.workspaceListeners.delete(listener);
+  }
+
+  currentWorkspaceBinding(): SyncBinding | null {
+    return this.binding;
+  }
+
+  currentVaultId(): string | null {
+    return this.binding?.kind === "personal" && this.binding.active ? this.binding.vaultId : null;
+  }
+
+  syncMeta(): SyncMeta | null {
+    return getSyncMeta(this.deps.device);
+  }
+
+  /** What can be done about conflicts; null while the folder doesn't sync. */
+  review(): SyncReview | null {
+    return this.inUse?.runner.review ?? null;
+  }
+
+  start(): Promise<void> {
+    if (this.starting) return this.starting;
+    const starting = this.startTurn(++this.turn).finally(() => {
+      if (this.starting !== starting) return;
+      this.starting = null;
+      this.tellWorkspace();
+    });
+    this.starting = starting;
+    return starting;
+  }
+
+  async stop(): Promise<void> {
+    this.turn += 1;
+    this.starting = null;
+    this.detach();
+    await this.inUse?.runner.stop();
+  }
+
+  /** Lets go of the folder for good: another one is opened in this window. Whatever it has on this device stays. */
+  async dispose(): Promise<void> {
+    this.stopFollowingAccount();
+    await this.forgetRunner();
+  }
+
+  /** The folder goes on without sync. Its files stay, and so does its vault on the server. */
+  async disconnect(): Promise<void> {
+    const { storage, secrets } = this.deps;
+    const meta = this.syncMeta();
+    await this.forgetRunner().catch((error: unknown) => console.warn("[sync] the runner could not be stopped", error));
+    const vaultId = this.currentVaultId() ?? meta?.vaultId;
+    await setUnreadableBindingAside(storage.fs);
+    this.binding = await markSyncBindingDisconnected(
+      storage.fs,
+      meta && { vaultId: meta.vaultId, serverUrl: meta.serverUrl, createdAt: new Date().toISOString() },
+    );
+    if (vaultId) await secrets.delete(VAULT_KEY_ENTRY + vaultId);
+    setSyncMeta(this.deps.device, null);
+    await this.setWorkspace({ kind: "personal" });
+    this.setStatus(AT_REST);
+  }
+
+  async suspendForAppBackground(): Promise<void> {
+    if (this.isSuspended) return;
+    this.isSuspended = true;
+    await Promise.allSettled([this.inUse?.runner.suspendForAppBackground(), this.flushLiveDocs()]);
+  }
+
+  async resumeFromAppBackground(): Promise<void> {
+    if (!this.isSuspended) return;
+    this.isSuspended = false;
+    await Promise.allSettled([this.inUse?.runner.resumeFromAppBackground()]);
+  }
+
+  async flushLiveDocs(): Promise<void> {
+    await this.inUse?.runner.flushLiveDocs();
+  }
+
+  /** Makes this window the one that may change the vault. */
+  async claimVaultLock(): Promise<void> {
+    await this.inUse?.runner.claimVaultLock();
+  }
+
+  async dismissRewriteWarning(): Promise<void> {
+    await this.inUse?.runner.dismissRewriteWarning();
+  }
+
+  encryptVaultSecret(context: Uint8Array, plaintext: Uint8Array): Promise<Uint8Array> {
+    return encryptVaultSecret(this.deps.secrets, this.currentVaultId(), context, plaintext);
+  }
+
+  decryptVaultSecret(context: Uint8Array, sealed: Uint8Array): Promise<Uint8Array> {
+    return decryptVaultSecret(this.deps.secrets, this.currentVaultId(), context, sealed);
+  }
+
+  /** Binds the folder to a vault whose key is on this device, and syncs it. */
+  async bindAndStart(vaultId: string, vaultName: string | null): Promise<void> {
+    const { storage, state, session, device } = this.deps;
+    const read = await readSyncBinding(storage.fs);
+    const old = read.kind === "binding" && read.binding.kind === "personal" ? read.binding : null;
+    const user = (await session.getSession())?.userId;
+    // The records that a copied folder names belong to the one that it was copied from.
+    const isCopy = old?.active && this.syncMeta()?.vaultId !== old.vaultId;
+    const isSame = !isCopy && old?.localStateId && old.vaultId === vaultId && old.serverUrl === this.serverUrl;
+    const accountUserId = user ?? (isSame ? old.accountUserId : undefined);
+    await this.stop();
+    await savePersonalSyncBinding(storage.fs, {
+      vaultId,
+      serverUrl: this.serverUrl,
+      createdAt: isSame ? old.createdAt : new Date().toISOString(),
+      localStateId: isSame ? old.localStateId! : await createLocalStateId(state),
+      ...(accountUserId !== undefined && { accountUserId }),
+    });
+    setSyncMeta(device, { vaultId, serverUrl: this.serverUrl, vaultName });
+    await this.start();
+  }
+
+  private async startTurn(turn: number): Promise<void> {
+    const isCurrent = () => turn === this.turn;
+    const { storage, session } = this.deps;
+    const read = await readSyncBinding(storage.fs);
+    if (!isCurrent()) return;
+    if (read.kind === "error") return this.withoutRunner({ kind: "binding-error", code: read.code });
+    this.binding = read.kind === "binding" ? read.binding : null;
+    // Folders that others share are yet to come.
+    if (this.binding?.kind === "shared-workspace") {
+      return this.withoutRunner({ kind: "binding-error", code: "unsupported-kind" });
+    }
+    if (!this.binding?.active) return this.withoutRunner({ kind: "personal" });
+    const { binding } = this;
+    const user = (await session.getSession().catch(() => null))?.userId ?? null;
+    if (!isCurrent()) return;
+    this.account = user;
+    if (this.isAnothers(user)) return this.blockForAccount();
+    await this.setWorkspace({ kind: "personal" });
+    const { vaultId, serverUrl } = binding;
+    // A binding that came along with its folder, maybe from a stranger, must not get at the vault by itself.
+    if (this.syncMeta()?.vaultId !== vaultId) {
+      await this.forgetRunner();
+      return this.setStatus({ ...AT_REST, reason: "missing-key" });
+    }
+    if (serverUrl !== this.serverUrl) {
+      await this.forgetRunner();
+      const other = this.serverUrl === "" ? "no account server is set" : `Quimbel is set to ${this.serverUrl}`;
+      const error = `This folder syncs with a vault on ${serverUrl}, but ${other}.`;
+      return this.setStatus({ kind: "error", error, errorCode: "other-server" });
+    }
+    const localStateId = await this.localStateIdOf(binding);
+    if (!isCurrent()) return;
+    await this.takeRunner(vaultId, localStateId);
+    if (!isCurrent()) return;
+    if (user === null) return this.setStatus({ ...AT_REST, reason: "signed-out" });
+    await this.runRunner(isCurrent);
+  }
+
+  private async runRunner(isCurrent: () => boolean): Promise<void> {
+    const { runner } = this.inUse!;
+    if (this.isSuspended) await runner.suspendForAppBackground();
+    await runner.start();
+    if (!isCurrent()) return;
+    this.deps.data.attachSyncClient(writeHookOf(runner));
+    void this.learnFromAccount().catch((error: unknown) => {
+      console.warn("[sync] could not record the vault owner:", error);
+    });
+  }
+
+  /** Bindings of earlier versions name no records: theirs begin now. */
+  private async localStateIdOf(binding: PersonalSyncBinding): Promise<string> {
+    const { state, storage } = this.deps;
+    if (binding.localStateId)
+      return (await resolveLocalStateId(state, binding.vaultId, binding.localStateId)).localStateId;
+    const localStateId = await createLocalStateId(state);
+    this.binding = await savePersonalSyncBinding(storage.fs, { ...binding, localStateId });
+    return localStateId;
+  }
+
+  private async takeRunner(vaultId: string, localStateId: string): Promise<void> {
+    if (this.inUse?.vaultId === vaultId && this.inUse.localStateId === localStateId) return;
+    await this.forgetRunner();
+    const { createRunner, ...rest } = this.deps;
+    const runner = createRunner({ ...rest, serverUrl: this.serverUrl, vaultId, localStateId });
+    const stopListening = runner.onStatusChange((status) => this.setStatus(status));
+    this.inUse = { runner, vaultId, localStateId, stopListening };
+  }
+
+  private async forgetRunner(): Promise<void> {
+    const { inUse } = this;
+    this.inUse = null;
+    this.detach();
+    inUse?.stopListening();
+    await inUse?.runner.stop();
+  }
+
+  private async withoutRunner(workspace: WorkspaceSyncStatus): Promise<void> {
+    if (workspace.kind === "binding-error") this.binding = null;
+    await this.forgetRunner();
+    setSyncMeta(this.deps.device, null);
+    await this.setWorkspace(workspace);
+    this.setStatus(AT_REST);
+  }
+
+  private detach(): void {
+    try {
+      this.deps.data.attachSyncClient(null);
+    } catch {
+      // The data layer may have ended before.
+    }
+  }
+
+  private isAnothers(user: string | null): boolean {
+    const owner = this.binding?.kind === "personal" && this.binding.active ? this.binding.accountUserId : undefined;
+    return user !== null && owner !== undefined && owner !== user;
+  }
+
+  /** Somebody else is signed in. What is typed now would be theirs to see. */
+  private async blockForAccount(): Promise<void> {
+    const vaultId = this.currentVaultId();
+    if (vaultId === null || this.workspace.kind === "vault-account-mismatch") return;
+    const { holdInput } = this.deps;
+    this.heldInput = await holdInput().catch((error: unknown) => {
+      console.warn("[sync] the notes could not be held", error);
+      return null;
+    });
+    await this.forgetRunner();
+    this.setStatus(AT_REST);
+    await this.setWorkspace({ kind: "vault-account-mismatch", vaultId });
+  }
+
+  private async followAccount(): Promise<void> {
+    const user = (await this.deps.session.getSession().catch(() => null))?.userId ?? null;
+    if (user === this.account) return;
+    this.account = user;
+    if (this.isAnothers(user)) return this.blockForAccount();
+    if (this.currentVaultId() === null) return;
+    await this.stop();
+    if (user !== null) return this.start();
+    await this.setWorkspace({ kind: "personal" });
+    this.setStatus({ ...AT_REST, reason: "signed-out" });
+  }
+
+  /** Whose vault it is, and how it is called. Only the server knows. */
+  private async learnFromAccount(): Promise<void> {
+    const { session, client, storage, device } = this.deps;
+    const { binding, account } = this;
+    const meta = this.syncMeta();
+    if (binding?.kind !== "personal" || !meta || (binding.accountUserId && meta.vaultName !== null)) return;
+    const vaults = await session.withSession((token) => client.listVaults(token));
+    const vault = vaults.find(({ vaultId }) => vaultId === binding.vaultId);
+    if (!vault || this.binding !== binding || this.account !== account || account === null) return;
+    setSyncMeta(device, { ...meta, vaultName: vault.name });
+    if (!binding.accountUserId) {
+      this.binding = await savePersonalSyncBinding(storage.fs, { ...binding, accountUserId: account });
+    }
+    this.tellWorkspace();
+  }
+
+  private setStatus(status: SyncStatus): void {
+    this.syncStatus = status;
+    for (const listener of [...this.statusListeners]) listener(status);
+  }
+
+  private async setWorkspace(workspace: WorkspaceSyncStatus): Promise<void> {
+    this.workspace = workspace;
+    const isUnavailable = workspace.kind === "binding-error";
+    this.deps.publishWorkspace(isUnavailable ? unavailableWorkspace(workspace.code) : { kind: "personal" });
+    if (workspace.kind !== "vault-account-mismatch") {
+      const { heldInput } = this;
+      this.heldInput = null;
+      await heldInput?.resume();
+    }
+    this.tellWorkspace();
+  }
+
+  private tellWorkspace(): void {
+    for (const listener of [...this.workspaceListeners]) listener(this.workspace);
+  }
+}

@@ -1,0 +1,74 @@
+import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
+import type { VaultStorageConfig } from "../../vault/startup/storage-config";
+import type { AccountApiClient } from "../account/account-client";
+import type { SocketConnector } from "../account/socket-connector";
+import type { AuthSessionStore } from "../records/auth-session";
+import type { ConflictInspection } from "../records/conflict-inspection";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { SyncStateStore } from "../records/state-store";
+import type { SyncStatus } from "../records/sync-status";
+
+export interface SyncRunnerOptions {
+  readonly vaultId: string;
+  /** The scope of the records that this device keeps of the folder. */
+  readonly localStateId: string;
+  readonly serverUrl: string;
+  readonly storage: VaultStorageConfig;
+  readonly data: VaultDataLayer;
+  readonly state: SyncStateStore;
+  /** Holds the vault's key, under `VAULT_KEY_ENTRY` and its id. */
+  readonly secrets: SecretStore;
+  readonly session: AuthSessionStore;
+  readonly client: AccountApiClient;
+  readonly network: SocketConnector;
+}
+
+/**
+ * Syncs the folder of this window with one vault of the account. The controller makes one for a binding, starts and
+ * stops it as often as it likes, and stops it for good before it makes another one.
+ */
+export interface SyncRunner {
+  /** Resolves once it runs. Without the vault's key it only says so: "idle", for the reason "missing-key". */
+  start(): Promise<void>;
+  /** Everything typed is on the disk afterwards. It needs no data layer, which may be gone by then. */
+  stop(): Promise<void>;
+  status(): SyncStatus;
+  onStatusChange(listener: (status: SyncStatus) => void): () => void;
+  suspendForAppBackground(): Promise<void>;
+  resumeFromAppBackground(): Promise<void>;
+  /** Writes what was typed into open notes, and waits until it was taken up. */
+  flushLiveDocs(): Promise<void>;
+  /** Takes the vault over from the window that has it. */
+  claimVaultLock(): Promise<void>;
+  dismissRewriteWarning(): Promise<void>;
+  /** What the data layer tells of its own writes while this runner runs. Null for one that syncs no files. */
+  readonly writes: RunnerWrites | null;
+  /** Null while there is nothing that could be looked into. */
+  readonly review: SyncReview | null;
+}
+
+/** The rest of the hook tells of conflicts, which the status knows. */
+export type RunnerWrites = Pick<
+  SyncWriteHook,
+  "beginLocalWrite" | "commitLocalWrite" | "abortLocalWrite" | "runLocalWrite" | "getInkWriteOwner"
+>;
+
+export type ConflictReview =
+  | { readonly state: "active"; readonly inspection: ConflictInspection }
+  | { readonly state: "cleared" }
+  /** Another conflict of the file took its place. */
+  | { readonly state: "stale" }
+  | { readonly state: "unavailable"; readonly reason: string };
+
+/** What people do about conflicts, and about changes that were set aside. */
+export interface SyncReview {
+  inspectConflict(path: string, conflictId: string): Promise<ConflictReview>;
+  resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
+  resolveAllConflicts(requests: readonly ConflictResolutionRequest[]): Promise<readonly ConflictResolutionResult[]>;
+  retryQuarantinedRevision(path: string): Promise<void>;
+  dismissQuarantinedRevision(path: string): Promise<void>;
+}
+
+export type CreateSyncRunner = (options: SyncRunnerOptions) => SyncRunner;

@@ -1,0 +1,42 @@
+import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
+import type { SyncStatus } from "../records/sync-status";
+import type { SyncRunner } from "./sync-runner";
+
+type InkConflictView = Pick<SyncWriteHook, "hasInkConflict" | "inkConflictsKnown" | "onInkConflictChange">;
+
+/** What the data layer tells a runner of, and asks it for. Null for a runner that syncs no files. */
+export function writeHookOf(runner: SyncRunner): SyncWriteHook | null {
+  const { writes } = runner;
+  if (!writes) return null;
+  return Object.assign(createInkConflictView(runner), {
+    beginLocalWrite: writes.beginLocalWrite.bind(writes),
+    commitLocalWrite: writes.commitLocalWrite.bind(writes),
+    abortLocalWrite: writes.abortLocalWrite.bind(writes),
+    ...(writes.runLocalWrite && { runLocalWrite: writes.runLocalWrite.bind(writes) }),
+    ...(writes.getInkWriteOwner && { getInkWriteOwner: writes.getInkWriteOwner.bind(writes) }),
+  });
+}
+
+/** Tells handwriting which of its files are in conflict. As long as nobody knows, all are. */
+function createInkConflictView(sync: Pick<SyncRunner, "status" | "onStatusChange">): InkConflictView {
+  let seen: SyncStatus | null = null;
+  let paths: ReadonlySet<string> | null = null;
+  const conflicts = () => {
+    const status = sync.status();
+    if (status !== seen) {
+      seen = status;
+      // Without the vault's key nothing was ever compared.
+      const isMissingKey = status.kind === "idle" && status.reason === "missing-key";
+      const known = status.conflicts ?? (isMissingKey ? [] : null);
+      paths = known && new Set(known.map(({ path }) => path));
+    }
+    return paths;
+  };
+  return {
+    hasInkConflict: (path) => conflicts()?.has(path) ?? true,
+    get inkConflictsKnown() {
+      return conflicts() !== null;
+    },
+    onInkConflictChange: (listener) => sync.onStatusChange(() => listener()),
+  };
+}

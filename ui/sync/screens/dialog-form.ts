@@ -1,0 +1,102 @@
+import { messageOf } from "../../../shared/error-message";
+import { buildElement, type ElementChild, uniqueElementId } from "../../shell/kit/build-element";
+import { createButton, createField } from "../../shell/kit/controls";
+import { wrapPasswordInput } from "../../shell/kit/password-input";
+
+export interface DialogFormOptions {
+  /** Names the form's elements for tests. */
+  readonly testId: string;
+  readonly submitLabel: string;
+  readonly content: readonly ElementChild[];
+  /** What it throws is shown, and everything typed stays. */
+  readonly onSubmit: () => Promise<void>;
+}
+
+export interface DialogForm {
+  readonly element: HTMLFormElement;
+  /** Stands in the dialog's footer. Enter in a field presses it, too. */
+  readonly submit: HTMLButtonElement;
+  showError(text: string): void;
+}
+
+/** Fields of a dialog that are sent together, once at a time. */
+export function createDialogForm({ testId, submitLabel, content, onSubmit }: DialogFormOptions): DialogForm {
+  const id = uniqueElementId("auth-form");
+  const error = buildElement("p", {
+    class: "sync-form-error",
+    role: "alert",
+    hidden: true,
+    "data-testid": `${testId}-error`,
+  });
+  const submit = createButton({
+    label: submitLabel,
+    kind: "primary",
+    attributes: { type: "submit", form: id, "data-testid": `${testId}-submit`, "data-busy": "false" },
+  });
+  const element = buildElement("form", { id, class: "sync-form", novalidate: true }, ...content, error);
+  element.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    if (submit.disabled) return;
+    showError("");
+    const focused = document.activeElement;
+    setBusy(true);
+    try {
+      await onSubmit();
+    } catch (failure) {
+      showError(messageOf(failure));
+    } finally {
+      setBusy(false);
+      // A button that can't be pressed loses the focus.
+      if (focused === submit && submit.isConnected) submit.focus();
+    }
+  });
+  return { element, submit, showError };
+
+  function showError(text: string): void {
+    error.textContent = text;
+    error.hidden = text === "";
+  }
+
+  function setBusy(isBusy: boolean): void {
+    submit.disabled = isBusy;
+    submit.dataset.busy = String(isBusy);
+    element.setAttribute("aria-busy", String(isBusy));
+  }
+}
+
+/** A field for an e-mail address. */
+export function createEmailInput(value: string): HTMLInputElement {
+  return buildElement("input", {
+    type: "email",
+    class: "kit-input",
+    autocomplete: "email",
+    spellcheck: "false",
+    placeholder: "name@example.org",
+    value,
+  });
+}
+
+export interface PasswordField {
+  readonly input: HTMLInputElement;
+  readonly element: HTMLElement;
+}
+
+export function createPasswordField(
+  label: string,
+  autocomplete: "current-password" | "new-password" | "off",
+  { placeholder, hint }: { readonly placeholder?: string; readonly hint?: string } = {},
+): PasswordField {
+  const input = buildElement("input", {
+    type: "password",
+    class: "kit-input",
+    autocomplete,
+    spellcheck: "false",
+    placeholder,
+    id: uniqueElementId("field"),
+  });
+  const field = createField(label, input, hint);
+  const slot = buildElement("span");
+  input.replaceWith(slot);
+  slot.replaceWith(wrapPasswordInput(input, label));
+  return { input, element: field };
+}

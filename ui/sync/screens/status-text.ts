@@ -1,0 +1,45 @@
+import type { SyncBindingErrorCode } from "../records/sync-binding";
+import type { SyncStatus } from "../records/sync-status";
+import { describeSyncStartProgress } from "../start-progress";
+
+/** How sync goes, in a sentence or two. */
+export function describeSyncStatus(status: SyncStatus): string {
+  switch (status.kind) {
+    case "idle":
+      return status.reason === "missing-key"
+        ? "Enter the vault’s passphrase to sync on this device."
+        : "Connected to your account. This version of Quimbel doesn’t send files yet: they stay on this device.";
+    case "initializing": {
+      const { label, detail } = describeSyncStartProgress(status.startup);
+      return status.startup?.total ? `${label} ${detail}` : label;
+    }
+    case "scanning":
+      return "Looking for changes…";
+    case "syncing":
+      return "Syncing…";
+    case "online":
+      return "Everything is in sync.";
+    case "offline":
+      return "The account server can’t be reached. Quimbel keeps trying; what you write stays on this device.";
+    case "storage-unavailable":
+      return "The vault’s folder can’t be reached. Sync goes on once it is back.";
+    case "observer":
+      return `This vault is being edited in ${status.ownerLabel.trim() || "another window"}.`;
+    case "error":
+      return status.error;
+  }
+}
+
+/** The folder has a vault, but this device can't open it. */
+export function needsPassphrase(status: SyncStatus): boolean {
+  if (status.kind === "idle") return status.reason === "missing-key";
+  return status.kind === "error" && ["forbidden", "not_found", "other-server"].includes(status.errorCode ?? "");
+}
+
+/** Why the open vault can only be read. */
+export function describeBindingError(code: SyncBindingErrorCode): string {
+  if (code === "future-version" || code === "unsupported-kind") {
+    return "This vault was connected by a newer version of Quimbel. Update Quimbel to write in it.";
+  }
+  return "Its file “.quimbel/sync-binding.json”, which says whose vault it is, is damaged.";
+}

@@ -1,0 +1,141 @@
+import { buildElement } from "../../shell/kit/build-element";
+import type { OwnAccount } from "../account/account-client";
+import { isAccountError } from "../account/account-error";
+import { getDefaultServerUrl } from "../account/server-choice";
+import type { AuthSession } from "../records/auth-session";
+import { connectedView } from "./connected-view";
+import { needsPassphrase } from "./status-text";
+import { noVaultView, signedOutView, unreadableView, waitlistView } from "./sync-views";
+import type { OpenedSync, SyncViewContext } from "./view-context";
+
+export interface SyncSectionPorts {
+  /** Anew for each server that is chosen. */
+  openAccount(): Promise<OpenedSync>;
+  /** The next account is one of another server. */
+  serverChanged(): Promise<void>;
+}
+
+/** The way from a folder on one device to one that syncs, and back. What it shows follows the account by itself. */
+export function mountSyncSection(container: HTMLElement, ports: SyncSectionPorts): { destroy(): void } {
+  const section = new SyncSection(container, ports);
+  void section.open();
+  return section;
+}
+
+class SyncSection {
+  private readonly host = buildElement("div", { class: "settings-sections" });
+  private opened: OpenedSync | null = null;
+  private stopListening: (() => void)[] = [];
+  private session: AuthSession | null = null;
+  private record: OwnAccount | null = null;
+  /** Which view is shown, and for whom. The same again would take its buttons away under the pointer. */
+  private shown = "";
+  private updates: (() => void)[] = [];
+  private refreshing: Promise<void> = Promise.resolve();
+
+  constructor(
+    container: HTMLElement,
+    private readonly ports: SyncSectionPorts,
+  ) {
+    container.append(this.host);
+  }
+
+  async open(): Promise<void> {
+    this.destroy();
+    const opened = await this.ports.openAccount();
+    if (!this.host.isConnected) return;
+    this.opened = opened;
+    const { account, controller } = opened;
+    const refresh = () => this.refresh();
+    this.stopListening = [
+      account.session.onChange(refresh),
+      controller.onWorkspaceStatusChange(refresh),
+      controller.onStatusChange(refresh),
+    ];
+    this.refresh();
+  }
+
+  destroy(): void {
+    for (const stop of this.stopListening) stop();
+    this.stopListening = [];
+    this.opened = null;
+    this.session = null;
+    this.record = null;
+    this.shown = "";
+  }
+
+  private refresh(): void {
+    this.refreshing = this.refreshing
+      .then(() => this.show())
+      .catch((error: unknown) => console.warn("[sync] the settings could not be shown", error));
+  }
+
+  private async show(): Promise<void> {
+    const { opened } = this;
+    const session = (await opened?.account.session.getSession()) ?? null;
+    if (!opened || this.opened !== opened) return;
+    if (session?.userId !== this.session?.userId) {
+      this.record = null;
+      if (session) void this.loadRecord(opened);
+    }
+    this.session = session;
+    const { controller } = opened;
+    const shown = JSON.stringify([
+      controller.workspaceStatus(),
+      session?.userId,
+      this.record?.syncAuthorised === false,
+      controller.currentVaultId(),
+      getDefaultServerUrl(),
+      needsPassphrase(controller.status()),
+    ]);
+    if (shown !== this.shown) {
+      this.shown = shown;
+      this.updates = [];
+      this.host.replaceChildren(...this.viewOf(opened));
+    }
+    for (const update of this.updates) update();
+  }
+
+  /** Without an answer all goes on as before: the account is as good as it was. */
+  private async loadRecord(opened: OpenedSync): Promise<void> {
+    const { client, session } = opened.account;
+    try {
+      const record = await session.withSession((token) => client.me(token));
+      if (this.opened !== opened) return;
+      this.record = record;
+      this.refresh();
+    } catch (error) {
+      if (!isAccountError(error, "AccountTransportError")) console.warn("[sync] the account could not be read", error);
+    }
+  }
+
+  private viewOf(opened: OpenedSync): readonly HTMLElement[] {
+    const context: SyncViewContext = {
+      ...opened,
+      record: () => this.record,
+      setRecord: (record) => {
+        this.record = record;
+        this.refresh();
+      },
+      follow: (update) => this.updates.push(update),
+      live: (read) => {
+        const element = buildElement("span");
+        this.updates.push(() => {
+          const text = read();
+          // Screen readers would say the same again.
+          if (element.textContent !== text) element.textContent = text;
+        });
+        return element;
+      },
+      serverChanged: async () => {
+        await this.ports.serverChanged();
+        await this.open();
+      },
+    };
+    const workspace = opened.controller.workspaceStatus();
+    if (workspace.kind === "binding-error") return [unreadableView(context, workspace.code)];
+    if (!this.session) return [signedOutView(context)];
+    if (this.record?.syncAuthorised === false) return [waitlistView(context)];
+    return opened.controller.currentVaultId() === null ? [noVaultView(context)] : connectedView(context);
+  }
+}

@@ -1,0 +1,23 @@
+import type { OwnAccount } from "../account/account-client";
+import type { SyncController } from "../runner/sync-controller";
+import type { VaultFlows } from "../runner/vault-flows";
+import type { DeviceAccount } from "../sync-entry";
+
+/** What the section works with. */
+export interface OpenedSync {
+  readonly account: DeviceAccount;
+  readonly controller: SyncController;
+  readonly flows: VaultFlows;
+}
+
+/** A view's way to what changes while it is shown. */
+export interface SyncViewContext extends OpenedSync {
+  /** Null until the server has told. */
+  record(): OwnAccount | null;
+  setRecord(record: OwnAccount): void;
+  /** Runs now and after each change. */
+  follow(update: () => void): void;
+  /** A text that follows what it tells of. */
+  live(read: () => string): HTMLElement;
+  serverChanged(): Promise<void>;
+}

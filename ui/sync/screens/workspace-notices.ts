@@ -1,0 +1,65 @@
+import { messageOf } from "../../../shared/error-message";
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { createModalShell, type ModalShellHandle } from "../../shell/kit/modal-shell";
+import { showToast } from "../../shell/kit/toast";
+import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
+import type { WorkspaceSyncStatus } from "../records/sync-handle";
+import { describeBindingError } from "./status-text";
+import "./dialogs.css";
+
+export interface WorkspaceNoticePorts {
+  signOut(): Promise<void>;
+  disconnect(): Promise<void>;
+}
+
+let told = "";
+let block: ModalShellHandle | null = null;
+
+/** Says why the open vault can't be worked in, and what can be done about that. */
+export function showWorkspaceNotice(status: WorkspaceSyncStatus, ports: WorkspaceNoticePorts): void {
+  const key = JSON.stringify(status);
+  if (key === told) return;
+  told = key;
+  block?.close();
+  block = status.kind === "vault-account-mismatch" ? showAccountBlock(ports) : null;
+  if (status.kind !== "binding-error") return;
+  showToast({
+    message: `This vault can only be read. ${describeBindingError(status.code)}`,
+    action: {
+      label: "Open sync settings",
+      onClick: () => shellActions.shellNavigate?.("settings", { section: "sync" }),
+    },
+    duration: 0,
+  });
+}
+
+/** Whoever is signed in now would get what is written here. */
+function showAccountBlock({ signOut, disconnect }: WorkspaceNoticePorts): ModalShellHandle {
+  const shell = createModalShell({ testIdPrefix: "account-block", dismissible: false });
+  shell.titleEl.textContent = "This vault belongs to another account";
+  const error = buildElement("p", { class: "sync-form-error", role: "alert", hidden: true });
+  const choice = (label: string, kind: "primary" | "secondary", work: () => Promise<void>) =>
+    createButton({
+      label,
+      kind,
+      onClick: async () => {
+        shell.footer.inert = true;
+        await work().catch((failure: unknown) => {
+          error.textContent = messageOf(failure);
+          error.hidden = false;
+        });
+        shell.footer.inert = false;
+      },
+    });
+  const out = choice("Sign out", "primary", signOut);
+  shell.body.append(
+    buildElement("p", {
+      text: "Sign out to go on with it, and sign in to its own account later. Or use the folder without sync: its files stay as they are.",
+    }),
+    error,
+  );
+  shell.footer.append(choice("Use without sync", "secondary", disconnect), out);
+  out.focus();
+  return shell;
+}

@@ -1,0 +1,107 @@
+import type { IVaultFs } from "../../shared/fs/types";
+import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
+import { watchPageHide } from "../shell/kit/page-hide";
+import { windowVault } from "../shell/window-vault";
+import { requireVaultData, setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { derivePasswordKey } from "../vault/locked/password-key";
+import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle";
+import { AccountApiClient } from "./account/account-client";
+import { DeviceSessionStore } from "./account/auth-session-store";
+import { HttpRequester } from "./account/http-requester";
+import { getDefaultServerUrl } from "./account/server-choice";
+import { WebSocketConnector } from "./account/socket-connector";
+import type { WorkspaceSyncStatus } from "./records/sync-handle";
+import { readSyncBinding } from "./runner/binding-file";
+import { IdleRunner } from "./runner/idle-runner";
+import { createSyncController, type SyncController, unavailableWorkspace } from "./runner/sync-controller";
+import { VaultFlows } from "./runner/vault-flows";
+import { ObjectStoreSyncStateStore } from "./safety/state-store";
+import { getGlobalSyncHandle } from "./sync-handle";
+import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
+
+/** The account of this device, which every window and folder shares. */
+export interface DeviceAccount {
+  readonly client: AccountApiClient;
+  readonly session: DeviceSessionStore;
+}
+
+let account: DeviceAccount | null = null;
+const secrets = new EncryptedKeyValueStore();
+const state = new ObjectStoreSyncStateStore();
+
+export function getDeviceAccount(): DeviceAccount {
+  const address = getDefaultServerUrl();
+  if (account?.client.address !== address) {
+    const client = new AccountApiClient({ http: new HttpRequester(address), derive: derivePasswordKey });
+    account = { client, session: new DeviceSessionStore({ secrets, client }) };
+  }
+  return account;
+}
+
+/** Makes the folder that is being opened one to look at, if nobody can tell whose it is. */
+export async function publishFolderWorkspace(fs: IVaultFs): Promise<void> {
+  const read = await readSyncBinding(fs);
+  setActiveWorkspaceContext(read.kind === "error" ? unavailableWorkspace(read.code) : { kind: "personal" });
+}
+
+export function openFolderController(): SyncController {
+  const storage = windowVault.storage.getVaultAdapters();
+  if (!storage) throw new Error("No vault is open.");
+  followWindow();
+  return createSyncController(
+    {
+      ...getDeviceAccount(),
+      storage,
+      data: requireVaultData(),
+      state,
+      secrets,
+      network: new WebSocketConnector(),
+      device: localStorage,
+      createRunner: (options) => new IdleRunner(options),
+      publishWorkspace: setActiveWorkspaceContext,
+      holdInput: () => quiesceForVaultSwitch(),
+    },
+    getDefaultServerUrl(),
+  );
+}
+
+/** All that Settings → Sync works with. */
+export async function openSyncSettings() {
+  const controller = await getGlobalSyncHandle().ensureController();
+  await controller.start();
+  return { account: getDeviceAccount(), controller, flows: new VaultFlows(controller, derivePasswordKey) };
+}
+
+let isFollowing = false;
+
+/** From the first synced folder on, whichever is open. */
+function followWindow(): void {
+  if (isFollowing) return;
+  isFollowing = true;
+  const sync = getGlobalSyncHandle();
+  registerAppLifecycleParticipant({
+    id: "sync-handle",
+    order: 20,
+    suspend: () => sync.suspendForAppBackground(),
+    resume: () => sync.resumeFromAppBackground(),
+  });
+  sync.onWorkspaceStatusChange((status) => void tellOfWorkspace(status));
+  watchPageHide(() => void sync.flushLiveDocs().catch(() => {}));
+  window.addEventListener("quimbel:claim-vault-lock", () => void sync.claimVaultLock().catch(() => {}));
+}
+
+let hasNotice = false;
+
+async function tellOfWorkspace(status: WorkspaceSyncStatus): Promise<void> {
+  if (status.kind === "personal" && !hasNotice) return;
+  hasNotice = status.kind !== "personal";
+  const [{ showWorkspaceNotice }, { signOut }] = await Promise.all([
+    import("./screens/workspace-notices"),
+    import("./screens/sign-out"),
+  ]);
+  const controller = await getGlobalSyncHandle().ensureController();
+  showWorkspaceNotice(status, {
+    signOut: () => signOut(getDeviceAccount(), controller),
+    disconnect: () => controller.disconnect(),
+  });
+}

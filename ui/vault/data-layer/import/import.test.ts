@@ -1,0 +1,256 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import type { ImportApplyRequest } from "../../../import/apply/contracts";
+import type { ImportPreviewV1 } from "../../../import/preview/contracts";
+import { planImportRoutinePreview } from "../../../import/preview/plan-preview";
+import type { ImportRoutine, ImportSource } from "../../../import/routines/routine";
+import { testRoutine } from "../../../import/routines/test-routine";
+import { readImportSource, sourceFingerprint } from "../../../import/tables/read-source";
+import { compileImportScopeQuery } from "../../../import/vault/compile-scope";
+import { vaultPlannerPorts } from "../../../import/vault/planner-ports";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
+
+const opened: TestVault[] = [];
+const open = async (files: Record<string, string> | MemoryVaultFs) => {
+  const vault = await openTestVault(files, { loadImportScopes: async () => compileImportScopeQuery });
+  await vault.data.registerPropertyDefs({ customer: { type: "text" }, amount: { type: "number" }, stage: {} });
+  opened.push(vault);
+  return vault;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const { data } of opened.splice(0)) await data.shutdown();
+});
+
+const { id: _, version: _version, revision: _revision, ...input } = testRoutine();
+const AUDIT = { policyId: "p1", keepLatest: 5 };
+const STAGE = {
+  id: "m2",
+  sourceField: "Stage",
+  property: "stage",
+  conversion: "text",
+  blank: "ignore",
+  audit: AUDIT,
+} as const;
+
+/** What a person does with a file: look at the preview, then apply what it proposes. */
+function importer({ data }: TestVault, csv: string) {
+  const read = (source: ImportSource) =>
+    readImportSource(source, { read: async () => new TextEncoder().encode(csv), fingerprint: sourceFingerprint });
+  const readSource = async (source: ImportSource) => ({ ...(await read(source)), label: "customers.csv" });
+  const plan = (routine: ImportRoutine) =>
+    planImportRoutinePreview(routine.id, vaultPlannerPorts(data, { readSource }, new AbortController().signal));
+  const apply = (preview: ImportPreviewV1, runId = "run-1", change: Partial<ImportApplyRequest> = {}) =>
+    data.applyImportPreview(
+      {
+        preview,
+        acceptedPreviewId: preview.token.id,
+        runId,
+        execution: { mode: "manual", confirmed: true },
+        ...change,
+      },
+      {
+        source: {
+          readCurrentSource: async (source) => ({ ...preview.source, fingerprint: (await read(source)).fingerprint }),
+        },
+      },
+    );
+  return { plan, apply };
+}
+
+const classes = ({ rows }: ImportPreviewV1) => rows.map(({ classification }) => classification);
+
+it("updates and creates notes, and finds them all as they should be the next time", async () => {
+  const vault = await open({
+    "Ada.md": noteText("a", "Ada", "Hers", 'customer: "001"\namount: 1\n'),
+    "Max.md": "---\ncustomer: A-2 # mine\n---\nHis",
+    "Other.md": noteText("o", "Other", "x"),
+  });
+  const { data, text, versions } = vault;
+  const routine = await data.createImportRoutine({ ...input, mappings: [...input.mappings, STAGE] });
+  const csv =
+    'ID,Name,Amount,Stage\n001,Ada,2,"yes"\nA-2,Max,3,"line\r\nbreak: #x "\nA-3,New/er,4,\nA-4,Eve,5, 007\nA-5,Bad,"1.234,56",\n';
+  const { plan, apply } = importer(vault, csv);
+  const preview = await plan(routine);
+  expect(classes(preview)).toEqual(["update", "update", "diagnostic", "create", "conversion-error"]);
+  const other = await text("Other.md");
+  const heard = vi.fn();
+  data.onVaultChange(heard);
+  const { status, detail } = await apply(preview);
+  expect(status).toBe("applied");
+  expect(detail?.statuses.map(({ outcome, label }) => [outcome, label])).toEqual([
+    ["updated", "Ada"],
+    ["updated", "Max"],
+    ["created", "Eve"],
+  ]);
+  expect(await text("Other.md")).toBe(other);
+  expect(await text("Ada.md")).toMatch(/customer: "001"\namount: 2\nstage: yes\n---\nHers/);
+  expect(await text("Max.md")).toMatch(/^---\nid: .*\n[\s\S]*\ncustomer: A-2 # mine\n[\s\S]*\n---\nHis$/);
+  expect(await text("Customers/Eve.md")).toMatch(/customer: A-4/);
+  expect(await versions("a")).toEqual([expect.stringContaining("amount: 1")]);
+  // The file without an id tells of it by itself, all others together.
+  expect(heard).toHaveBeenCalledTimes(2);
+
+  const again = importer(vault, csv);
+  expect(classes(await again.plan(routine))).toEqual([
+    "unchanged",
+    "unchanged",
+    "diagnostic",
+    "unchanged",
+    "conversion-error",
+  ]);
+});
+
+it("gives a value back that was changed by hand, and keeps both imports in the property's history", async () => {
+  const vault = await open({ "Ada.md": noteText("a", "Ada", "", "customer: A-1\n") });
+  const { data } = vault;
+  const routine = await data.createImportRoutine({ ...input, mappings: [STAGE] });
+  const { plan, apply } = importer(vault, "ID,Stage\nA-1,done\nA-2,new\n");
+  const first = await plan(routine);
+  await apply(first, "run-1", { operationIds: [first.operations.find(({ kind }) => kind === "update")!.operationId] });
+  await data.update("a", { stage: "open" });
+  const preview = await plan(routine);
+  expect(preview.operations.find(({ kind }) => kind === "update")?.changes).toMatchObject([
+    { current: "open", desired: "done" },
+  ]);
+  await apply(preview, "run-2");
+  const { items } = await data.getPropertyAuditHistory("a", { property: "stage" });
+  expect(items).toMatchObject([{ runId: "run-2", previousValue: "done" }, { runId: "run-1" }, { kind: "baseline" }]);
+});
+
+it("changes nothing that has changed since the preview", async () => {
+  const vault = await open({
+    "A.md": noteText("a", "A", "", "customer: A-1\n"),
+    "B.md": noteText("b", "B", "", "customer: A-2\n"),
+    "C.md": noteText("c", "C", "", "customer: A-3\n"),
+  });
+  const { data, text } = vault;
+  const routine = await data.createImportRoutine(input);
+  const { plan, apply } = importer(vault, "ID,Name,Amount\nA-1,A,1\nA-2,B,2\nA-3,C,3\nA-4,D,4\n");
+  const preview = await plan(routine);
+  await data.update("a", { stage: "mine" });
+  // What is typed is no property.
+  await data.update("b", {}, "Typed");
+  await data.delete_("c");
+  await data.create("note", { title: "Faster", customer: "A-4" }, "");
+  const { detail } = await apply(preview);
+  expect(detail?.statuses.map(({ outcome, code }) => [outcome, code])).toEqual([
+    ["stale", "properties-revision-stale"],
+    ["updated", null],
+    ["missing", "note-missing"],
+    ["identity-conflict", "identity-already-exists"],
+  ]);
+  expect(await text("A.md")).not.toContain("amount");
+
+  await data.updateImportRoutine(routine.id, routine.revision, { name: "Other" });
+  expect(await apply(preview, "run-2")).toMatchObject({ status: "invalid", preflightFailure: "routine-changed" });
+});
+
+it("makes each note once, wherever the application dies", async () => {
+  const csv = "ID,Name,Amount,Stage\nA-1,One,1,x\nA-2,Two,2,x\nA-3,Two,3,x\n";
+  const create = async (vault: TestVault) => {
+    const known = (await vault.data.listImportRoutines())[0];
+    return known ?? vault.data.createImportRoutine({ ...input, mappings: [...input.mappings, STAGE] });
+  };
+  const before = await open({ "A.md": noteText("a", "A", "", "customer: A-1\n") });
+  await create(before);
+  const files = before.fs.texts();
+  const counts = new Set<number>();
+  for (let step = 1; ; step += 3) {
+    const fs = new MemoryVaultFs(files);
+    // Never shut down: it is dead.
+    const vault = await openTestVault(fs, { loadImportScopes: async () => compileImportScopeQuery });
+    const { plan, apply } = importer(vault, csv);
+    const preview = await plan(await create(vault));
+    const applied = apply(preview);
+    const isDone = await Promise.race([applied.then(() => true), fs.stopAt(fs.steps + step).then(() => false)]);
+    const later = await open(fs.restart());
+    const next = importer(later, csv);
+    const rest = await next.plan(await create(later));
+    counts.add(rest.operations.length);
+    await next.apply(rest, "run-2");
+    const notes = later.data.listAllMeta().filter(({ custom }) => custom?.["customer"] !== undefined);
+    expect(notes.map(({ custom }) => custom!["customer"]).sort(), `killed at step ${step}`).toEqual([
+      "A-1",
+      "A-2",
+      "A-3",
+    ]);
+    expect(classes(await next.plan(await create(later)))).toEqual(["unchanged", "unchanged", "unchanged"]);
+    for (const { id } of notes) {
+      const { items } = await later.data.getPropertyAuditHistory(id, { property: "stage" });
+      expect(
+        items.filter(({ kind }) => kind === "event"),
+        `killed at step ${step}`,
+      ).toHaveLength(1);
+    }
+    if (isDone) break;
+  }
+  expect([...counts].sort()).toEqual([0, 1, 2, 3]);
+});
+
+it("keeps routines against each other, and tells who comes too late", async () => {
+  const { data, text } = await open({});
+  const routine = await data.createImportRoutine(input);
+  const [second] = await Promise.all([
+    data.createImportRoutine({ ...input, name: "B" }),
+    data.createImportRoutine(input),
+  ]);
+  expect(await data.listImportRoutines()).toHaveLength(3);
+  const renamed = await data.updateImportRoutine(routine.id, routine.revision, { name: "A" });
+  await expect(data.deleteImportRoutine(routine.id, routine.revision)).rejects.toMatchObject({
+    code: "import-routine-stale",
+    current: renamed,
+  });
+  const exported = await data.exportImportRoutine(second.id);
+  await expect(data.importImportRoutine(exported)).rejects.toMatchObject({ code: "import-routine-exists" });
+  await data.deleteImportRoutine(second.id, second.revision);
+  expect(await data.importImportRoutine(exported)).toEqual(second);
+
+  const hint = { version: 1, deviceId: "d", label: "Desk", updatedAt: "2026-01-01" } as const;
+  await data.setImportRoutineRunnerHint(routine.id, hint);
+  expect((await data.readImportRoutineRunnerHints()).get(routine.id)?.label).toBe("Desk");
+  await expect(data.setImportRoutineRunnerHint("none", hint)).rejects.toThrow("invalid");
+  expect(JSON.parse((await text(".quimbel/import-routines-v1.json"))!)).toMatchObject({ __schema: 1 });
+});
+
+it("leaves a document of a later version alone", async () => {
+  const path = ".quimbel/import-routines-v1.json";
+  const { data, text } = await open({ [path]: '{"__schema":2}' });
+  await expect(data.createImportRoutine(input)).rejects.toMatchObject({ code: "import-routine-document-future" });
+  expect(await text(path)).toBe('{"__schema":2}');
+});
+
+it("looks notes up in pages, until one of them changes", async () => {
+  const notes = { "A.md": noteText("a", "A", "", "n: 1\n"), "B.md": noteText("b", "B", "", "n: 2\n"), "x.csv": "" };
+  const { data, fs } = await open(notes);
+  const request = {
+    identity: { property: "n", type: "number" },
+    values: [2, 1, 3],
+    query: { query: 'path:""' },
+    pageSize: 2,
+    dateContext: null,
+  } as const;
+  const { firstPage, loadAfter } = await data.createImportIdentityLookupSession(request);
+  expect(firstPage.rows.map(({ value, classification }) => [value, classification])).toEqual([
+    [1, "unique-in-scope"],
+    [2, "unique-in-scope"],
+  ]);
+  fs.put("x.csv", "1");
+  await data._catchUpVault();
+  await data.update("a", {}, "Typed");
+  const last = await loadAfter(firstPage.cursor!);
+  expect(last).toMatchObject({ rows: [{ value: 3, classification: "no-admitted-match" }], cursor: null });
+  await expect(loadAfter(firstPage.cursor!)).rejects.toMatchObject({ code: "cursor-invalid" });
+
+  const second = await data.createImportIdentityLookupSession(request);
+  await data.update("a", { stage: "x" });
+  await expect(second.loadAfter(second.firstPage.cursor!)).rejects.toMatchObject({ code: "lookup-stale" });
+  for (const [query, code] of [
+    ["words", "query-requires-content"],
+    ["occurs:2026-02-01..2026-01-01", "invalid-query"],
+    [" type:note", "invalid-input"],
+  ]) {
+    const asked = data.createImportIdentityLookupSession({ ...request, query: { query: query! } });
+    await expect(asked).rejects.toMatchObject({ code });
+  }
+});

@@ -1,0 +1,265 @@
+import { WriteQueues } from "../../../../shared/write-queues";
+import type { ImportApplyMutationContext, ImportApplyMutationResult } from "../../../import/apply/contracts";
+import { assertImportCreatePlan } from "../../../import/apply/create-plan";
+import { importOperationResult } from "../../../import/apply/results";
+import type {
+  ImportCreateOperation,
+  ImportPreviewChange,
+  ImportPreviewOperation,
+  ImportUpdateOperation,
+} from "../../../import/preview/contracts";
+import { derivedId, importCreateNoteId } from "../../../import/preview/ids";
+import { foldedName } from "../../../import/routines/names";
+import { sameTabularValue, type TabularValue } from "../../../import/tables/values";
+import { ownValue } from "../../../note/properties/plain-data";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
+import type { PropertyAuditEvent, PropertyTimeline } from "../../audit/records/types";
+import { normalizePropertyAuditValue } from "../../audit/records/value";
+import type { IndexChangeBatch } from "../../index/changes";
+import { pathOfFileKey } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import { propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
+import type { AuditedProperty } from "../operations/audit";
+import { IMPORT_CHANGE_ORIGIN } from "../operations/imports";
+import type { NoteRecord } from "../operations/notes";
+import type { PropertyHolders } from "./property-holders";
+
+/** The same as for values that plug-ins send. */
+const VALUE_BOUNDS = { maxBytes: PLUGIN_LIMITS.serializedMessageBytes, maxDepth: PLUGIN_LIMITS.viewStateDepth };
+
+/** Changes and makes the notes of an import. Whatever a try that ended halfway has done is found, and not done again. */
+export class NoteImports {
+  /** Two rows of two imports may be about one thing. */
+  private readonly identities = new WriteQueues();
+
+  constructor(
+    private readonly data: DataLayerInternals,
+    private readonly holders: PropertyHolders,
+  ) {}
+
+  apply(
+    operation: ImportPreviewOperation,
+    context: ImportApplyMutationContext,
+    batch: IndexChangeBatch,
+  ): Promise<ImportApplyMutationResult> {
+    return operation.kind === "update"
+      ? this.update(operation, context, batch)
+      : this.identities.run(`${foldedName(operation.identityProperty)} ${operation.identityKey}`, () =>
+          this.create(operation, context, batch),
+        );
+  }
+
+  /** Whether what an earlier try has done is still there. */
+  async verify(
+    operation: ImportPreviewOperation,
+    context: ImportApplyMutationContext,
+  ): Promise<ImportApplyMutationResult> {
+    const id = operation.kind === "update" ? operation.note.id : importCreateNoteId(operation.operationId);
+    const note = await this.data.get(id);
+    if (!note) return importOperationResult(operation, "missing", { code: "checkpointed-note-missing" });
+    const label = note.title ?? null;
+    return (await this.isDone(operation, context, note))
+      ? importOperationResult(operation, "unchanged", { code: "checkpoint-verified", label })
+      : importOperationResult(operation, "stale", { code: "checkpointed-state-changed", label });
+  }
+
+  private async update(
+    operation: ImportUpdateOperation,
+    context: ImportApplyMutationContext,
+    batch: IndexChangeBatch,
+  ): Promise<ImportApplyMutationResult> {
+    const { data } = this;
+    const { changes, note: planned } = operation;
+    const { title: label, propertiesRevision } = planned;
+    const missing = () => importOperationResult(operation, "missing", { retryable: true, code: "note-missing", label });
+    const settled = async (note: NoteRecord) => {
+      if (!(await this.isDone(operation, context, note))) {
+        return importOperationResult(operation, "stale", { retryable: true, code: "properties-revision-stale", label });
+      }
+      await this.applyRetention(note.id, changes);
+      return importOperationResult(operation, "unchanged", { code: "already-applied", label });
+    };
+
+    const file = data.getFile(planned.id);
+    if (!file) return missing();
+    let expected = propertiesRevision;
+    let noteId = file.id;
+    if (pathOfFileKey(noteId) !== null) {
+      // A file that nothing is going to change in gets no id either.
+      const note = await data.get(noteId);
+      if (!note) return missing();
+      if (fileRevision(file, note.frontmatter) !== expected) return settled(note);
+      noteId = await data.ensureId(noteId);
+      expected = propertiesRevisionOf(data.getFile(noteId) ?? file);
+    }
+    const edits = Object.fromEntries(
+      changes.map(({ property, desired, desiredPresent }) => [
+        property,
+        desiredPresent ? (desired as FrontmatterValue) : undefined,
+      ]),
+    );
+    const { runId } = context;
+    const result = await data._mutateAuditedProperties(
+      noteId,
+      edits,
+      {
+        expectedPropertiesRevision: expected,
+        propertiesRevision: fileRevision,
+        auditedProperties: Object.fromEntries(auditedChanges(operation, context)),
+        changeOrigin: IMPORT_CHANGE_ORIGIN,
+        changeRunId: runId,
+      },
+      batch,
+    );
+    if (result.status === "stale") {
+      const note = await data.get(noteId);
+      return note ? settled(note) : missing();
+    }
+    await this.applyRetention(noteId, changes);
+    const { changedProperties } = result;
+    return result.status === "updated"
+      ? importOperationResult(operation, "updated", { label, changedProperties })
+      : importOperationResult(operation, "unchanged", { code: "already-applied", label });
+  }
+
+  private async create(
+    operation: ImportCreateOperation,
+    context: ImportApplyMutationContext,
+    batch: IndexChangeBatch,
+  ): Promise<ImportApplyMutationResult> {
+    const { data } = this;
+    assertImportCreatePlan(operation, context.routine, VALUE_BOUNDS);
+    const noteId = importCreateNoteId(operation.operationId);
+    const { identity, identityProperty, destination, properties, changes } = operation;
+    const conflict = (code: string, label: string | null) =>
+      importOperationResult(operation, "identity-conflict", { code, label });
+    const holders = this.holders.find(identityProperty, identity, 2);
+    const other = holders.find(({ id }) => id !== noteId);
+    if (holders.length > 1) return conflict("identity-duplicate", destination.title);
+    if (other) return conflict("identity-already-exists", other.title);
+    const label = destination.title;
+    if (data.index.getNoteMeta(noteId)) {
+      const own = await data.get(noteId);
+      if (!own || !isAsPlanned(operation, own)) return conflict("created-note-diverged", own?.title ?? label);
+      await this.recordCreation(operation, context, noteId, new Date(data.now()).toISOString());
+      return importOperationResult(operation, "unchanged", { code: "already-created", label });
+    }
+    const created = new Date(data.now()).toISOString();
+    // Before the note: one whose history can't be kept isn't made, and none is left without it by a crash.
+    await this.recordCreation(operation, context, noteId, created);
+    await data.create(
+      "note",
+      {
+        ...(properties as NoteFrontmatter),
+        [identityProperty]: identity,
+        id: noteId,
+        title: label,
+        created,
+        updated: created,
+      },
+      destination.body ?? "",
+      destination.folder,
+      IMPORT_CHANGE_ORIGIN,
+      { changeSet: batch, changeRunId: context.runId, reuseSameIdFile: true },
+    );
+    return importOperationResult(operation, "created", {
+      label,
+      changedProperties: changes.map(({ property }) => property),
+    });
+  }
+
+  /** Whether a note holds what it was to get, and its history knows of it. */
+  private async isDone(
+    operation: ImportPreviewOperation,
+    context: ImportApplyMutationContext,
+    note: NoteRecord,
+  ): Promise<boolean> {
+    if (!isAsPlanned(operation, note)) return false;
+    const audited = auditedChanges(operation, context);
+    if (audited.length === 0) return true;
+    const ledger = await this.data.readPropertyAudit(note.id);
+    return audited.every(([property, { eventId }]) =>
+      ownValue(ledger?.record.properties, property)?.events.some(({ id }) => id === eventId),
+    );
+  }
+
+  /** Has each property keep as many of its changes as its mapping says. */
+  private async applyRetention(noteId: string, changes: readonly ImportPreviewChange[]): Promise<void> {
+    const wanted = changes.flatMap(({ property, audit }) => (audit ? [{ property, ...audit }] : []));
+    if (wanted.length > 0) await this.data._applyPropertyAuditRetentionToNote(noteId, wanted);
+  }
+
+  /** The history of a new note begins with what it was given. */
+  private async recordCreation(
+    operation: ImportCreateOperation,
+    context: ImportApplyMutationContext,
+    noteId: string,
+    timestamp: string,
+  ): Promise<void> {
+    const audited = auditedChanges(operation, context);
+    if (audited.length === 0) return;
+    const stored = await this.data.readPropertyAudit(noteId);
+    const properties: Record<string, PropertyTimeline> = { ...stored?.record.properties };
+    let isNew = false;
+    for (const [property, { eventId, policyIds: _, ...event }] of audited) {
+      const known = ownValue(properties, property);
+      if (known?.events.some(({ id }) => id === eventId)) continue;
+      const value = normalizePropertyAuditValue(operation.properties[property]);
+      const next = { id: eventId, value, timestamp, ...event } as PropertyAuditEvent;
+      const baseline = known?.baseline ?? { value: null, capturedAt: timestamp };
+      properties[property] = { ...known, baseline, events: [...(known?.events ?? []), next] };
+      isNew = true;
+    }
+    if (isNew) {
+      await this.data.writePropertyAudit(
+        noteId,
+        { version: 1, noteId, properties },
+        { expectedRevision: stored?.revision ?? null },
+      );
+    }
+    await this.applyRetention(noteId, operation.changes);
+  }
+}
+
+/** The revision of what a file holds. The index may know an older state of it. */
+const fileRevision = (meta: NoteMeta, frontmatter: NoteFrontmatter) =>
+  propertiesRevisionOf(recordOfHeader({ ...frontmatter, id: meta.id }, meta));
+
+/** What the history of properties keeps of a change, by property. */
+function auditedChanges(
+  { operationId, kind, changes, sourceRow }: ImportPreviewOperation,
+  { routine, runId, sourceLabel, execution }: ImportApplyMutationContext,
+): readonly (readonly [property: string, event: AuditedProperty])[] {
+  return changes.flatMap(({ property, mappingId, audit }) => {
+    if (!audit) return [];
+    // The same file may be imported again, and change the same note once more. A note is made once.
+    const of = kind === "update" ? [operationId, mappingId, runId] : [operationId, mappingId];
+    const event = {
+      eventId: derivedId("tie1:", of),
+      actor: execution.mode === "automation" ? "automation" : "local-user",
+      origin: IMPORT_CHANGE_ORIGIN,
+      policyId: audit.policyId,
+      routineId: routine.id,
+      routineLabel: routine.name.slice(0, 256),
+      runId,
+      rowReference: `row:${sourceRow}`,
+      sourceLabel: sourceLabel.slice(0, 256),
+    };
+    return [[property, event] as const];
+  });
+}
+
+function isAsPlanned(operation: ImportPreviewOperation, { frontmatter, title }: NoteRecord): boolean {
+  const holds = (property: string, value: TabularValue) =>
+    sameTabularValue((ownValue(frontmatter, property) ?? null) as TabularValue, value);
+  if (!operation.changes.every(({ property, desired }) => holds(property, desired))) return false;
+  if (operation.kind === "update") return true;
+  const { identityProperty, identity, properties, destination } = operation;
+  return (
+    title === destination.title &&
+    holds(identityProperty, identity) &&
+    Object.entries(properties).every(([property, value]) => holds(property, value))
+  );
+}

@@ -1,0 +1,108 @@
+import { isFileChangedError } from "../../../../shared/fs/errors";
+import { nextTurn } from "../../../../shared/fs/next-turn";
+import { sha256Hex } from "../../../../shared/json/digest";
+import { patchNoteFile } from "../../../note/text/note-file";
+import type { SharedBodyAccess } from "../../../sync/records/synced-vault";
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import type { PresentText } from "../operations/texts";
+import { ATTACHED_SIDECAR_SUFFIXES } from "../vault-files";
+import { parseNoteFile } from "./note-files";
+import { withTurns } from "./note-turns";
+
+/** Files with these endings are written in the turn of the note that they lie beside. */
+const BESIDE_NOTES = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX, ".ink.json"];
+
+/** An editor that is saving is done soon, and so is a move. */
+const MAX_TRIES = 10;
+
+/**
+ * Runs work while nobody here writes these files: first their editors pause, then all turns are taken at once. `work`
+ * gets the texts that are open, by the paths of their files.
+ */
+export async function inFileTurns<T>(
+  data: DataLayerInternals,
+  paths: readonly string[],
+  work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>,
+): Promise<T> {
+  for (let tries = 1; tries <= MAX_TRIES; tries += 1) {
+    const files = paths.map((path) => ({ path, turn: turnOf(data, path), text: textAt(data, path) }));
+    const notes = files.flatMap(({ turn }) => (pathOfFileKey(turn) === null ? [turn] : []));
+    const documents = files.flatMap(({ turn }) => pathOfFileKey(turn) ?? []);
+    for (const noteId of new Set(notes)) await data.ink?.settleEditors(noteId);
+    const isCurrent = () =>
+      files.every(({ path, turn, text }) => turnOf(data, path) === turn && isSameText(textAt(data, path), text));
+    const inTurn = () =>
+      withTurns(data, { notes, documents }, async () => {
+        // Whatever was opened, moved or deleted while we waited has other turns.
+        const open = isCurrent() ? await openTexts(data, files) : null;
+        return open && { value: await work(open) };
+      });
+    const done = await files.reduceRight(
+      (run, { text }) =>
+        () =>
+          text.pause(run),
+      inTurn,
+    )();
+    if (done) return done.value;
+    await nextTurn();
+  }
+  throw new Error("Somebody keeps working on these files.");
+}
+
+/** The note in whose turn a file is written. Others have turns of their own, by their keys. */
+function turnOf({ index }: DataLayerInternals, path: string): FileKey {
+  const own = index.getFileKey(path);
+  if (own !== null) return own;
+  const suffix = BESIDE_NOTES.find((ending) => path.endsWith(ending));
+  const stem = suffix && path.slice(0, -suffix.length);
+  const note = stem && (index.getNoteMetaByPath(`${stem}.md`) ?? index.getNoteMetaByPath(`${stem}.markdown`));
+  return note ? note.id : fileKeyOf(path);
+}
+
+function textAt(data: DataLayerInternals, path: string): PresentText {
+  return data._text(data.index.getFileKey(path) ?? fileKeyOf(path));
+}
+
+function isSameText(a: PresentText, b: PresentText): boolean {
+  return a === b || !(a.isOpen || b.isOpen);
+}
+
+/** Null while an editor still saves. */
+async function openTexts(
+  data: DataLayerInternals,
+  files: readonly { readonly path: string; readonly text: PresentText }[],
+): Promise<ReadonlyMap<string, SharedBodyAccess> | null> {
+  const open = new Map<string, SharedBodyAccess>();
+  for (const { path, text } of files) {
+    if (!text.isOpen || !(await data.fs.stat(path))) continue;
+    try {
+      open.set(path, accessTo(path, text, await data.fs.read(path)));
+    } catch (error) {
+      if (!isFileChangedError(error)) throw error;
+      return null;
+    }
+  }
+  return open;
+}
+
+function accessTo(path: string, text: PresentText, bytes: Uint8Array): SharedBodyAccess {
+  let file = parseNoteFile(bytes);
+  /** What the caller was given last, and works from. */
+  let base = text.join(file.content);
+  const current = () => {
+    base = text.join(file.content);
+    return new TextEncoder().encode(patchNoteFile(file.rawText, file.frontmatter, base));
+  };
+  return {
+    path,
+    getCurrentBytes: current,
+    isDirtySinceBase: (hash) => sha256Hex(current()) !== hash,
+    applyMergedBytes(merged) {
+      file = parseNoteFile(merged);
+      text.written(file.content, base);
+    },
+  };
+}

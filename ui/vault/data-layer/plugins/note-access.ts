@@ -1,0 +1,160 @@
+import { jsonEqual } from "../../../../shared/json/values";
+import { ownValue } from "../../../note/properties/plain-data";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import { isChecked } from "../../../note/yes-no";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import type { FileKey, NoteMeta } from "../../index/records";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
+import type { DataLayerInternals } from "../internals";
+import { bodyRevisionOf, propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
+import type {
+  PluginNoteSnapshot,
+  PluginOperations,
+  PluginPropertyChange,
+  PluginPropertyOutcome,
+  PluginTextEdit,
+  PluginTextOutcome,
+  PluginVisit,
+} from "../operations/plugins";
+import type { TextChange } from "../operations/texts";
+import { noteNotFoundError } from "../workspace/workspace";
+import { withPluginTextEdits } from "./text-edits";
+
+export function readableMeta(data: DataLayerInternals, key: FileKey): NoteMeta | null {
+  const meta = data.getFile(key);
+  return meta && !meta.private && !meta.locked ? meta : null;
+}
+
+/** Somebody may have hidden the note in its file, and the index not have seen it yet. */
+function isHidden(frontmatter: NoteFrontmatter): boolean {
+  return isChecked(frontmatter["private"]) || isLockedNoteHeader(frontmatter);
+}
+
+function requireReadable(data: DataLayerInternals, key: FileKey): NoteMeta {
+  const meta = readableMeta(data, key);
+  if (!meta) throw noteNotFoundError(key);
+  return meta;
+}
+
+export async function noteSnapshot(data: DataLayerInternals, key: FileKey): Promise<PluginNoteSnapshot | null> {
+  const meta = readableMeta(data, key);
+  const note = meta && (await data.get(meta.id));
+  if (!note || isHidden(note.frontmatter) || !readableMeta(data, key)) return null;
+  const { frontmatter, content } = note;
+  const updated = frontmatter["updated"];
+  return {
+    meta: recordOfHeader({ ...frontmatter, id: meta.id }, meta),
+    frontmatter,
+    body: data.getOpenBody(meta.id) ?? content,
+    updatedAt: typeof updated === "string" ? updated : (meta.updated ?? ""),
+  };
+}
+
+export async function updateProperties(
+  data: DataLayerInternals,
+  changes: readonly PluginPropertyChange[],
+  origin: string,
+): Promise<readonly PluginPropertyOutcome[]> {
+  const batch = createIndexChangeBatch(origin);
+  const outcomes: PluginPropertyOutcome[] = [];
+  try {
+    for (const change of changes) {
+      try {
+        outcomes.push(await changeProperties(data, change, origin, batch));
+      } catch (reason) {
+        outcomes.push({ status: "failed", reason });
+      }
+    }
+  } finally {
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  }
+  return outcomes;
+}
+
+async function changeProperties(
+  data: DataLayerInternals,
+  { id, expectedPropertiesRevision, changes }: PluginPropertyChange,
+  origin: string,
+  batch: IndexChangeBatch,
+): Promise<PluginPropertyOutcome> {
+  const meta = requireReadable(data, id);
+  let outcome: PluginPropertyOutcome = { status: "stale" };
+  const revise: TextChange = (_body, frontmatter) => {
+    if (isHidden(frontmatter)) throw noteNotFoundError(id);
+    const revisionOf = (header: NoteFrontmatter) =>
+      propertiesRevisionOf(recordOfHeader({ ...header, id: meta.id }, data.getFile(id) ?? meta));
+    const propertiesRevision = revisionOf(frontmatter);
+    if (expectedPropertiesRevision !== undefined && expectedPropertiesRevision !== propertiesRevision) {
+      outcome = { status: "stale" };
+      return null;
+    }
+    const entries = Object.entries(changes(frontmatter)).filter(
+      ([key, value]) => !jsonEqual(ownValue(frontmatter, key), value),
+    );
+    outcome = { status: "unchanged", propertiesRevision };
+    if (entries.length === 0) return null;
+    const fields = Object.fromEntries(entries);
+    outcome = { status: "updated", propertiesRevision: revisionOf(withFields(frontmatter, fields)) };
+    return { fields };
+  };
+  await data._text(id).revise(revise, { origin, batch });
+  return outcome;
+}
+
+function withFields(frontmatter: NoteFrontmatter, fields: NoteFrontmatter): NoteFrontmatter {
+  const entries = Object.entries({ ...frontmatter, ...fields }).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(entries);
+}
+
+export async function editText(
+  data: DataLayerInternals,
+  key: FileKey,
+  edits: readonly PluginTextEdit[],
+  { expectedBodyRevision, origin }: Parameters<PluginOperations["applyPluginTextEdits"]>[2],
+): Promise<PluginTextOutcome> {
+  requireReadable(data, key);
+  let outcome: PluginTextOutcome = { status: "stale" };
+  const revise: TextChange = (body, frontmatter) => {
+    if (isHidden(frontmatter)) throw noteNotFoundError(key);
+    const bodyRevision = bodyRevisionOf(body);
+    if (bodyRevision !== expectedBodyRevision) {
+      outcome = { status: "stale" };
+      return null;
+    }
+    const next = data._normalizeBlockIdsForWrite(withPluginTextEdits(body, edits));
+    outcome = { status: "unchanged", bodyRevision };
+    if (next === body) return null;
+    outcome = { status: "updated", bodyRevision: bodyRevisionOf(next) };
+    return { body: next };
+  };
+  await data._text(key).revise(revise, { origin });
+  return outcome;
+}
+
+export function visitBacklinks(
+  data: DataLayerInternals,
+  noteId: string,
+  blockId: string | null,
+  offset: number,
+  visitor: Parameters<PluginOperations["visitReadablePluginBacklinks"]>[3],
+): PluginVisit {
+  if (!readableMeta(data, noteId)) return { nextOffset: offset, exhausted: true };
+  return data.index.links.visitBacklinks(noteId, blockId, offset, ({ source, occurrence }) => {
+    const readable = readableMeta(data, source.id);
+    return !readable || visitor({ source: readable, occurrence });
+  });
+}
+
+export function visitMatches(
+  data: DataLayerInternals,
+  property: string,
+  value: string | number | boolean,
+  offset: number,
+  visitor: (note: NoteMeta) => boolean,
+): PluginVisit {
+  return data.index.visitScalarPropertyBucket(property, value, offset, ({ id }) => {
+    const readable = readableMeta(data, id);
+    return !readable || visitor(readable);
+  });
+}

@@ -1,0 +1,107 @@
+import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
+import { isCanonicalPluginId } from "../../../plugins/plugin-api/records/text-rules";
+import {
+  decodePluginSecretBundle,
+  serializePluginSecretBundle,
+  setPluginSecretRecord,
+} from "../../../plugins/services/records/secret-bundle";
+import {
+  applyPluginStorageMutations,
+  assertReviewed,
+  decodePluginStorageDocument,
+  encodePluginStorageDocument,
+  inspectPluginStorage,
+  PluginStorageError,
+} from "../../../plugins/services/records/storage-document";
+import type { DataLayerInternals } from "../internals";
+import type { PluginOperations } from "../operations/plugins";
+import { PLUGIN_DATA_FOLDER, PLUGIN_SECRETS_PATH } from "../vault-files";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { isPlainFile } from "../writing/file-comparison";
+import { ifStill, untilReplaced } from "../writing/replacing";
+import { readOrNull } from "../writing/vault-documents";
+
+type StoredDataOperations = Pick<
+  PluginOperations,
+  | "getPluginData"
+  | "updatePluginData"
+  | "onPluginDataChange"
+  | "inspectPluginDataNamespace"
+  | "removePluginDataNamespace"
+  | "getVaultPluginSecrets"
+  | "updateVaultPluginSecretRecord"
+  | "onVaultPluginSecretsChange"
+>;
+
+export function storedDataOperations(data: DataLayerInternals): StoredDataOperations {
+  const pathOf = (pluginId: string) => {
+    assertPersonal(data);
+    if (!isCanonicalPluginId(pluginId)) throw new TypeError("Plugin data belongs to a canonical plugin ID.");
+    return `${PLUGIN_DATA_FOLDER}/${pluginId}.json`;
+  };
+  return {
+    getPluginData: async (pluginId) => decodePluginStorageDocument(await readOrNull(data.fs, pathOf(pluginId))),
+    updatePluginData: async (pluginId, mutations) =>
+      data.reviseDocument(pathOf(pluginId), (current) => {
+        const { document, changedKeys } = applyPluginStorageMutations(decodePluginStorageDocument(current), mutations);
+        const bytes = changedKeys.length > 0 ? encodePluginStorageDocument(document) : null;
+        return { bytes, value: changedKeys };
+      }),
+    onPluginDataChange: (pluginId, listener) => data.index.subscribeVaultFile(pathOf(pluginId), listener),
+    inspectPluginDataNamespace: async (pluginId) => inspectPluginStorage(await readOrNull(data.fs, pathOf(pluginId))),
+    removePluginDataNamespace: async (pluginId, revision) => removeDocument(data, pathOf(pluginId), revision),
+
+    async getVaultPluginSecrets() {
+      assertPersonal(data);
+      return decodePluginSecretBundle(await readSecrets(data));
+    },
+    async updateVaultPluginSecretRecord(name, record) {
+      assertPersonal(data);
+      const read = () => readSecrets(data);
+      const revise = (current: Uint8Array | null) => {
+        const bundle = decodePluginSecretBundle(current);
+        const isGone = record === null && !bundle.has(name);
+        const next = isGone ? null : serializePluginSecretBundle(setPluginSecretRecord(bundle, name, record));
+        return { bytes: next, value: undefined };
+      };
+      await data.reviseDocument(PLUGIN_SECRETS_PATH, revise, read);
+    },
+    onVaultPluginSecretsChange: (listener) => data.index.subscribeVaultFile(PLUGIN_SECRETS_PATH, listener),
+  };
+}
+
+/** Code of a plug-in runs in the person's own vault alone, and so does what it keeps. */
+function assertPersonal(data: DataLayerInternals): void {
+  if (data.workspace.context.kind !== "personal" || !data.workspace.isPersonal) {
+    throw new WorkspacePolicyError("owner-controlled-metadata", "metadata");
+  }
+}
+
+/** A larger file than there can be isn't read at all. */
+async function readSecrets({ fs }: DataLayerInternals): Promise<Uint8Array | null> {
+  try {
+    return await fs.readBounded(PLUGIN_SECRETS_PATH, PLUGIN_LIMITS.secretBundleBytes);
+  } catch (error) {
+    if (isMissingEntryError(error)) return null;
+    throw error;
+  }
+}
+
+/** Somebody has seen what goes. Whatever came since then stays. */
+function removeDocument(data: DataLayerInternals, path: string, revision: string): Promise<void> {
+  return data._lockedVaultConfigWrite(path, async () => {
+    const stat = await data.fs.stat(path);
+    if (stat && !isPlainFile(stat)) {
+      throw new PluginStorageError("plugin-data.invalid", "Plugin data is not an ordinary file.");
+    }
+    await untilReplaced(path, async () => {
+      const bytes = await readOrNull(data.fs, path);
+      assertReviewed(bytes, revision);
+      if (!bytes) return;
+      const condition = await ifStill(bytes);
+      await data._mutateSynced([{ path, bytes: null }], () => data.fs.delete(path, condition));
+    });
+    data.index.notifyVaultFileChanged(path, "deleted");
+  });
+}

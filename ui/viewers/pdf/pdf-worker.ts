@@ -1,0 +1,2 @@
+import "./memory-limit";
+import "pdfjs-dist/build/pdf.worker.min.mjs";
