@@ -161,5 +161,5 @@ function foldName(name: string): string {
 
 /** Everything lies in the vault's root, so that would be no Inbox. */
 function usableFolder(folder: unknown): string {
-  return typeof folder === "string" ? folder.replace(/^\/+|\/+$/g, "") : "";
+  return typeof folder === "string" ? folder.replace(/^\/+|(?<!\/)\/+$/g, "") : "";
 }

@@ -59,7 +59,7 @@ function elementOf(node: Node): Element | null {
 /** Lines end where the page did, in the middle of sentences and of words. */
 export function normalizeSelectedText(text: string): string {
   return text
-    .replace(/(\p{L})[-\u00AD\u2010]\s*\n\s*(?=\p{Ll})/gu, "$1")
+    .replace(/(\p{L})[-\u00AD\u2010][^\S\n]*\n\s*(?=\p{Ll})/gu, "$1")
     .replace(/\s+/g, " ")
     .trim();
 }

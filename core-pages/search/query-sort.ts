@@ -19,4 +19,4 @@ export function queryWithSort(text: string, sort: string): string {
 }
 
 /** A text in quotes comes first, so that what is sought for isn't taken for a directive. */
-const SORT_DIRECTIVE = /("(?:\\.|[^"\\])*")|(?:^|\s)sort:[^\s"()]+/gi;
+const SORT_DIRECTIVE = /("(?:\\.|[^"\\])*(?:"|$))|(?:^|\s)sort:[^\s"()]+/gi;

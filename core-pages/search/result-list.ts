@@ -124,7 +124,7 @@ export class ResultList {
 /** An excerpt as it reads: links by their names, and no signs of bold or highlights. It may begin within any of them. */
 function withoutInlineSigns(excerpt: string): string {
   return excerpt
-    .replace(/\[\[[^\]|<]*\|/g, "")
-    .replace(/\|[^\]<]*\]\]/g, "")
+    .replace(/\[\[[^[\]|<]*\|/g, "")
+    .replace(/\|[^\]|<]*\]\]/g, "")
     .replace(/!?\[\[|\]\]|\*\*|==|~~/g, "");
 }

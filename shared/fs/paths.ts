@@ -70,7 +70,7 @@ export function isPortableVaultPath(path: string): boolean {
 /** The name itself when it is portable, else the portable name closest to it. */
 export function suggestPortableName(name: string): string {
   if (portableComponentProblem(name) === null) return name;
-  const cleaned = name.replace(new RegExp(RESERVED_CHARACTER, "g"), "-").replace(/[ .]+$/, "");
+  const cleaned = name.replace(new RegExp(RESERVED_CHARACTER, "g"), "-").replace(/(?<![ .])[ .]+$/, "");
   if (cleaned === "") return "-";
   return DEVICE_NAME.test(cleaned) ? cleaned.replace(/^[^.]*/, "$&_") : cleaned;
 }

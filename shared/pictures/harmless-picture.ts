@@ -29,7 +29,7 @@ export function isUncheckedPicture(address: string): boolean {
   if (start === undefined) return true;
   try {
     const points = picturePoints(fromBase64(address.slice(start, start + BEGINNING)));
-    return points === 0 || points > MAX_POINTS;
+    return points > MAX_POINTS || (points === 0 && address.length > start + BEGINNING);
   } catch {
     return true;
   }

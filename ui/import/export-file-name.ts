@@ -5,6 +5,6 @@ export function exportFileName(title: string, extension: string, fallback: strin
     .replace(/[\\/:*?"<>|\p{Cc}]+/gu, " ")
     .replace(/\s+/g, " ")
     .trim()
-    .replace(/^\.+|\.+$/g, "");
+    .replace(/^\.+|(?<!\.)\.+$/g, "");
   return `${safe.slice(0, 100).trim() || fallback}.${extension}`;
 }

@@ -47,7 +47,7 @@ const STYLE = { header: 1, date: 2, text: 3 };
 
 function workbookXml(name: string, filter: string | null): string {
   // Spreadsheet programs find the filter's range under this hidden name.
-  const absolute = filter?.replace(/([A-Z]+)(\d+)/g, "$$$1$$$2");
+  const absolute = filter?.replace(/(?<![A-Z])([A-Z]+)(\d+)/g, "$$$1$$$2");
   const quoted = `'${name.replaceAll("'", "''")}'`;
   const names = absolute
     ? `<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">${escapeXml(`${quoted}!${absolute}`)}</definedName></definedNames>`

@@ -72,7 +72,7 @@ function sourceLineOf(block: HTMLElement, lines: readonly string[], cursor: numb
 function plainLineText(line: string): string {
   return collapse(
     withoutLineStart(line)
-      .replace(/\s+#+\s*$/, "")
+      .replace(/(?<!\s)\s+#+\s*$/, "")
       .replace(/<!--mm:[a-z\d]{2,16}(?: bg=#[\da-f]{6})?-->/gi, "")
       .replace(/<!--\^=[\w-]{8,}-->/g, "")
       .replace(/\s\^[a-z\d-]+\s*$/i, "")

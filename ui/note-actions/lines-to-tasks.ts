@@ -49,7 +49,7 @@ export function parseTaskLines(text: string): TaskLine[] {
     if (/^\[\[[^\]]*\]\]$/.test(rest.trim())) continue;
     const tags = new Set<string>();
     const words = rest.replace(TAG, (written, before: string, kind: string, run: string) => {
-      const name = run.replace(/[./-]+$/, "");
+      const name = run.replace(/(?<![./-])[./-]+$/, "");
       if (name === "") return written;
       tags.add(kind === "@" ? `@${name}` : name);
       return before + run.slice(name.length);
@@ -57,7 +57,7 @@ export function parseTaskLines(text: string): TaskLine[] {
     const title = words
       .replace(NOT_IN_TITLES, "")
       .replace(/\s+/g, " ")
-      .replace(/^[\s.]+|[\s.]+$/g, "");
+      .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
     tasks.push({ index, prefix, title, tags: [...tags], done: box?.toLowerCase() === "x" });

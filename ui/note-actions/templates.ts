@@ -239,7 +239,7 @@ export function mergeFrontmatter(existing: Fields = {}, template: Fields = {}): 
   return merged;
 }
 
-const PLACEHOLDER = /\{\{\s*([A-Za-z_]+)(?::([^}]*))?\s*\}\}/g;
+const PLACEHOLDER = /\{\{\s*([A-Za-z_]+)(?::([^{}]*)|\s*)\}\}/g;
 
 /** Puts title, date and time where a text asks for them. All else stays as it was written. */
 export function expandTemplatePlaceholders<T>(text: T, { title = "", now = new Date() }: TemplateMoment = {}): T {

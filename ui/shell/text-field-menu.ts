@@ -38,7 +38,7 @@ function fieldEntries(field: TextField): readonly MenuEntry[] {
   const paste = async () => {
     try {
       const text = await navigator.clipboard.readText();
-      run("insertText", field instanceof HTMLInputElement ? text.replace(/\s*[\r\n]+\s*/g, " ") : text)();
+      run("insertText", field instanceof HTMLInputElement ? text.replace(/(?<!\s)\s*[\r\n]+\s*/g, " ") : text)();
     } catch (error) {
       showToast({ message: `Could not paste: ${messageOf(error)}` });
     }

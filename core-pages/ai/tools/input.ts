@@ -30,5 +30,5 @@ export async function requireNote({ data }: AssistantToolContext, noteId: string
 export function trimFolderPath(value: unknown): string {
   return String(value ?? "")
     .trim()
-    .replace(/^\/+|\/+$/g, "");
+    .replace(/^\/+|(?<!\/)\/+$/g, "");
 }

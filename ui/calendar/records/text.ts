@@ -1,4 +1,5 @@
 import { CALENDAR_MAX_URL_CHARS } from "../../../shared/calendar/constants";
+import { upToLast, withoutComments } from "../../note/text/up-to-last";
 
 // Providers send titles, descriptions and links as loose text, often HTML. Records hold them in one plain form.
 
@@ -86,21 +87,13 @@ export function stripCalendarHtml(text: string): string {
 const HIDDEN_ELEMENT = /<(\/?)(script|style|template|iframe|object|embed|svg|math|form)\b[^>]*>/gi;
 
 function withoutTags(text: string): string {
-  const noComments = upToLast("-->", text, (part) => part.replace(/<!--[\s\S]*?-->/g, ""));
-  return upToLast(">", noComments, (part) => {
+  return upToLast(">", withoutComments(text), (part) => {
     const visible = withoutHiddenElements(part)
       .replace(HIDDEN_ELEMENT, "")
       .replace(/<br\s*(?:\/\s*)?>/gi, "\n")
       .replace(/<\/(?:p|div|li|tr|h[1-6]|blockquote)\s*>/gi, "\n");
     return upToLast(">", visible, (tagged) => tagged.replace(/<\/?[a-z][^>]*>/gi, ""));
   });
-}
-
-/** Nothing behind the last end mark can match, and searching there from every beginning would take forever. */
-function upToLast(endMark: string, text: string, change: (part: string) => string): string {
-  const found = text.lastIndexOf(endMark);
-  const end = found < 0 ? 0 : found + endMark.length;
-  return end === 0 ? text : change(text.slice(0, end)) + text.slice(end);
 }
 
 /** Takes out the elements whose content nobody reads, each up to the next end tag of its name. */

@@ -42,7 +42,7 @@ export function parseFlashcardContexts(body: string): readonly FlashcardContext[
 
 /** The link at the end of a context tells where it was met; any other belongs to the sentence. */
 function contextOf(entry: string): FlashcardContext {
-  const match = /\s*\[\[([^[\]]+)\]\][ \t]*$/.exec(entry);
+  const match = /(?<!\s)\s*\[\[([^[\]]+)\]\][ \t]*$/.exec(entry);
   return match ? { text: entry.slice(0, match.index), link: match[1]! } : { text: entry };
 }
 

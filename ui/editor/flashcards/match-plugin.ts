@@ -58,7 +58,7 @@ export function findVisibleFlashcardMatches(view: EditorView, matcher: Flashcard
 /** Whether a press on the text means nothing else: it is no link, tag or address, and no code. */
 function isPlainText(state: EditorState, { from, to }: FlashcardMatch): boolean {
   const line = state.doc.lineAt(from);
-  const before = /\S*$/.exec(line.text.slice(0, from - line.from))?.[0] ?? "";
+  const before = /(?<!\S)\S*$/.exec(line.text.slice(0, from - line.from))?.[0] ?? "";
   if (/[#@]|:\/\//.test(before) || isCode(state, from)) return false;
   return allLinksInLine(state, line).every((link) => to <= link.from || from >= link.to);
 }

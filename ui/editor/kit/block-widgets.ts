@@ -100,7 +100,7 @@ export function roomBesideBlocks(
         if (!block) return;
         const isAbove = block.from === from;
         // The line breaks that the text brings along count towards the gap.
-        const breaks = (isAbove ? /\n*$/ : /^\n*/).exec(text.toString())![0].length;
+        const breaks = (isAbove ? /(?<!\n)\n*$/ : /^\n*/).exec(text.toString())![0].length;
         if (breaks < gap.length) gaps.push({ from: isAbove ? toB : fromB, insert: gap.slice(breaks) });
       });
       return gaps.length > 0 ? [transaction, { changes: gaps, sequential: true }] : transaction;

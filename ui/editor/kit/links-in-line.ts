@@ -12,7 +12,7 @@ export interface LinkSpan extends TextRange {
   readonly labelTo: number;
 }
 
-const LINK = /(?<!!)\[([^\]\r\n]*)\]\(([^\s)]*)\)/g;
+const LINK = /(?<!!)\[([^[\]\r\n]*)\]\(([^\s()]*(?:\([^\s()]*\)[^\s()]*)*)\)/g;
 
 /** The labelled links of a line, outside code. */
 export function linksInLine(

@@ -20,7 +20,7 @@ export function noteTypeIdFromName(name: unknown): string {
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^[^a-z]+/, "")
-    .replace(/-+$/, "");
+    .replace(/(?<!-)-+$/, "");
 }
 
 /** What keeps a draft from being saved, in sentences. */

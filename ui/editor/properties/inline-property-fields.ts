@@ -98,7 +98,7 @@ export function propertyFieldProtectedRanges(state: EditorState, from: number, t
       return false;
     },
   });
-  for (const { index, 0: link } of state.sliceDoc(from, to).matchAll(/\[\[[^\]\r\n]*\]\]/g)) {
+  for (const { index, 0: link } of state.sliceDoc(from, to).matchAll(/\[\[[^[\]\r\n]*\]\]/g)) {
     ranges.push({ from: from + index, to: from + index + link.length });
   }
   return ranges;

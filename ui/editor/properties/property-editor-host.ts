@@ -212,7 +212,7 @@ class EditorHost implements PropertyEditorHost {
 
 /** Whatever a key or a command tries, a person adds no line. Text that came with several keeps them. */
 const oneLine: Extension = [
-  EditorView.clipboardInputFilter.of((text) => text.trim().replace(/\s*\n\s*/g, " ")),
+  EditorView.clipboardInputFilter.of((text) => text.trim().replace(/(?<!\s)\s*\n\s*/g, " ")),
   EditorState.transactionFilter.of((transaction) => {
     const isOwn = transaction.docChanged && transaction.annotation(Transaction.userEvent) !== undefined;
     return isOwn && transaction.newDoc.lines > transaction.startState.doc.lines ? [] : transaction;

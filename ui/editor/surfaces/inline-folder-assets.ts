@@ -78,7 +78,7 @@ export function inlineFolderAssets({
   };
   const inlineCss = (css: string, folder: string): string =>
     css
-      .replace(/url\(\s*(?:"([^"]*)"|'([^']*)'|([^"')\s]+))\s*\)/gi, (written, double, single, bare) => {
+      .replace(/url\(\s*(?:"([^"]*)"|'([^']*)'|([^"'()\s]+))\s*\)/gi, (written, double, single, bare) => {
         const url = dataUrl(folder, double ?? single ?? bare);
         return url ? `url("${url}")` : written;
       })

@@ -1,4 +1,5 @@
 import type { EditorState } from "@codemirror/state";
+import { withoutComments } from "../../note/text/up-to-last";
 import { plainBlockText } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
 
@@ -22,7 +23,7 @@ export function wordAt(state: EditorState, position: number): TextRange | null {
 export function sentenceAround(state: EditorState, { from, to }: TextRange): string {
   const line = state.doc.lineAt(from);
   // The signs of a hidden comment end no sentence.
-  const text = line.text.replace(/<!--.*?-->/g, (comment) => " ".repeat(comment.length));
+  const text = withoutComments(line.text, (comment) => " ".repeat(comment.length));
   const start = from - line.from;
   const end = Math.min(to, line.to) - line.from;
   let sentenceStart = start;

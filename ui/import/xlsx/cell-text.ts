@@ -60,7 +60,7 @@ export function cellText(cell: SheetCell, context: CellContext, isStrict: boolea
   }
 }
 
-const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?$/;
+const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/;
 
 function numberText(value: string, style: string | null, { styles, date1904 }: CellContext): string {
   const number = DECIMAL.test(value.trim()) ? Number(value) : Number.NaN;

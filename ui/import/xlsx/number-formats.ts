@@ -24,7 +24,7 @@ export function classifyFormat(code: string): NumberFormat {
     .toLowerCase();
   // A span of time, such as 36 hours, is no moment.
   if (/\[(h+|m+|s+)\]/.test(bare)) return PLAIN;
-  const signs = bare.replace(/\[[^\]]*\]/g, "").replace(/am\/pm|a\/p|general/g, "");
+  const signs = bare.replace(/\[[^[\]]*\]/g, "").replace(/am\/pm|a\/p|general/g, "");
   const hasTime = /[hs]/.test(signs);
   const hasDate = /[yd]|m{3}/.test(signs) || (signs.includes("m") && !hasTime);
   if (hasDate) return hasTime ? BOTH : DATE;

@@ -93,7 +93,7 @@ export function recipeImageName(title: string, id: string = crypto.randomUUID().
   const slug = (title || "recipe")
     .normalize("NFKD")
     .replace(/[^a-z0-9]+/gi, "-")
-    .replace(/^-+|-+$/g, "")
+    .replace(/^-+|(?<!-)-+$/g, "")
     .toLowerCase()
     .slice(0, MAX_SLUG);
   return `recipe-${slug || "recipe"}-${id}`;

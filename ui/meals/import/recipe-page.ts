@@ -46,7 +46,7 @@ export function pageTextForExtraction(page: Document): string {
   const content = page.querySelector("main, article, [role=main]") ?? page.body;
   return (content?.textContent ?? "")
     .replace(/[ \t\f\v\u00a0]+/g, " ")
-    .replace(/ *\r?\n */g, "\n")
+    .replace(/(?<! ) *\r?\n */g, "\n")
     .replace(/\n{3,}/g, "\n\n")
     .trim()
     .slice(0, MAX_PAGE_TEXT);

@@ -106,7 +106,7 @@ function takeRemarks(raw: string) {
     notes.push(
       tail
         .replace(/^[,\s]+/, "")
-        .replace(/\s*\(([^()]*)\)/g, ", $1")
+        .replace(/(?<!\s)\s*\(([^()]*)\)/g, ", $1")
         .replace(/[()]/g, ""),
     );
     return "";

@@ -90,7 +90,7 @@ export function normalizeMealPlanningSetting(key: string, value: unknown): unkno
     case "timerSound":
       return typeof value === "boolean" ? value : fallback;
     default:
-      return validateVaultRelativePath(normalizeVaultPath(text).replace(/\/+$/, "")) ?? fallback;
+      return validateVaultRelativePath(normalizeVaultPath(text).replace(/(?<!\/)\/+$/, "")) ?? fallback;
   }
 }
 

@@ -225,7 +225,7 @@ export function writeRecipeBody({ description, components, steps, notes }: Recip
   const body = lines
     .join("\n")
     .replace(/\r\n?/g, "\n")
-    .replace(/[^\S\n]+$/gm, "");
+    .replace(/(?<![^\S\n])[^\S\n]+$/gm, "");
   return `${body.replace(/\n{3,}/g, "\n\n").trim()}\n`;
 }
 

@@ -18,8 +18,8 @@ export interface ShoppingLineSection {
   readonly items: readonly ShoppingLine[];
 }
 
-const SOURCES = /\s+·\s+\*([^*]+)\*\s*$/;
-const SEE_RECIPE = /\s+— see \[\[.*\]\]$/;
+const SOURCES = /(?<!\s)\s+·\s+\*([^*]+)\*\s*$/;
+const SEE_RECIPE = /(?<!\s)\s+— see \[\[.*\]\]$/;
 
 /**
  * By what a line is found again when the list is made anew: the ingredient and how it is measured, never how much of it.

@@ -1,4 +1,5 @@
 import { clamp } from "../../../shared/clamp";
+import { withPlainLinks } from "../../note/text/plain-links";
 import type { MindmapMeasuredSize, MindmapSize } from "../contracts/layout";
 import {
   BASE_HEIGHT,
@@ -49,11 +50,9 @@ function estimateHeadingWidth(text: string, level: number): number {
   return plainLength(text) * character + HEADING_MARGIN;
 }
 
-const LINK = /\[\[(?:[^\]|]*\|)?([^\]]*)\]\]|\[([^\]]*)\]\([^)]*\)/g;
-
 /** About how many characters of a line are seen once its Markdown is rendered. */
 function plainLength(line: string): number {
-  return (line.includes("[") ? line.replace(LINK, "$1$2") : line).replace(/[*_~=`]/g, "").length;
+  return withPlainLinks(line).replace(/[*_~=`]/g, "").length;
 }
 
 function isLength(value: number | undefined): value is number {

@@ -1,4 +1,5 @@
 import { stripInlineMarkup } from "../../editor/kit/formatting/strip-markup";
+import { withPlainLinks } from "../../note/text/plain-links";
 import { anchorsInLine } from "../source/anchors-in-line";
 
 /** A heading's line, taken apart into its label and what stays around it. */
@@ -19,7 +20,7 @@ export function splitHeadingLine(line: string): HeadingLine {
   }
   const label = rest
     .slice(0, end)
-    .replace(/(?:^|[ \t]+)#+[ \t]*$/, "")
+    .replace(/(?:^|(?<![ \t])[ \t]+)#+[ \t]*$/, "")
     .trimEnd();
   return { before, label, after: rest.slice(label.length) };
 }
@@ -31,9 +32,7 @@ export function joinHeadingLine({ before, after }: HeadingLine, label: string): 
   return `${opened}${label}${closed}`;
 }
 
-const LINKS = /!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]|!?\[([^\]]*)\]\([^)]*\)/g;
-
 /** A label as it reads once its Markdown is rendered. */
 export function plainLabel(label: string): string {
-  return stripInlineMarkup(label.replace(LINKS, "$1$2"));
+  return stripInlineMarkup(withPlainLinks(label));
 }

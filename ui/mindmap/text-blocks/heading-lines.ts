@@ -28,7 +28,7 @@ function isHeadingLevel(level: number): boolean {
 export function textFromHeading(line: string): string {
   let text = parseAtxHeadingLine(line)?.text ?? "";
   for (const { format, token } of anchorsInLine(text)) {
-    if (format === "mindmap") text = text.replace(token, "").replace(/ {2,}(?=\S)/, " ");
+    if (format === "mindmap") text = text.replace(token, "").replace(/(?<! ) {2,}(?=\S)/, " ");
   }
   return text.trim();
 }
@@ -47,7 +47,7 @@ export function headingWords(line: string): Columns | null {
 
 const MAP_ANCHOR = /<!--mm:([A-Za-z\d]{2,16})( bg=#[\dA-Fa-f]{6})?-->/;
 /** A link's anchor at the end of a line, which other programs look for only there. */
-const LAST_ANCHOR = /[ \t]*(?:<!--\^=[\w-]{8,}-->|(?<=^|[ \t])\^[A-Za-z\d-]+)[ \t]*$/;
+const LAST_ANCHOR = /(?<![ \t])[ \t]*(?:<!--\^=[\w-]{8,}-->|(?<=^|[ \t])\^[A-Za-z\d-]+)[ \t]*$/;
 
 /**
  * Writes a branch's colour, "#rrggbb" or null, into its heading's line. A line without an anchor of the map gets one; its

@@ -266,9 +266,15 @@ function withLineFeeds(body: string): string {
 
 const DEEP_NESTING = /^((?:[ \t]{0,4}(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])){64})./gm;
 
-/** The parser reads a line anew for each list or quote that it opens. Beyond any sense, the rest is made plain text. */
+/** An address within which the next begins. The parser would follow each to the end of its part. */
+const OPEN_ADDRESS = /\]\((?=[^()\s]*\]\()/g;
+
+/**
+ * The parser reads a line anew for each list or quote that it opens, and for each address that nobody closes. Beyond any
+ * sense, they are made plain text.
+ */
 function withoutDeepNesting(body: string): string {
-  return body.length > MAX_PART_LENGTH ? body.replace(DEEP_NESTING, "$1x") : body;
+  return body.length > MAX_PART_LENGTH ? body.replace(DEEP_NESTING, "$1x").replace(OPEN_ADDRESS, "]x") : body;
 }
 
 /** Where a link leads within the vault. */

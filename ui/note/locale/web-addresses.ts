@@ -29,8 +29,12 @@ function finder(domains: boolean): LinkifyIt {
   return linkify;
 }
 
-function find(linkify: LinkifyIt, text: unknown): TextRange[] {
-  const matches = linkify.match(String(text ?? "")) ?? [];
+/** In characters without a blank between them. No host name is longer, and to look for one takes ever more time. */
+const LONGEST_DOMAIN = /(?<!\S)\S{2048}/;
+
+function find(linkify: LinkifyIt, given: unknown): TextRange[] {
+  const text = String(given ?? "");
+  const matches = (LONGEST_DOMAIN.test(text) ? addresses : linkify).match(text) ?? [];
   return matches
     .filter((match) => match.schema !== "" || !looksLikeFile(match.raw))
     .map((match) => ({ from: match.index, to: match.lastIndex, text: match.raw }));

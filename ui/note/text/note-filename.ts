@@ -19,7 +19,7 @@ function portableTitle(title: string): string {
     .replace(/\s+/g, " ")
     .replace(/[/\\\u007f]/g, "-")
     .replace(/^[ .]+/, "");
-  return flat === "" ? "" : suggestPortableName(flat).replace(/[ .]+$/, "");
+  return flat === "" ? "" : suggestPortableName(flat).replace(/(?<![ .])[ .]+$/, "");
 }
 
 /** Cuts between characters as people see them, never inside one. */
@@ -32,5 +32,5 @@ function cutToBytes(text: string, limit: number): string {
     if (length > limit) break;
     cut += segment;
   }
-  return cut.replace(/[ .]+$/, "");
+  return cut.replace(/(?<![ .])[ .]+$/, "");
 }

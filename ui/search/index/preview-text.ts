@@ -42,9 +42,9 @@ export function buildPreviewText(body: string, maxChars: number = PREVIEW_LENGTH
 
 function cleanPreviewLine(words: string): string {
   return words
-    .replace(/!\[\[[^\]]*\]\]|!\[[^\]]*\]\([^)]*\)/g, " ")
-    .replace(/\[\[([^\]|]*)(?:\|([^\]]*))?\]\]/g, (_, target: string, alias?: string) => linkText(target, alias))
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/!\[\[[^[\]]*\]\]|!\[[^[\]]*\]\([^()]*\)/g, " ")
+    .replace(/\[\[([^[\]|]*)(?:\|([^[\]]*))?\]\]/g, (_, target: string, alias?: string) => linkText(target, alias))
+    .replace(/\[([^[\]]*)\]\([^()]*\)/g, "$1")
     .replace(/<\/?[A-Za-z][^<>]*>/g, " ")
     .replace(/(?:^|\s)\^[A-Za-z0-9-]+\s*$/, "")
     .replace(/`([^`]*)`/g, "$1")

@@ -1,6 +1,9 @@
 import type { SyntaxNode } from "@lezer/common";
 import { parser } from "@lezer/markdown";
 
+/** Only code and comments matter. Of links and emphasis, the parser compares each sign with all before it. */
+const literalParser = parser.configure({ remove: ["Link", "Image", "LinkEnd", "Emphasis", "Entity", "HardBreak"] });
+
 const MARKER_COMMENT = /^<!--(?:\^=[\w-]{8,}|mm:[A-Za-z0-9]{2,16})(?: bg=#[0-9a-fA-F]{6})?-->\s*$/;
 const BLOCK_ID = /(?:^|[ \t])\^[A-Za-z0-9-]+[ \t]*(?=\r?$)/gm;
 const LITERAL: ReadonlySet<string> = new Set(["InlineCode", "FencedCode", "CodeBlock", "Comment", "CommentBlock"]);
@@ -8,7 +11,7 @@ const LITERAL: ReadonlySet<string> = new Set(["InlineCode", "FencedCode", "CodeB
 /** A note's text without the marks that the application keeps in it, as searches see it. */
 export function stripIndexMarkers(text: string): string {
   if (!text.includes("^") && !text.includes("<!--mm:")) return text;
-  const tree = parser.parse(text);
+  const tree = literalParser.parse(text);
   const ranges: { from: number; to: number }[] = [];
   tree.iterate({
     enter({ name, from, to }) {

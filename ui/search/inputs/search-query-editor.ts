@@ -135,5 +135,5 @@ export function createSearchQueryEditor({
 }
 
 function singleLine(value: unknown): string {
-  return String(value ?? "").replace(/\s*[\r\n]+\s*/g, " ");
+  return String(value ?? "").replace(/(?<!\s)\s*[\r\n]+\s*/g, " ");
 }

@@ -34,7 +34,7 @@ function hintOf({ field, op, value }: MetadataNode): ReadonlyMap<HintDimension, 
 }
 
 export function folderOf(path: string): string {
-  return path.replace(/^\/+|\/+$/g, "");
+  return path.replace(/^\/+|(?<!\/)\/+$/g, "");
 }
 
 /** The exact values that every match has, and the fields of which a query asks two things at once. */

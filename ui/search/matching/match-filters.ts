@@ -120,7 +120,7 @@ function matchesFolder(folder: string, op: QueryOperator, value: string): boolea
   }
 }
 
-const withoutEndSlashes = (path: string) => path.replace(/\/+$/, "");
+const withoutEndSlashes = (path: string) => path.replace(/(?<!\/)\/+$/, "");
 
 /** From the least to the most urgent. What has no priority, or one of its own, matches only its own text. */
 function matchesPriority(priority: string | undefined, op: QueryOperator, value: string): boolean {

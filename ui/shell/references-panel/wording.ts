@@ -36,7 +36,7 @@ const PROBLEMS: Readonly<Record<CanvasDetailProblem, string>> = {
 
 export function kindLabel(row: ReferenceRow, isFlat: boolean, card = row.canvasCard): string {
   const label = row.kind === "canvas-card" ? CARD_LABELS[card?.type ?? "file"] : (KIND_LABELS[row.kind] ?? row.kind);
-  return isFlat ? label.replace(/\s+card$/, "") : label;
+  return isFlat ? label.replace(/(?<!\s)\s+card$/, "") : label;
 }
 
 /** What stands for a reference until more is known of it. */

@@ -625,7 +625,7 @@ interface WrittenLink {
 }
 
 function linksIn(text: string): WrittenLink[] {
-  const found = text.matchAll(/\[\[([^|\]]+)\|(L\d+_)\]\]|\[(L\d+_)\]\((\S+)\)(?=\s|$)/g);
+  const found = text.matchAll(/\[\[([^[|\]]+)\|(L\d+_)\]\]|\[(L\d+_)\]\((\S+)\)(?=\s|$)/g);
   return [...found].map(([whole, wiki, wikiAlias, alias, path]) => ({
     text: whole,
     alias: (wikiAlias ?? alias)!,

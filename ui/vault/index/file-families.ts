@@ -36,7 +36,7 @@ export class FileFamilies {
   }
 
   subscribePrefix(given: string, listener: PrefixListener): () => void {
-    const prefix = canonicalPath(given).replace(/\/+$/, "");
+    const prefix = canonicalPath(given).replace(/(?<!\/)\/+$/, "");
     if (prefix === "") throw new TypeError("Vault file family prefix must be non-empty.");
     const listeners = this.prefixes.get(prefix) ?? new Set();
     this.prefixes.set(prefix, listeners);

@@ -101,7 +101,7 @@ export async function refreshFolderListing(
   fs: IVaultFs,
   given: string,
 ): Promise<FolderListingResult> {
-  const folder = canonicalPath(given).replace(/\/+$/, "");
+  const folder = canonicalPath(given).replace(/(?<!\/)\/+$/, "");
   if (folder !== "") {
     const stat = await fs.stat(folder).catch(() => undefined);
     if (stat?.kind !== "dir") {

@@ -163,5 +163,7 @@ function normalizeLanguage(value: unknown): string {
 }
 
 function folderOf(value: unknown): string | null {
-  return typeof value === "string" ? validateVaultRelativePath(normalizeVaultPath(value).replace(/\/+$/, "")) : null;
+  return typeof value === "string"
+    ? validateVaultRelativePath(normalizeVaultPath(value).replace(/(?<!\/)\/+$/, ""))
+    : null;
 }

@@ -42,7 +42,7 @@ const LINK = /https?:\/\/[^\s<>"']+/gi;
 function linksIn(text: string): { readonly url: string; readonly from: number; readonly to: number }[] {
   return [...text.matchAll(LINK)].map(({ 0: found, index }) => {
     // What ends the sentence doesn't belong to the address; a bracket that opened in it does.
-    let url = found.replace(/[.,;:!?]+$/, "");
+    let url = found.replace(/(?<![.,;:!?])[.,;:!?]+$/, "");
     while (url.endsWith(")") && url.split(")").length > url.split("(").length) url = url.slice(0, -1);
     return { url, from: index, to: index + url.length };
   });

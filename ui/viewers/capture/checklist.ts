@@ -27,18 +27,18 @@ export function appendChecklistItems(body: string, text: string): { readonly bod
     ...(after.length > 0 && after[0]!.trim() !== "" ? [""] : []),
     ...after,
   ];
-  return { body: `${result.join("\n").replace(/\n+$/, "")}\n`, changed: true };
+  return { body: `${result.join("\n").replace(/(?<!\n)\n+$/, "")}\n`, changed: true };
 }
 
 /** "Milk, eggs and bread" are three things; a comma within a number divides nothing. */
 function splitItems(text: string): string[] {
   return text
-    .split(/\n|[;,](?!\d)|\s+and\s+/i)
+    .split(/\n|[;,](?!\d)|(?<!\s)\s+and\s+/i)
     .map((item) =>
       item
         .replace(/^\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?/, "")
         .replace(/\s+/g, " ")
-        .replace(/[.\s]+$/, "")
+        .replace(/(?<![.\s])[.\s]+$/, "")
         .trim(),
     )
     .filter(Boolean);

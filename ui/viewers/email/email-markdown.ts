@@ -29,7 +29,7 @@ const all = (parent: ParentNode, selector: string) => Array.from(parent.querySel
 function normalize(markdown: string): string {
   return markdown
     .replace(/\r\n?/g, "\n")
-    .replace(/[ \t]+\n/g, "\n")
+    .replace(/(?<![ \t])[ \t]+\n/g, "\n")
     .replace(/\n{3,}/g, "\n\n")
     .trim();
 }
@@ -134,7 +134,7 @@ function emailTableToMarkdown(table: Element, convert: (cell: Element) => string
   const lines = rows.map((cells) => {
     const texts = cells.flatMap((cell) => {
       const text = convert(cell)
-        .replace(/\s*\n\s*/g, " ")
+        .replace(/(?<!\s)\s*\n\s*/g, " ")
         .replaceAll("|", "\\|")
         .trim();
       return [text, ...Array<string>(Math.min(span(cell, "colspan"), MAX_SPAN) - 1).fill("")];

@@ -37,7 +37,7 @@ const BASE_STYLE = `
 `;
 
 const REMOTE = /^\s*(?:https?:)?\/\//i;
-const REMOTE_IN_STYLE = /url\(\s*["']?\s*(?:https?:)?\/\//gi;
+const REMOTE_IN_STYLE = /url\(\s*(?:["']\s*)?(?:https?:)?\/\//gi;
 
 /**
  * Makes of a message's body a document that can't run anything, and that loads only what its policy allows. Long bodies

@@ -135,7 +135,7 @@ function cleanEmailText(value: unknown, limit = MAX_TEXT): string {
 
 const cleanId = (value: unknown) =>
   cleanEmailText(value)
-    .replace(/^<+|>+$/g, "")
+    .replace(/^<+|(?<!>)>+$/g, "")
     .trim() || null;
 
 const bodyOf = (value: unknown) => (typeof value === "string" && value.trim() !== "" ? value : null);
@@ -187,7 +187,7 @@ export function safeAttachmentName(value: unknown, fallback: string): string {
   const name = cleanEmailText(value)
     .replace(/^.*[/\\]/s, "")
     .replace(/[:*?"<>|#^[\]]+/g, "_")
-    .replace(/^[.\s]+|[.\s]+$/g, "");
+    .replace(/^[.\s]+|(?<![.\s])[.\s]+$/g, "");
   if (name === "") return fallback;
   if (name.length <= MAX_FILE_NAME) return name;
   const dot = name.lastIndexOf(".");

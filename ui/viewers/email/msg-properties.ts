@@ -69,7 +69,7 @@ export function createPropertyReader(
       const wide = value(id, STRING);
       const bytes = wide ?? value(id, STRING_8);
       const decoder = wide ? new TextDecoder("utf-16le") : msgTextDecoder(own, "windows-1252");
-      return bytes ? decoder.decode(bytes).replace(/\0+$/, "") : "";
+      return bytes ? decoder.decode(bytes).replace(/(?<!\0)\0+$/, "") : "";
     },
     binary: (id) => value(id, BINARY),
     fixed: (id) => fixed.get(id) ?? null,

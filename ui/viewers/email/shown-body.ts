@@ -15,6 +15,6 @@ export interface ShownBody {
 /** What is shown of a message: its HTML, or its text where there is none or it is far too much to parse. */
 export function shownBody({ html, text }: Pick<EmailMessage, "html" | "text">): ShownBody {
   if (html !== null && html.length <= MAX_HTML && isParsedSoon(html)) return { html, text: null, isReduced: false };
-  const plain = text ?? (html ?? "").replace(/<(style|script)\b.*?<\/\1>|<[^>]*>/gis, " ");
+  const plain = text ?? (html ?? "").replace(/<(style|script)\b.*?(?:<\/\1>|$)|<[^<>]*>/gis, " ");
   return { html: null, text: plain.slice(0, MAX_TEXT), isReduced: html !== null || plain.length > MAX_TEXT };
 }

@@ -128,7 +128,7 @@ export function appendTranscriptText(
 /** The places of a text that lead into the video. Any at all means that it holds a transcript. */
 export function findTranscriptLinks(content: string, videoId: string): TranscriptEntry[] {
   if (!content || !videoId) return [];
-  const found = [...content.matchAll(/\[[^\]]*\]\((https?:\/\/[^\s)]+)\)/g)].flatMap(({ index, 1: address = "" }) => {
+  const found = [...content.matchAll(/\[[^[\]]*\]\((https?:\/\/[^\s)]+)\)/g)].flatMap(({ index, 1: address = "" }) => {
     const link = parseYouTubeUrl(address);
     return link?.videoId === videoId ? [{ seconds: link.start, from: index }] : [];
   });

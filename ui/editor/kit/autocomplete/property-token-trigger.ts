@@ -6,7 +6,7 @@ export function matchPropertyTokenTrigger({ selection, doc }: EditorState): Menu
   const { main } = selection;
   if (!main.empty) return null;
   const line = doc.lineAt(main.head);
-  const match = /(\\*)\{=([^}\r\n]*)$/.exec(line.text.slice(0, main.head - line.from));
+  const match = /(?<!\\)(\\*)\{=([^}\r\n]*)$/.exec(line.text.slice(0, main.head - line.from));
   if (!match || match[1]!.length % 2 === 1) return null;
   const query = match[2]!;
   return { from: main.head - query.length - 2, query };

@@ -3,6 +3,8 @@ import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
 import { cleanHeadingText, parseAtxHeadingLine } from "../../../note/text/headings";
 import { withoutLineStart } from "../../../note/text/line-start";
+import { withPlainLinks } from "../../../note/text/plain-links";
+import { withoutComments } from "../../../note/text/up-to-last";
 import { fileKeyOf } from "../../../vault/index/path-rules";
 import { stripInlineMarkup } from "../formatting/strip-markup";
 import { type LinkVault, openLinkVault } from "./link-vault";
@@ -95,21 +97,15 @@ export function blockLabel({ text }: Pick<MarkdownBlock, "text">): string {
 
 /** A block as it reads, without its markers and anchors. */
 export function plainBlockText(text: string): string {
-  const words = text
-    .replace(/<!--.*?-->/g, "")
-    .split("\n")
-    .map(withoutLineStart)
-    .join("\n")
-    .replace(/!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, "$1")
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
-    .replace(/\s\^[\w-]+\s*$/, "");
-  return stripInlineMarkup(words).replace(/\s+/g, " ").trim();
+  const words = withoutComments(text).split("\n").map(withoutLineStart).join("\n");
+  return stripInlineMarkup(withPlainLinks(words).replace(/\s\^[\w-]+\s*$/, ""))
+    .replace(/\s+/g, " ")
+    .trim();
 }
 
 /** Words as they can stand behind the bar of a link, where brackets and bars would end it. */
 export function cleanLinkAlias(text: string): string {
-  return stripInlineMarkup(text.replace(/\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, "$1"))
-    .replace(/<!--.*?-->/g, "")
+  return withoutComments(stripInlineMarkup(text.replace(/\[\[(?:[^[\]|]*\|)?([^[\]]*)\]\]/g, "$1")))
     .replace(/[[\]|\\\s]+/g, " ")
     .trim();
 }

@@ -56,10 +56,11 @@ export const insertTagCommand: Command = (view) => {
   const { from, to, head, empty } = selection.main;
   const selected = view.state.sliceDoc(from, to);
   if (!empty && !selected.includes("\n")) {
-    const [, leading = "", word = "", trailing = ""] = /^(\s*)(.*?)(\s*)$/.exec(selected) ?? [];
-    const name = word.replace(/^#/, "");
+    const name = selected.trim().replace(/^#/, "");
     if (name !== "") {
-      insertAtSelection(view, `${leading}#${name}${trailing || " "}`, undefined, undefined, "input.tag");
+      const leading = selected.slice(0, selected.length - selected.trimStart().length);
+      const trailing = selected.slice(selected.trimEnd().length) || " ";
+      insertAtSelection(view, `${leading}#${name}${trailing}`, undefined, undefined, "input.tag");
       return true;
     }
   }

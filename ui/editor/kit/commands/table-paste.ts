@@ -22,10 +22,10 @@ export function tableFromTabSeparatedText(text: string): string {
       const rows = fence ? [] : readRows(lines, at);
       // Tabs before all lines indent them, as in code and lists.
       const isTable = rows.some(([first = ""]) => first !== "" && !LIST_MARKER.test(first));
-      if (rows.length > 1 && isTable) {
-        result.push(...writeTable(rows));
+      if (rows.length > 1) {
+        result.push(...(isTable ? writeTable(rows) : lines.slice(at, at + rows.length)));
         at += rows.length;
-        hasTable = true;
+        hasTable ||= isTable;
         continue;
       }
     }
@@ -38,8 +38,8 @@ export function tableFromTabSeparatedText(text: string): string {
 /** The rows from a line on that have as many cells as it. A line without a tab is no row. */
 function readRows(lines: readonly string[], start: number): string[][] {
   const rows: string[][] = [];
-  for (const line of lines.slice(start)) {
-    const cells = line.split("\t");
+  for (let at = start; at < lines.length; at += 1) {
+    const cells = lines[at]!.split("\t");
     if (cells.length < 2 || (rows[0] && cells.length !== rows[0].length)) break;
     rows.push(cells);
   }
@@ -53,7 +53,7 @@ function writeTable([header = [], ...rows]: readonly string[][]): string[] {
 
 /** Keeps a "|" from ending the cell, but for the one that gives a wikilink its alias. */
 export function escapeTableCell(text: string): string {
-  return text.trim().replace(/\[\[.*?\]\]|(?<!\\)\|/gs, (match) => (match === "|" ? "\\|" : match));
+  return text.trim().replace(/\[\[[^[\]]*\]\]|(?<!\\)\|/g, (match) => (match === "|" ? "\\|" : match));
 }
 
 /** Pastes rows of a spreadsheet as a table. False leaves the paste to the next handler. */

@@ -4,9 +4,9 @@ import type { TextRange } from "../contracts/view-modes";
 import { getStructureIndex } from "../structure/structure-index";
 
 /** Blanks and the hidden anchors that belong to the block, not to its words. */
-const LINE_TAIL = /(?:\s+|<!--\^=[\w-]+-->)+$/;
+const LINE_TAIL = /(?<!\s|-->)(?:\s|<!--\^=[\w-]+-->)+$/;
 
-const TABLE_DELIMITER = /^[\s|:-]*-[\s|:-]*$/;
+const TABLE_DELIMITER = /^(?=[^-]*-)[\s|:-]*$/;
 
 /** A piece of one line that can be formatted. */
 export interface FormatSegment extends TextRange {

@@ -11,7 +11,7 @@ export interface UrlRange extends TextRange {
   readonly alias: string;
 }
 
-const LABELLED_LINK = /(?<!!)\[([^\]]*)\]\(([^\s)]+)\)/g;
+const LABELLED_LINK = /(?<!!)\[([^[\]]*)\]\(([^\s()]+(?:\([^\s()]*\)[^\s()]*)*)\)/g;
 
 /** The web address at a position, its label included. */
 export function urlRangeAt(state: EditorState, position: number): UrlRange | null {
@@ -84,7 +84,7 @@ export function widenOverMarkers(state: EditorState, from: number, to: number): 
 function wholeWord(state: EditorState, from: number, to: number): TextRange {
   const { text, from: start, to: end } = state.doc.lineAt(from);
   if (from === to || to > end || !WORD_CHARACTER.test(state.sliceDoc(from, to))) return { from, to };
-  const before = /(?:[\p{L}\p{M}\p{N}]+['’])+$/u.exec(text.slice(0, from - start))?.[0] ?? "";
+  const before = /(?<![\p{L}\p{M}\p{N}'’])(?:[\p{L}\p{M}\p{N}]+['’])+$/u.exec(text.slice(0, from - start))?.[0] ?? "";
   const after = /^(?:['’][\p{L}\p{M}\p{N}]+)+/u.exec(text.slice(to - start))?.[0] ?? "";
   return { from: from - before.length, to: to + after.length };
 }

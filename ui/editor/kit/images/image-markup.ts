@@ -18,9 +18,9 @@ export interface ImageEmbed {
   readonly externalUrl: string | null;
 }
 
-const WIKI_EMBED = /!\[\[([^\]|\r\n]+?)(?:\\?\|(\d+)(?:x(\d+))?)?\]\]/g;
+const WIKI_EMBED = /!\[\[([^[\]|\r\n]+?)(?:\\?\|(\d+)(?:x(\d+))?)?\]\]/g;
 const MARKDOWN_IMAGE =
-  /!\[([^\]\r\n]*)\]\((?:<([^>\r\n]+)>|([^\s)]+))(?:[ \t]+(?:"[^"\r\n]*"|'[^'\r\n]*'|\([^)\r\n]*\)))?[ \t]*\)/g;
+  /!\[([^[\]\r\n]*)\]\((?:<([^<>\r\n]+)>|([^\s()]+(?:\([^\s()]*\)[^\s()]*)*))(?:[ \t]+(?:"[^"\r\n]*"|'[^'\r\n]*'|\([^)\r\n]*\)))?[ \t]*\)/g;
 
 /** The pictures of a line, in order. */
 export function findImageEmbeds(line: string): ImageEmbed[] {

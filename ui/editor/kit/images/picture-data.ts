@@ -5,7 +5,7 @@ import { documentReading } from "../structure/read-ahead";
 
 /** In characters. */
 const LONG_DATA = 5000;
-const WRITTEN_PICTURE = /(!\[[^\]]{0,500}\]\(<?data:[^,\s)]*,)([^\s)>]+)/g;
+const WRITTEN_PICTURE = /(!\[[^\]]{0,500}\]\(<?data:[^,\s)]{0,200},)([^\s)>]+)/g;
 
 class PictureDataWidget extends WidgetType {
   override toDOM(): HTMLElement {

@@ -3,10 +3,11 @@ export function splitTableRow(line: string): string[] {
   let text = line.trim();
   if (text.startsWith("|")) text = text.slice(1);
   if (text.endsWith("|") && !text.endsWith("\\|")) text = text.slice(0, -1);
+  const wikilinkEnd = wikilinkEnds(text);
   const cells: string[] = [];
   let cell = "";
   for (let at = 0; at < text.length; ) {
-    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
+    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(at) : -1;
     if (linkEnd > 0) {
       cell += text.slice(at, linkEnd);
       at = linkEnd;
@@ -28,9 +29,10 @@ export function splitTableRow(line: string): string[] {
 
 /** A cell's text as it has to stand in the line, so that splitting gives it back. */
 export function escapeCell(text: string): string {
+  const wikilinkEnd = wikilinkEnds(text);
   let escaped = "";
   for (let at = 0; at < text.length; ) {
-    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
+    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(at) : -1;
     const end = linkEnd > 0 ? linkEnd : at + 1;
     const part = text.slice(at, end);
     escaped += part === "|" ? "\\|" : part;
@@ -39,9 +41,15 @@ export function escapeCell(text: string): string {
   return escaped;
 }
 
-/** Where the wikilink ends that begins here, or -1: brackets that nobody closes must not swallow other cells. */
-function wikilinkEnd(text: string, start: number): number {
-  const close = text.indexOf("]]", start + 2);
-  const next = text.indexOf("[[", start + 2);
-  return close < 0 || (next >= 0 && next < close) ? -1 : close + 2;
+/**
+ * Tells where the wikilink ends that begins at a place, or -1: brackets that nobody closes must not swallow other cells.
+ * To be asked from the left to the right.
+ */
+function wikilinkEnds(text: string): (start: number) => number {
+  let close = 0;
+  return (start) => {
+    if (close >= 0 && close < start + 2) close = text.indexOf("]]", start + 2);
+    const next = close < 0 ? -1 : text.indexOf("[[", start + 2);
+    return close < 0 || (next >= 0 && next < close) ? -1 : close + 2;
+  };
 }

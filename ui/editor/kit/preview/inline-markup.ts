@@ -29,7 +29,7 @@ const TAG_HERE = new RegExp(inlineTagPattern.source, "uy");
 const MENTION_HERE = new RegExp(inlineMentionPattern.source, "uy");
 const HIGHLIGHT_HERE = /==((?:[^=]|=(?!=))+)==/y;
 const WIKILINK_HERE = new RegExp(WIKILINK_SOURCE, "y");
-const FOOTNOTE_HERE = /\[\^([^\]\s]+)\](:?)/y;
+const FOOTNOTE_HERE = /\[\^([^[\]\s]+)\](:?)/y;
 const WORD = /[\p{L}\p{N}]/u;
 const SPACE = /\s/;
 

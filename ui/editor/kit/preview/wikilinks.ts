@@ -2,6 +2,7 @@ import type { WikilinkTarget } from "../../../note/links/records";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
 import { linkTargetSpec, parseWikilinkTarget, readTitleFirst } from "../../../note/links/wikilinks";
 import { headingPlainText } from "../../../note/text/heading-plain-text";
+import { withoutComments } from "../../../note/text/up-to-last";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { LinkBehavior, LinkPolicy } from "../contracts/link-policy";
 import { type AssetLink, linkStateTitle, lookupAssetLink, openLinkData, resolveLinkTitle } from "./asset-links";
@@ -219,10 +220,7 @@ export function applyWikilinkResolution(
 const MAX_PREVIEW_LENGTH = 240;
 
 function previewText(text: string): string {
-  const line = text
-    .replace(/<!--.*?-->/g, "")
-    .replace(/\s+/g, " ")
-    .trim();
+  const line = withoutComments(text).replace(/\s+/g, " ").trim();
   return line.length > MAX_PREVIEW_LENGTH ? `${line.slice(0, MAX_PREVIEW_LENGTH - 1)}…` : line;
 }
 

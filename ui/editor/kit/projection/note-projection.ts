@@ -79,7 +79,7 @@ export function applyReplacementRules(resolution: ProjectionResolution, text: un
   const target = rules.placement === "last-line" ? lines.length - 1 : 0;
   const whole = lines[target]!;
   const behind = whole.endsWith(rules.behind) ? rules.behind : "";
-  const line = whole.slice(0, whole.length - behind.length).replace(/[ \t]+$/, "");
+  const line = whole.slice(0, whole.length - behind.length).replace(/(?<![ \t])[ \t]+$/, "");
   lines[target] = (line === "" ? rules.token : line + (rules.separator || " ") + rules.token) + behind;
   return lines.join("\n");
 }
@@ -166,7 +166,7 @@ function resolveAnchor(
 
   const range = lineRange(index, block.lineStart, lineEnd);
   const before = index.source.slice(index.lineStarts[anchor.line], anchor.from);
-  const blanks = /[ \t]*$/.exec(before)![0];
+  const blanks = /(?<![ \t])[ \t]*$/.exec(before)![0];
   const behind = index.source.slice(anchor.to, lineRange(index, anchor.line, anchor.line).to);
   const rules: ReplacementRules = Object.freeze({
     kind: "preserve-anchor",

@@ -16,7 +16,7 @@ export const anchorFollowsBlock = EditorState.transactionFilter.of((transaction)
   return move ? [transaction, move] : transaction;
 });
 
-const ANCHOR = /[ \t]*(?:<!--\^=[A-Za-z0-9_-]{8,}-->|(?<=[ \t])\^[A-Za-z0-9-]+)[ \t]*$/;
+const ANCHOR = /(?<![ \t])[ \t]*(?:<!--\^=[A-Za-z0-9_-]{8,}-->|(?<=[ \t])\^[A-Za-z0-9-]+)[ \t]*$/;
 
 /** What can't become a list, a fence or anything else with the next letters. */
 const PROSE = /^\s*(?:\p{L}|\d+\s)/u;

@@ -189,7 +189,7 @@ export const keepAnchorsUnique = EditorState.transactionFilter.of((transaction) 
   };
 });
 
-const PASTED_ANCHOR = /[ \t]*(?:<!--\^=([A-Za-z0-9_-]{8,})-->|(?<=[ \t])\^([A-Za-z0-9-]+)(?=[ \t]*$))/gm;
+const PASTED_ANCHOR = /(?<![ \t])[ \t]*(?:<!--\^=([A-Za-z0-9_-]{8,})-->|(?<=[ \t])\^([A-Za-z0-9-]+)(?=[ \t]*$))/gm;
 
 /** A block has room for one anchor. Two blocks with one each aren't joined, as the links to one would lead nowhere. */
 export const keepAnchoredBlocksApart = EditorState.transactionFilter.of((transaction) => {
@@ -321,7 +321,7 @@ function replacement(
 function gapStart(state: EditorState, { from, blockFrom }: BlockAnchorEntry): number {
   const line = state.doc.lineAt(from);
   const before = line.text.slice(0, from - line.from);
-  return Math.max(line.from + before.replace(/[ \t]+$/, "").length, blockFrom);
+  return Math.max(line.from + before.replace(/(?<![ \t])[ \t]+$/, "").length, blockFrom);
 }
 
 /** Whether a change would destroy an anchor, or leave it where no link finds it. */

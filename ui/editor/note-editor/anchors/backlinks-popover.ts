@@ -115,7 +115,7 @@ export function removeBlockAnchor(view: EditorView, blockId: string): boolean {
   const entry = listBlockAnchors(state).find(({ anchorId }) => anchorId === blockId);
   if (!entry || state.readOnly) return false;
   const before = state.sliceDoc(state.doc.lineAt(entry.from).from, entry.from);
-  const blanks = before.length - before.replace(/[ \t]+$/, "").length;
+  const blanks = before.length - before.replace(/(?<![ \t])[ \t]+$/, "").length;
   view.dispatch({ changes: { from: Math.max(entry.from - blanks, entry.blockFrom), to: entry.to } });
   return true;
 }

@@ -289,7 +289,7 @@ function withoutSkippedLines(
 }
 
 const TRAILING_ANCHOR =
-  /(?:[ \t]*<!--(?:\^=[\w-]{8,}|mm:[a-z\d]{2,16}(?: bg=#[a-f\d]{6})?)-->|[ \t]+\^[a-z\d-]+)[ \t]*$/i;
+  /(?<![ \t])(?:[ \t]*<!--(?:\^=[\w-]{8,}|mm:[a-z\d]{2,16}(?: bg=#[a-f\d]{6})?)-->|[ \t]+\^[a-z\d-]+)[ \t]*$/i;
 
 /** The text of a line without its anchors; null where hidden text stands between. */
 function lineEditRange(line: SourceLine, offset: number): LineEditRange | null {

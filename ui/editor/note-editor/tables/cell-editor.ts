@@ -32,7 +32,7 @@ export function openCellEditor(options: CellEditorOptions): EditorView {
         editorNoteContext.of(state.facet(editorNoteContext)),
         editorPropertyPort.of(state.facet(editorPropertyPort)),
         EditorView.contentAttributes.of({ "aria-label": options.label, spellcheck: "true" }),
-        EditorView.clipboardInputFilter.of((text) => text.trim().replace(/\s*\n\s*/g, " ")),
+        EditorView.clipboardInputFilter.of((text) => text.trim().replace(/(?<!\s)\s*\n\s*/g, " ")),
         // A cell has one line, whatever a key or a command tries.
         EditorState.transactionFilter.of((transaction) => (transaction.newDoc.lines > 1 ? [] : transaction)),
         EditorView.domEventHandlers({ blur: options.onBlur }),

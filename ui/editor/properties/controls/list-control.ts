@@ -3,7 +3,7 @@ import { renderInlineMarkdown } from "../../kit/preview/render-markdown";
 import { installValueInteractions } from "../value-interactions";
 import { asOneLine, type CreateControl, textOf } from "./control";
 
-const WITH_LINK = /\[\[.+\]\]|\]\(.+\)/;
+const WITH_LINK = /\[\[[^[\]]+\]\]|\]\([^()]+\)/;
 
 /** A list of texts, each in a field of its own. */
 export const createListControl: CreateControl = ({ container, value, onChange, name, options }) => {

@@ -20,7 +20,9 @@ const MAX_ADDRESS = 1024;
 
 /** Types are written as a name, as an address that ends in it, or as a list of those. */
 function hasType(value: PlainObject, name: string): boolean {
-  return listOf(value["@type"]).some((type) => typeof type === "string" && /[^/#:]*$/.exec(type.trim())?.[0] === name);
+  return listOf(value["@type"]).some(
+    (type) => typeof type === "string" && /(?<![^/#:])[^/#:]*$/.exec(type.trim())?.[0] === name,
+  );
 }
 
 /** The recipe among the data that a page has for search engines, nearest to the top; null without one. */
@@ -125,7 +127,7 @@ function authorOf(value: unknown): string | null {
 function slugOf(text: string): string {
   return foldText(text)
     .replace(/[^a-z0-9-]+/g, "-")
-    .replace(/^-+|-+$/g, "");
+    .replace(/^-+|(?<!-)-+$/g, "");
 }
 
 /** A recipe as its page describes it, in the units of the page. */

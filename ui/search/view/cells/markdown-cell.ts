@@ -9,7 +9,7 @@ export interface MarkdownCellOptions {
 }
 
 /** What a line needs to be more than running text. */
-const BLOCK_START = /^\s*(?:[-*+>#|]|\d+[.)]|```|~~~|\$\$)/m;
+const BLOCK_START = /^[^\S\n]*(?:[-*+>#|]|\d+[.)]|```|~~~|\$\$)/m;
 
 /** Shows a text as Markdown in a cell. */
 export function renderMarkdownCell(element: HTMLElement, markdown: string, options: MarkdownCellOptions = {}): void {

@@ -231,7 +231,7 @@ export function showSearchSettingsDialog(options: SearchSettingsOptions): Promis
       shell.close();
       resolve({
         type: type.value || options.type,
-        folder: typed === "" ? undefined : typed.replace(/^\/+|\/+$/g, ""),
+        folder: typed === "" ? undefined : typed.replace(/^\/+|(?<!\/)\/+$/g, ""),
         templateId,
         ...(pagination && { pagination: { mode: chosen, ...(chosen === "custom" && rows > 0 && { pageSize: rows }) } }),
       });

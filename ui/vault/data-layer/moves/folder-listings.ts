@@ -43,7 +43,7 @@ export async function refreshFolderChildren(data: DataLayerInternals, given = ""
 
 /** A folder's path as the index has it; empty for the vault's root. */
 export function folderPathOf(given: string): string {
-  return canonicalPath(given).replace(/\/+$/, "");
+  return canonicalPath(given).replace(/(?<!\/)\/+$/, "");
 }
 
 function isSharedRoot({ workspace }: DataLayerInternals, folder: string): boolean {

@@ -14,7 +14,7 @@ import { folderPathOf } from "./folder-listings";
 export async function renameFolder(data: DataLayerInternals, given: string, newName: string): Promise<void> {
   const from = folderPathOf(given);
   if (from === "") throw new Error("Cannot rename vault root");
-  const name = newName.trim().replace(/^\/+|\/+$/g, "");
+  const name = newName.trim().replace(/^\/+|(?<!\/)\/+$/g, "");
   if (name === "" || name === "." || name === ".." || name.includes("/")) throw new Error("Invalid folder name");
   const to = joinPath(splitPath(from).subdir, name);
   if (to === from) return;
