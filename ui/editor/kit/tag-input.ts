@@ -1,5 +1,6 @@
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
+import { createMoreButton, VALUES_AT_ONCE } from "../../shell/kit/more-button";
 import { createTypeahead, makeTypeaheadEntry, type TypeaheadEntry } from "../../shell/kit/typeahead";
 import { parseTagListText } from "./tag-list";
 import "./tag-input.css";
@@ -26,6 +27,7 @@ export interface TagInput {
 export function createTagInput(options: TagInputOptions = {}): TagInput {
   const { placeholder = "Add tags...", onChange, suggestions = () => [] } = options;
   let tags: readonly string[] = [...(options.value ?? [])];
+  let shown = VALUES_AT_ONCE;
   const input = buildElement("input", {
     id: uniqueElementId("tag-input"),
     class: "tag-input-field",
@@ -92,7 +94,7 @@ export function createTagInput(options: TagInputOptions = {}): TagInput {
   function show(): void {
     input.placeholder = tags.length === 0 ? placeholder : "";
     pills.replaceChildren(
-      ...tags.map((tag) =>
+      ...tags.slice(0, shown).map((tag) =>
         buildElement(
           "span",
           { class: "kit-chip tag-input-pill", role: "listitem" },
@@ -112,6 +114,10 @@ export function createTagInput(options: TagInputOptions = {}): TagInput {
           ),
         ),
       ),
+      ...createMoreButton(tags.length - shown, () => {
+        shown += VALUES_AT_ONCE;
+        show();
+      }),
     );
   }
 

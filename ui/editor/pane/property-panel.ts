@@ -2,6 +2,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
+import { createMoreButton, VALUES_AT_ONCE } from "../../shell/kit/more-button";
 import { findTextMatches } from "../kit/find-text-matches";
 import { createPropertyRow, type PropertyRow, type PropertyRowOptions } from "./property-row";
 import "./property-panel.css";
@@ -52,9 +53,16 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
   /** Values that came from elsewhere for a row that is being edited. */
   const waiting = new Map<string, unknown>();
   const list = buildElement("div", { class: "prop-list-rows" });
-  const element = buildElement("div", { class: "prop-panel" }, list);
+  const more = buildElement("div");
+  const element = buildElement("div", { class: "prop-panel" }, list, more);
+  showMore();
 
-  for (const field of options.schema) {
+  function showMore(): void {
+    for (const field of options.schema.slice(rows.size, rows.size + VALUES_AT_ONCE)) addRow(field);
+    more.replaceChildren(...createMoreButton(options.schema.length - rows.size, showMore));
+  }
+
+  function addRow(field: PropertyFieldSpec): void {
     const { key } = field;
     const row = createPropertyRow(field, values[key], {
       ...options,
@@ -139,7 +147,8 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
 
   function tellOrder(): void {
     const keys = [...list.querySelectorAll<HTMLElement>(":scope > .prop-row")].map((row) => row.dataset.propertyKey);
-    options.onReorderProperties?.(keys.filter((key) => key !== undefined));
+    const hidden = options.schema.slice(rows.size).map(({ key }) => key);
+    options.onReorderProperties?.([...keys.filter((key) => key !== undefined), ...hidden]);
   }
 
   return {

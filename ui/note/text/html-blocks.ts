@@ -8,7 +8,13 @@ const { blockNames, blockParsers } = parser as unknown as {
   readonly blockNames: readonly string[];
   readonly blockParsers: readonly BlockParse[];
 };
-const parseHtmlBlock = blockParsers[blockNames.indexOf("HTMLBlock")]!;
+
+/** How the parser itself reads a kind of block, for those that change only when it does. */
+export function standardBlock(name: "HTMLBlock" | "BulletList" | "OrderedList"): BlockParse {
+  return blockParsers[blockNames.indexOf(name)]!;
+}
+
+const parseHtmlBlock = standardBlock("HTMLBlock");
 
 /**
  * To Markdown, a line such as `<br>` makes all lines up to the next blank one HTML. Notes show the links and pictures

@@ -1,7 +1,7 @@
 import { commonmarkLanguage, markdown } from "@codemirror/lang-markdown";
 import { Language, LanguageSupport } from "@codemirror/language";
 import { Autolink, type MarkdownConfig, type MarkdownParser, Strikethrough, TaskList } from "@lezer/markdown";
-import { sealingHtml } from "../../../note/text/html-blocks";
+import { sealingHtml, standardBlock } from "../../../note/text/html-blocks";
 import { longText } from "./long-text";
 import { mathSyntax } from "./math-syntax";
 import { steadyParsing } from "./parse-progress";
@@ -31,11 +31,23 @@ const shallowQuotes: MarkdownConfig = {
   ],
 };
 
+/** Blocks around a list. Each list counts twice, with its item. */
+const MAX_LIST_DEPTH = 100;
+
+/** Signs of lists that go on deeper than that are text. The parser reads a line anew for each list that it opens. */
+const shallowLists: MarkdownConfig = {
+  parseBlock: (["BulletList", "OrderedList"] as const).map((name) => {
+    const parse = standardBlock(name);
+    return { name, parse: (context, line) => context.depth <= MAX_LIST_DEPTH && parse(context, line) };
+  }),
+};
+
 const { language, support } = markdown({
   base: commonmarkLanguage,
   extensions: [
     headingsBySignOnly,
     shallowQuotes,
+    shallowLists,
     htmlBlocks,
     tableSyntax,
     TaskList,

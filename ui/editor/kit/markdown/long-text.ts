@@ -9,6 +9,20 @@ const LONGEST_LINKED_TEXT = 20_000;
 /** Each key reads its paragraph again, letter by letter. For a picture written out as text that takes seconds. */
 const LONGEST_FORMATTED_TEXT = 200_000;
 
+/** In runs of signs such as "**". The parser compares each with all before it, too. */
+const MOST_EMPHASIS = 2000;
+
+const crowded = new WeakMap<InlineContext, boolean>();
+
+function isCrowded(context: InlineContext): boolean {
+  let found = crowded.get(context);
+  if (found === undefined) {
+    found = context.text.length > MOST_EMPHASIS && (context.text.match(/[*_~]+/g)?.length ?? 0) > MOST_EMPHASIS;
+    crowded.set(context, found);
+  }
+  return found;
+}
+
 export function isTooLongForLinks({ text }: Pick<InlineContext, "text">): boolean {
   return text.length > LONGEST_LINKED_TEXT;
 }
@@ -22,6 +36,16 @@ export const longText: MarkdownConfig = {
       parse: (context, next, position) => {
         if (context.text.length > LONGEST_FORMATTED_TEXT) return context.end;
         return isTooLongForLinks(context) && beginsLink(next) ? position + 1 : -1;
+      },
+    },
+    {
+      name: "CrowdedEmphasis",
+      before: "Emphasis",
+      parse: (context, next, position) => {
+        if (!EMPHASIS.includes(next) || !isCrowded(context)) return -1;
+        let end = position;
+        while (context.char(end) === next) end += 1;
+        return end;
       },
     },
     {
@@ -45,3 +69,4 @@ function beginsLink(char: number): boolean {
 const LINE_FEED = 10;
 const BLANK = 32;
 const UNDERSCORE = 95;
+const EMPHASIS = [42, UNDERSCORE, 126];

@@ -1,3 +1,13 @@
+const MAX_COLUMNS = 500;
+const MAX_CELLS = 20_000;
+
+/** Whether a table can be drawn without holding up the window. A larger one stays the text that it is. */
+export function isDrawableTable(header: string, rows: number): boolean {
+  // Most tables are far from it, and need no closer look.
+  const columns = header.length > MAX_COLUMNS || rows > MAX_CELLS / MAX_COLUMNS ? splitTableRow(header).length : 1;
+  return columns <= MAX_COLUMNS && columns * rows <= MAX_CELLS;
+}
+
 /** The cells of a table's line. A "|" behind a backslash belongs to its cell, one inside a wikilink to the link. */
 export function splitTableRow(line: string): string[] {
   let text = line.trim();

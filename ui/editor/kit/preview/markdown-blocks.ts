@@ -2,7 +2,7 @@ import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { closesFence, openFence } from "../../../note/text/fences";
 import { classifyDisplayMathLine, matchDisplayMathOpener } from "../../../note/text/inline-math";
-import { splitTableRow } from "../markdown/table-row";
+import { isDrawableTable, splitTableRow } from "../markdown/table-row";
 
 /** The lines of a block in the whole text, counted from 0; `lineEnd` is the line after its last. */
 export interface BlockLines {
@@ -235,11 +235,14 @@ class BlockParser {
 
   private table(start: number): MarkdownBlock | null {
     if (!this.isTableStart(start)) return null;
+    let end = start + 2;
+    while (end < this.lines.length && this.lines[end]!.includes("|") && !ENDS_TABLE.test(this.lines[end]!)) end += 1;
+    if (!isDrawableTable(this.lines[start]!, end - start - 2)) {
+      return this.take(end - start, { type: "paragraph", content: this.lines.slice(start, end).join("\n") });
+    }
     const header = splitTableRow(this.lines[start]!);
     const padded = (cells: readonly string[]) => header.map((_, index) => cells[index] ?? "");
     const align = padded(splitTableRow(this.lines[start + 1]!)).map(alignmentOf);
-    let end = start + 2;
-    while (end < this.lines.length && this.lines[end]!.includes("|") && !ENDS_TABLE.test(this.lines[end]!)) end += 1;
     const rows = this.lines.slice(start + 2, end).map((line) => padded(splitTableRow(line)));
     return this.take(end - start, { type: "table", header, align, rows });
   }

@@ -1,5 +1,6 @@
 import type { EditorState, Text, Transaction } from "@codemirror/state";
 import type { DocumentStructureIndex, FenceSpan } from "../../kit/contracts/structure";
+import { isDrawableTable } from "../../kit/markdown/table-row";
 import { documentReading } from "../../kit/structure/read-ahead";
 import { getStructureIndex, indexOfDocument } from "../../kit/structure/structure-index";
 
@@ -34,9 +35,11 @@ function tablesOfLines(doc: Text, { fenced }: DocumentStructureIndex, first: num
     if (!header.includes("|") || OTHER_BLOCK.test(header)) continue;
     let last = index;
     while (last + 1 < end && lines[last + 1 - first]!.includes("|") && !fenced[last + 1]) last += 1;
-    const from = doc.line(index).from;
-    const to = doc.line(last + 1).to;
-    found.push({ from, to, block: true, source: doc.sliceString(from, to) });
+    if (isDrawableTable(header, last - index)) {
+      const from = doc.line(index).from;
+      const to = doc.line(last + 1).to;
+      found.push({ from, to, block: true, source: doc.sliceString(from, to) });
+    }
     index = last + 1;
   }
   return found;

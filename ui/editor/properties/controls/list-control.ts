@@ -1,4 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import { createMoreButton, VALUES_AT_ONCE } from "../../../shell/kit/more-button";
 import { renderInlineMarkdown } from "../../kit/preview/render-markdown";
 import { installValueInteractions } from "../value-interactions";
 import { asOneLine, type CreateControl, textOf } from "./control";
@@ -10,6 +11,7 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
   let items = listOf(value);
   /** The list that was handed over last. */
   let committed = items;
+  let shown = VALUES_AT_ONCE;
   const list = buildElement("div", { class: "prop-list", role: "group", "aria-label": name });
   container.append(list);
   render();
@@ -21,12 +23,20 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
       text: "+ Add item",
       onClick: () => {
         takeTyped();
-        items = [...items, ""];
+        // Behind the last one that is seen.
+        const place = Math.min(shown, items.length);
+        items = items.toSpliced(place, 0, "");
+        if (place === shown) shown += 1;
         render();
         inputs().at(-1)?.focus();
       },
     });
-    list.replaceChildren(...items.map(buildItem), add);
+    const more = createMoreButton(items.length - shown, () => {
+      takeTyped();
+      shown += VALUES_AT_ONCE;
+      render();
+    });
+    list.replaceChildren(...items.slice(0, shown).map(buildItem), ...more, add);
   }
 
   function buildItem(item: unknown, index: number): HTMLElement {
@@ -82,7 +92,8 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
 
   /** An item that nobody touched stays what it is, also a number or a text of several lines. */
   function typed(): unknown[] {
-    return inputs().map(({ value }, at) => (value === asOneLine(textOf(items[at])) ? items[at] : value.trim()));
+    const fields = inputs().map(({ value }, at) => (value === asOneLine(textOf(items[at])) ? items[at] : value.trim()));
+    return [...fields, ...items.slice(fields.length)];
   }
 
   /** Hands over the list if any of its texts is another one. */
