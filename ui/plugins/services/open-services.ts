@@ -2,6 +2,7 @@ import type { ActivationRequest, ActivationServices, OpenServices, PluginStorage
 import type { PluginMethods } from "../plugin-api/records/method-types";
 import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
 import { assetsService } from "./assets";
+import { componentsService } from "./components/components-service";
 import { PluginCursorStore } from "./cursors";
 import { dialogsService } from "./dialogs";
 import { toPluginError } from "./errors";
@@ -19,7 +20,7 @@ import { workspaceService } from "./workspace";
 /** All services, each a module of its own. */
 const SERVICES: readonly PluginService[] = [
   ...[storageService, notesService, metadataService, workspaceService],
-  ...[searchService, assetsService, secretsService, networkService, dialogsService],
+  ...[searchService, assetsService, secretsService, networkService, dialogsService, componentsService],
 ];
 
 export interface ServicePorts extends Pick<ServiceContext, "host" | "secrets" | "network" | "approvals" | "jobs"> {

@@ -39,6 +39,12 @@ export class ScopedVault {
     return this.data.readablePluginNoteMeta(noteId);
   }
 
+  /** The note that a title means where it is written; null when there is none. */
+  resolveTitle(title: string, sourceNoteId: string): string | null {
+    assertWorkspaceScopeCurrent(this.scope);
+    return this.data.resolveTitle(title, { sourceNoteId }) ?? null;
+  }
+
   async run<T>(work: (data: VaultDataLayer) => T | Promise<T>): Promise<T> {
     assertWorkspaceScopeCurrent(this.scope);
     const result = await work(this.data);

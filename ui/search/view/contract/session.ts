@@ -9,7 +9,14 @@ import type { ViewRow } from "./columns";
 /** What a view's search is run with besides its text: its filters, sorting, lookups and totals. */
 export type ViewPresentationOptions = Pick<
   SearchOptions,
-  "includePrivate" | "contextNoteId" | "presentationFilters" | "presentationSortRules" | "derivedColumns" | "totals"
+  | "includePrivate"
+  | "includeBare"
+  | "includeAssets"
+  | "contextNoteId"
+  | "presentationFilters"
+  | "presentationSortRules"
+  | "derivedColumns"
+  | "totals"
 >;
 
 export interface ViewPageOptions extends ViewPresentationOptions {

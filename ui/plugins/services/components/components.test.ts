@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { IDBFactory } from "fake-indexeddb";
+import { afterEach, expect, it, vi } from "vitest";
+import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
+import type { PluginSearchViewOptions } from "../../plugin-api/records/method-types";
+import { PluginStorage } from "../storage";
+import { activateTestPlugin, createTestServices } from "../test-services";
+import { checkSearchViewOptions } from "./search-view";
+
+afterEach(() => installActiveDataLayer(null));
+
+async function openComponents(permissions: readonly string[]) {
+  const files = {
+    "A.md": noteText("a", "Apple"),
+    "B.md": noteText("b", "Banana"),
+    "S.md": noteText("s", "Secret", "", "private: true\n"),
+  };
+  const { data } = await openTestVault(files, { personalVaultIdentity: "vault" });
+  installActiveDataLayer(data);
+  const { services, navigation } = createTestServices(new PluginStorage(new IDBFactory()));
+  const container = document.body.appendChild(document.createElement("div"));
+  return { methods: activateTestPlugin(services, { permissions }).methods, navigation, container };
+}
+
+function pressAll(container: HTMLElement): void {
+  const press = () => new MouseEvent("mousedown", { bubbles: true, cancelable: true });
+  for (const element of container.querySelectorAll("p *")) element.dispatchEvent(press());
+}
+
+const MARKDOWN = { markdown: "[[Banana]] [[Secret]]", sourceNoteId: "a", interactive: true };
+
+it("draws a text whose links lead only to notes that the plug-in may know of", async () => {
+  const { methods, navigation, container } = await openComponents(["ui.markdown.render", "workspace.navigate"]);
+  const component = methods["components.markdown.mount"](container, MARKDOWN);
+  await vi.waitFor(() => expect(container.textContent?.trim()).toBe("Banana Secret"));
+  pressAll(container);
+  await vi.waitFor(() => expect(navigation.openNote.mock.calls).toEqual([["b"]]));
+  component.update({ markdown: "**Other**" });
+  await vi.waitFor(() => expect(container.textContent?.trim()).toBe("Other"));
+  component.destroy();
+  expect(container.childElementCount).toBe(0);
+});
+
+it("leads nowhere for a plug-in that may not navigate, and draws nothing as if from a private note", async () => {
+  const { methods, navigation, container } = await openComponents(["ui.markdown.render"]);
+  const mount = methods["components.markdown.mount"];
+  mount(container, MARKDOWN);
+  await vi.waitFor(() => expect(container.textContent).toContain("Banana"));
+  pressAll(container);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(navigation.openNote).not.toHaveBeenCalled();
+  expect(() => mount(container, { ...MARKDOWN, sourceNoteId: "s" })).toThrow(
+    "The Markdown source note is unavailable.",
+  );
+});
+
+it("edits no private note in a plug-in's view", async () => {
+  const { methods, container } = await openComponents(["ui.editor.embed", "notes.read"]);
+  const mounting = methods["components.noteEditor.mount"](container, { noteId: "s" });
+  await expect(mounting).rejects.toMatchObject({ code: "not-found" });
+});
+
+const SEARCH: PluginSearchViewOptions = {
+  ...{ configuration: {}, resultsReadOnly: true, configurationReadOnly: true },
+  ...{ allowMutations: false, allowCreate: false, configurationPersistence: "none" },
+};
+const editable = { configurationReadOnly: false, configurationPersistence: "callback" } as const;
+
+it.each<[string, Partial<PluginSearchViewOptions>, string]>([
+  ["changes in results that are only read", { allowMutations: true }, "cannot enable mutation"],
+  ["new notes where nothing can change", { resultsReadOnly: false, allowCreate: true }, "requires mutations"],
+  ["a search that changes and that nobody keeps", { configurationReadOnly: false }, "caller-owned callback"],
+  ["a keeper without a function", editable, "caller-owned callback"],
+  ["a keeper of what never changes", { onConfigurationChange: () => undefined }, "cannot own persistence"],
+  ["pages without rows", { pageSize: 0 }, "pageSize must be between 1 and 200"],
+])("refuses %s", (_, options, message) => {
+  expect(() => checkSearchViewOptions(SEARCH)).not.toThrow();
+  expect(() => checkSearchViewOptions({ ...SEARCH, ...options })).toThrow(message);
+});

@@ -1,0 +1,56 @@
+import { installPreviewInteractions } from "../../../editor/kit/interactions/preview-interactions";
+import { renderMarkdown } from "../../../editor/kit/preview/render-markdown";
+import { buildElement } from "../../../shell/kit/build-element";
+import type { PluginMethods } from "../../plugin-api/records/method-types";
+import { pluginError } from "../errors";
+import type { ServiceContext } from "../service-context";
+import { createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";
+
+const PRESSABLE = "a, button, input, .md-wikilink, .md-tag-pill, .md-mention-pill";
+
+/** Draws Markdown as the application does, as if it stood in one of the notes. */
+export function createMarkdownMount(context: ServiceContext): PluginMethods["components.markdown.mount"] {
+  return (container, { markdown, sourceNoteId, interactive }) => {
+    if (!context.vault.readableNote(sourceNoteId)) {
+      throw pluginError("not-found", "The Markdown source note is unavailable.");
+    }
+    const element = buildElement("div", {
+      class: "quimbel-plugin-component quimbel-plugin-markdown",
+      "data-quimbel-plugin-component": "markdown",
+    });
+    container.append(element);
+    const isAlive = interactive && mayNavigate(context);
+    const endings = isAlive
+      ? [followPluginLinks(element, context), installPreviewInteractions(element, { sourceNoteId })]
+      : [swallowPresses(element)];
+    const linkPolicy = createPluginLinkPolicy(context);
+    const draw = (text: string) => {
+      renderMarkdown(element, text, { sourceNoteId, linkPolicy, resolveWikilinks: false, interactive: isAlive }).catch(
+        (error: unknown) => console.warn("[plugins] a text could not be drawn:", error),
+      );
+    };
+    draw(markdown);
+    return Object.freeze({
+      update: ({ markdown: text }: { readonly markdown: string }) => draw(text),
+      destroy() {
+        for (const end of endings) end();
+        // Also ends what other plug-ins show in the text.
+        void renderMarkdown(element, "");
+        element.remove();
+      },
+    });
+  };
+}
+
+function swallowPresses(element: HTMLElement): () => void {
+  const listening = new AbortController();
+  const swallow = (event: Event) => {
+    if (!(event.target instanceof Element && event.target.closest(PRESSABLE))) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  for (const type of ["mousedown", "click"]) {
+    element.addEventListener(type, swallow, { capture: true, signal: listening.signal });
+  }
+  return () => listening.abort();
+}
