@@ -6,7 +6,7 @@ import { onTestFinished } from "vitest";
 import type { ConnectionPorts } from "./verified-connection";
 
 /** Made for the tests alone: it names api.example.com, and nobody trusts it. */
-const CERTIFICATE = `-----BEGIN CERTIFICATE-----
+export const TEST_CERTIFICATE = `-----BEGIN CERTIFICATE-----
 MIIBXjCCAQOgAwIBAgIBATAKBggqhkjOPQQDAjAPMQ0wCwYDVQQDDARUZXN0MCAX
 DTIwMDEwMTAwMDAwMFoYDzIxMjAwMTAxMDAwMDAwWjAPMQ0wCwYDVQQDDARUZXN0
 MFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAEGb0uqvdv0X3sgv0diWswwvieMZUt
@@ -24,7 +24,7 @@ GNnr1UqMPKNOXnnNWcV5SbAjHMChRANCAAQZvS6q92/RfeyC/R2JazDC+J4xlS0m
 
 /** A server on this machine, and the ports by which a transport takes it for one of the internet. */
 export async function startTestServer(answer: RequestListener, addresses: readonly string[] = ["93.184.0.1"]) {
-  const server = createServer({ key: KEY, cert: CERTIFICATE }, answer);
+  const server = createServer({ key: KEY, cert: TEST_CERTIFICATE }, answer);
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => {
     server.closeAllConnections();
@@ -33,7 +33,7 @@ export async function startTestServer(answer: RequestListener, addresses: readon
   const { port } = server.address() as AddressInfo;
   const dialled: string[] = [];
   const ports: ConnectionPorts = {
-    trustedCa: CERTIFICATE,
+    trustedCa: TEST_CERTIFICATE,
     resolveHost: async () => addresses.map((address) => ({ address, family: 4 })),
     dial(options) {
       const { host = "" } = options;
@@ -43,5 +43,5 @@ export async function startTestServer(answer: RequestListener, addresses: readon
       return Object.defineProperty(socket, "remoteAddress", { value: host.replace("8.8.8.8", "9.9.9.9") });
     },
   };
-  return { ports, dialled };
+  return { port, ports, dialled };
 }

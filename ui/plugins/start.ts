@@ -193,6 +193,7 @@ export function startPlugins(shell: PluginShell): Plugins {
     manager,
     runtimes: [runtime],
     storage,
+    services,
     thrownErrors,
     removePackage: (pluginId) => requireVaultData().removePersonalPluginPackage(pluginId),
   });
@@ -231,7 +232,7 @@ export function startPlugins(shell: PluginShell): Plugins {
         cancelText: "Cancel",
         danger: true,
       });
-      if (isSure) await runtime.disable(pluginId);
+      if (isSure) await controller.disable(pluginId);
     },
   };
 }

@@ -6,6 +6,8 @@ import type { PluginDataReview, PluginStorageService, StorageSession } from "../
 import type { PluginManager } from "../host/plugin-manager";
 import type { ThrownError, ThrownErrors } from "../host/thrown-errors";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
+import type { NetworkApprovalCandidate } from "../services/network/approvals";
+import type { PluginServices } from "../services/plugin-services";
 import { createDiagnosticReport, type PluginDiagnosticReport } from "./diagnostic-report";
 import { type PackageReview, reviewPackage } from "./package-review";
 
@@ -13,6 +15,7 @@ export interface PluginManagementOptions {
   readonly manager: PluginManager;
   readonly runtimes: readonly PackageRuntime[];
   readonly storage: PluginStorageService;
+  readonly services: Pick<PluginServices, "secrets" | "approvals" | "jobs">;
   readonly thrownErrors: ThrownErrors;
   /** Deletes the folder of a package. */
   removePackage(pluginId: string): Promise<void>;
@@ -20,6 +23,8 @@ export interface PluginManagementOptions {
 
 /** Everything that a person can do with plug-ins. Whoever owns the plug-in does the work. */
 export class PluginManagementController {
+  /** What people look after beside the plug-ins themselves. */
+  readonly services: PluginManagementOptions["services"];
   private readonly manager: PluginManager;
   private readonly runtimes: readonly PackageRuntime[];
   private readonly storage: PluginStorageService;
@@ -27,7 +32,8 @@ export class PluginManagementController {
   private readonly removePackage: PluginManagementOptions["removePackage"];
   private readonly listeners = new Set<(inventory: PluginInventory) => void>();
 
-  constructor({ manager, runtimes, storage, thrownErrors, removePackage }: PluginManagementOptions) {
+  constructor({ manager, runtimes, storage, services, thrownErrors, removePackage }: PluginManagementOptions) {
+    this.services = services;
     this.manager = manager;
     this.runtimes = runtimes;
     this.storage = storage;
@@ -102,6 +108,9 @@ export class PluginManagementController {
   }
 
   async disable(pluginId: string): Promise<void> {
+    const { jobs } = this.services;
+    // Another device may take over the plug-in's jobs. Where that can't be written, the plug-in ends all the same.
+    if (jobs.inspect(pluginId).active) await jobs.releaseRunner(pluginId).catch(() => undefined);
     const runtime = this.runtimeOf(pluginId);
     if (runtime) await runtime.disable(pluginId);
     else await this.manager.setEnabled(pluginId, false);
@@ -127,6 +136,15 @@ export class PluginManagementController {
   /** The values of these settings. */
   openSettings(pluginId: string): StorageSession["settings"] {
     return this.storage.open(pluginId, this.getSettingsContribution(pluginId)).settings;
+  }
+
+  /** A plug-in that runs, for whoever approves its connections. */
+  networkCandidate(pluginId: string): NetworkApprovalCandidate {
+    const manifest = this.runtimeOf(pluginId)?.activeManifest(pluginId);
+    const digest = this.find(pluginId)?.activeSnapshot?.digest;
+    if (!manifest || !digest) throw new PluginHostError("plugin.not-active", "The plugin doesn’t run.");
+    const { vaultIdentity, settings } = this.storage.open(pluginId, manifest.contributes.settings ?? null);
+    return { plugin: { ...manifest, digest }, manifest, vaultIdentity, settings };
   }
 
   /** What is stored under the id of a plug-in, whichever plug-in that was. */

@@ -1,10 +1,13 @@
 import { buildElement, type ElementChild } from "../../shell/kit/build-element";
 import { type ButtonOptions, createButton } from "../../shell/kit/controls";
+import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
 import { createIcon, type IconName } from "../../shell/kit/icons";
 import type { PluginCandidate, PluginInventoryDiagnostic } from "../contracts/inventory";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
+import { createConnections } from "./connections";
 import { drawDeveloperReport } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
+import { createJobs } from "./jobs";
 import { permissionText } from "./permission-texts";
 import { createError, createNotice, createStatusControl } from "./plugin-list";
 import { createSettingsForm } from "./settings-form";
@@ -40,6 +43,15 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
   );
   const settings = (candidate.enabled && id !== undefined && ports.controller.getSettingsContribution(id)) || null;
   parts.draw("settings", settings, (signal) => settings && createSettings(view, id!, settings, signal));
+  const running = isRunning ? candidate.activeSnapshot : undefined;
+  parts.draw("connections", running, (signal) =>
+    running?.permissions.includes("network.request") ? createPluginConnections(view, id!, signal) : null,
+  );
+  parts.draw("jobs", running, (signal) =>
+    running?.permissions.includes("jobs.schedule")
+      ? createJobs({ pluginId: id!, jobs: ports.controller.services.jobs, signal })
+      : null,
+  );
   parts.draw("facts", [candidate, runtimeFindings], () =>
     buildElement("details", { class: "plugin-more" }, [
       buildElement("summary", { text: "Details" }),
@@ -75,7 +87,9 @@ function createSettings(
   signal: AbortSignal,
 ): HTMLElement {
   const openValues = () => ports.controller.openSettings(pluginId);
-  const { element, ready } = createSettingsForm({ declaration, openValues, signal });
+  const confirm = (options: ConfirmDialogOptions) => ports.showConfirmDialog(options);
+  const { secrets } = ports.controller.services;
+  const { element, ready } = createSettingsForm({ pluginId, declaration, openValues, secrets, confirm, signal });
   if (settingsAt !== null) {
     void ready.then(() => {
       const section = settingsAt ? `[data-section="${CSS.escape(settingsAt)}"]` : "[data-section]";
@@ -85,6 +99,16 @@ function createSettings(
     });
   }
   return element;
+}
+
+function createPluginConnections({ ports }: PluginsTabView, pluginId: string, signal: AbortSignal): HTMLElement {
+  const { controller } = ports;
+  return createConnections({
+    approvals: controller.services.approvals,
+    candidate: () => controller.networkCandidate(pluginId),
+    confirm: (options) => ports.showConfirmDialog(options),
+    signal,
+  });
 }
 
 function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: string, isBusy: boolean): HTMLElement {

@@ -1,5 +1,3 @@
-import { splitPath } from "../../../shared/fs/paths";
-import { compareNames } from "../../../shared/name-order";
 import { buildElement } from "../../shell/kit/build-element";
 import {
   createNotePicker,
@@ -11,6 +9,7 @@ import {
 } from "../../shell/settings/controls";
 import { createFolderInput } from "../../shell/settings/folder-input";
 import { openVaultData } from "../../shell/workspace-vault";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type {
   NumberSetting,
   ReferenceSetting,
@@ -19,6 +18,7 @@ import type {
   SettingField,
 } from "../plugin-api/records/settings";
 import type { JsonValue } from "../plugin-api/records/shapes";
+import { listFileChoices, listNoteChoices, type VaultChoice } from "../services/vault-choices";
 
 export type ValueSetting = Exclude<SettingField, SecretSetting>;
 
@@ -85,18 +85,12 @@ function createTextArea(placeholder: string | undefined, text: string, save: (te
   return area;
 }
 
-interface Choice {
-  readonly value: string;
-  readonly title: string;
-  readonly detail: string;
-}
-
 function createNoteControl({ title, placeholder }: ReferenceSetting, value: string, save: SaveSetting) {
   return createNotePicker({
     value: value || null,
     title,
     placeholder,
-    pickNote: chooseFrom(listNotes),
+    pickNote: chooseFrom(listNoteChoices),
     onChange: save,
   });
 }
@@ -105,44 +99,22 @@ function createFileControl({ title, placeholder }: ReferenceSetting, value: stri
   const describe = (path: string | null) => path ?? "";
   return createPicker({
     ...{ value: value || null, title, placeholder, describe },
-    pick: chooseFrom(listFiles),
+    pick: chooseFrom(listFileChoices),
     onChange: save,
   });
 }
 
-interface Choice {
-  readonly value: string;
-  readonly title: string;
-  readonly detail: string;
-}
+type ListChoices = (data: VaultDataLayer) => Promise<readonly VaultChoice[]>;
 
-function chooseFrom(list: () => readonly Choice[] | Promise<readonly Choice[]>): PickerOptions["pick"] {
+function chooseFrom(list: ListChoices): PickerOptions["pick"] {
   return async ({ title, value: current }) => {
-    const choices = [...(await list())].sort((a, b) => compareNames(a.title, b.title));
+    const data = openVaultData();
+    const choices = data ? await list(data) : [];
     const { showTemplatePickerDialog } = await import("../../shell/dialogs/template-picker");
     // What is chosen already is marked, as the first of the list is.
-    const isCurrent = ({ value }: Choice) => value === current;
+    const isCurrent = ({ value }: VaultChoice) => value === current;
     const items = [...choices.filter(isCurrent), ...choices.filter((choice) => !isCurrent(choice))];
     const options = { heading: title, placeholder: "Search…", searchesDetails: true };
     return (await showTemplatePickerDialog(items, options))?.value;
   };
-}
-
-function listNotes(): readonly Choice[] {
-  const notes = openVaultData()?.listAllMeta() ?? [];
-  return notes
-    .filter((note) => !note.private)
-    .map(({ id, title, filename, type, subdir }) => ({
-      value: id,
-      title: title || filename || "Untitled",
-      detail: [type, subdir].filter(Boolean).join(" · "),
-    }));
-}
-
-async function listFiles(): Promise<readonly Choice[]> {
-  const files = (await openVaultData()?.listAssets()) ?? [];
-  return files.map(({ path }) => {
-    const { subdir, filename } = splitPath(path);
-    return { value: path, title: filename, detail: subdir };
-  });
 }

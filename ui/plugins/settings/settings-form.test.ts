@@ -1,15 +1,16 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { StorageSession } from "../contracts/sessions";
-import type { SettingsDeclaration, TextSetting } from "../plugin-api/records/settings";
+import type { SecretSetting, SettingsDeclaration, TextSetting } from "../plugin-api/records/settings";
 import type { JsonValue } from "../plugin-api/records/shapes";
+import { UNAVAILABLE } from "../services/secrets/secret-service";
 import { createSettingsForm } from "./settings-form";
 
-function open(field: Partial<TextSetting> = {}) {
+function open(field: Partial<TextSetting> | SecretSetting = {}) {
   const stored = new Map<string, JsonValue>();
   let tell: (keys: readonly string[]) => void = () => undefined;
   const values: StorageSession["settings"] = {
-    get: async (key) => stored.get(key) ?? field.default ?? null,
+    get: async (key) => stored.get(key) ?? ("default" in field ? (field.default ?? null) : null),
     async set(key, value) {
       if (value === "bad") throw new Error("Name must be better.");
       stored.set(key, value);
@@ -22,11 +23,24 @@ function open(field: Partial<TextSetting> = {}) {
   };
   const fields = [{ key: "name", type: "text", title: "Name", storage: "synced", ...field }] as const;
   const declaration: SettingsDeclaration = { sections: [{ id: "main", title: "Main", fields }] };
+  const secrets = new Map<string, string>();
+  const confirm = vi.fn(async () => true);
   const end = new AbortController();
-  const { element, ready } = createSettingsForm({ declaration, openValues: () => values, signal: end.signal });
+  const { element, ready } = createSettingsForm({
+    ...{ pluginId: "shelf", declaration, openValues: () => values, confirm, signal: end.signal },
+    secrets: {
+      inspect: async (_, key) => ({ present: secrets.has(key), corrupt: false, storage: "device-local" }),
+      getStorageState: () => ({ ...UNAVAILABLE, mode: "device-local" }),
+      put: async (_, key, value) => void secrets.set(key, new TextDecoder().decode(value)),
+      remove: async (_, key) => void secrets.delete(key),
+      subscribe: () => () => undefined,
+    },
+  });
   document.body.replaceChildren(element);
   return {
     stored,
+    secrets,
+    confirm,
     end,
     ready,
     input: () => element.querySelector("input")!,
@@ -81,4 +95,26 @@ test("takes an emptied field for no text, not for the text it came with", async 
   form.commit();
   await vi.waitFor(() => expect(form.stored.get("name")).toBe(""));
   expect(form.input().value).toBe("");
+});
+
+test("takes a secret without ever showing it, and replaces or removes it only when somebody is sure", async () => {
+  const form = open({ key: "token", type: "secret", title: "Token", storage: "encrypted-secret" });
+  await form.ready;
+  const press = (label: string) =>
+    [...document.querySelectorAll("button")].find((b) => b.textContent === label)!.click();
+  form.type("sesame");
+  press("Add");
+  await vi.waitFor(() => expect(form.text()).toContain("Secret is set."));
+  expect([form.secrets.get("token"), form.input().value, form.input().type]).toEqual(["sesame", "", "password"]);
+
+  form.confirm.mockResolvedValueOnce(false);
+  form.type("other");
+  press("Replace");
+  await vi.waitFor(() => expect(form.input().value).toBe(""));
+  expect(form.secrets.get("token")).toBe("sesame");
+  press("Remove");
+  await vi.waitFor(() => expect(form.text()).toContain("Secret is not set."));
+  form.type("half a");
+  form.end.abort();
+  expect(form.secrets.size).toBe(0);
 });

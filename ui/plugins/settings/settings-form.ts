@@ -5,11 +5,12 @@ import { createSettingsRow, createSettingsSection, createSettingsStatus } from "
 import type { StorageSession } from "../contracts/sessions";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import type { JsonValue } from "../plugin-api/records/shapes";
+import { SecretRow, type SecretRowPorts } from "./secret-row";
 import { createSettingControl, type ValueSetting } from "./setting-control";
 
 type SettingValues = StorageSession["settings"];
 
-export interface SettingsFormOptions {
+export interface SettingsFormOptions extends Omit<SecretRowPorts, "signal"> {
   readonly declaration: SettingsDeclaration;
   openValues(): SettingValues;
   /** Ends the form. What is typed by then is stored. */
@@ -17,20 +18,21 @@ export interface SettingsFormOptions {
 }
 
 /** The settings that a plug-in declares, which follow their values. */
-export function createSettingsForm({ declaration, openValues, signal }: SettingsFormOptions): {
+export function createSettingsForm({ declaration, openValues, signal, ...secretPorts }: SettingsFormOptions): {
   readonly element: HTMLElement;
   /** Settles when every setting shows its value. */
   readonly ready: Promise<unknown>;
 } {
   const element = buildElement("div", { class: "plugin-settings" });
-  const rows: SettingRow[] = [];
+  const rows: (SettingRow | SecretRow)[] = [];
   try {
     const values = openValues();
     for (const { id, title, fields } of declaration.sections) {
       const content = fields.flatMap((field) => {
-        if (field.type === "secret")
-          return createSettingsRow(field.title, "Secrets can’t be stored yet.", buildElement("span"));
-        const row = new SettingRow(field, values, signal);
+        const row =
+          field.type === "secret"
+            ? new SecretRow(field, { ...secretPorts, signal })
+            : new SettingRow(field, values, signal);
         rows.push(row);
         return row.elements;
       });

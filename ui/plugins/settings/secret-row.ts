@@ -1,0 +1,153 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
+import { createSettingsRow, createSettingsStatus } from "../../shell/settings/controls";
+import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import type { PluginSecretStorageState } from "../plugin-api/records/method-values";
+import type { SecretSetting } from "../plugin-api/records/settings";
+import type { PluginSecretController } from "../services/secrets/secret-controller";
+import type { SecretPresence } from "../services/secrets/secret-service";
+
+export interface SecretRowPorts {
+  readonly pluginId: string;
+  readonly secrets: Pick<PluginSecretController, "inspect" | "getStorageState" | "put" | "remove" | "subscribe">;
+  readonly confirm: (options: ConfirmDialogOptions) => Promise<boolean>;
+  readonly signal: AbortSignal;
+}
+
+const PLACES: Readonly<Record<PluginSecretStorageState["mode"], string>> = {
+  "synced-encrypted": "Secrets are encrypted and go with the vault to your other devices.",
+  "device-local": "Secrets stay on this device.",
+  unavailable: "Secrets can’t be kept here.",
+};
+const TOO_LARGE = "The secret is larger than the 16 KiB UTF-8 limit.";
+
+/** A setting whose value is entered, replaced and removed, and never shown. */
+export class SecretRow {
+  readonly key: string;
+  readonly elements: readonly HTMLElement[];
+  private readonly status = createSettingsStatus();
+  private readonly problem = createSettingsStatus();
+  private readonly input = buildElement("input", {
+    type: "password",
+    class: "settings-input kit-input",
+    autocomplete: "off",
+    onKeydown: (event) => {
+      if (event.key === "Enter") void this.save();
+    },
+  });
+  private readonly saveButton = createButton({ label: "Add", small: true, onClick: () => void this.save() });
+  private readonly removeButton = createButton({ label: "Remove", small: true, onClick: () => void this.remove() });
+  private isSet = false;
+
+  constructor(
+    private readonly field: SecretSetting,
+    private readonly ports: SecretRowPorts,
+  ) {
+    const { key, title, description = "" } = field;
+    this.key = key;
+    const control = buildElement(
+      "div",
+      { class: "plugin-setting-reference-control" },
+      this.input,
+      this.saveButton,
+      this.removeButton,
+    );
+    this.removeButton.hidden = true;
+    this.problem.classList.add("plugin-setting-problem");
+    this.elements = [createSettingsRow(title, description, control), this.status, this.problem];
+    const { secrets, signal } = ports;
+    signal.addEventListener(
+      "abort",
+      secrets.subscribe(() => void this.load()),
+    );
+  }
+
+  async load(): Promise<void> {
+    const { pluginId, secrets, signal } = this.ports;
+    const presence = await secrets.inspect(pluginId, this.key).catch((error: unknown) => {
+      this.fail(error, "loaded");
+      return null;
+    });
+    if (!presence || signal.aborted) return;
+    const { present, corrupt } = presence;
+    this.isSet = present || corrupt;
+    this.saveButton.textContent = this.isSet ? "Replace" : "Add";
+    this.removeButton.hidden = !this.isSet;
+    this.status.textContent = describe(presence, PLACES[secrets.getStorageState().mode]);
+  }
+
+  private async save(): Promise<void> {
+    const { title } = this.field;
+    this.problem.textContent = "";
+    if (this.input.value === "") {
+      this.problem.textContent = "Enter a secret value before saving.";
+      return;
+    }
+    const isSure =
+      !this.isSet ||
+      (await this.ports.confirm({
+        heading: `Replace ${title}?`,
+        message:
+          "The existing encrypted or device-local value will be replaced. The old value cannot be recovered from Quimbel.",
+        confirmText: "Replace secret",
+        cancelText: "Cancel",
+        danger: true,
+      }));
+    const value = new TextEncoder().encode(isSure ? this.input.value : "");
+    this.input.value = "";
+    if (!isSure) return;
+    try {
+      if (value.byteLength > PLUGIN_LIMITS.secretPlaintextBytes) this.problem.textContent = TOO_LARGE;
+      else await this.whileBusy("saved", () => this.ports.secrets.put(this.ports.pluginId, this.key, value));
+    } finally {
+      value.fill(0);
+    }
+  }
+
+  private async remove(): Promise<void> {
+    const { title } = this.field;
+    const isSure = await this.ports.confirm({
+      heading: `Remove ${title}?`,
+      message:
+        "This removes the device-local value and its encrypted synced record. A corrupt record is otherwise preserved.",
+      confirmText: "Remove secret",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (isSure) await this.whileBusy("removed", () => this.ports.secrets.remove(this.ports.pluginId, this.key));
+  }
+
+  private async whileBusy(verb: string, work: () => Promise<void>): Promise<void> {
+    const controls = [this.input, this.saveButton, this.removeButton];
+    this.problem.textContent = "";
+    for (const control of controls) control.disabled = true;
+    try {
+      await work();
+    } catch (error) {
+      this.fail(error, verb);
+    }
+    for (const control of controls) control.disabled = false;
+    await this.load();
+    this.input.focus();
+  }
+
+  /** No error tells anything of the value. */
+  private fail(error: unknown, verb: string): void {
+    const { code } = error as { readonly code?: string };
+    this.problem.textContent =
+      code === "plugin-secrets.plaintext-limit"
+        ? TOO_LARGE
+        : code === "workspace-unavailable"
+          ? "Secret storage is unavailable until a personal vault is ready."
+          : `The secret could not be ${verb}. Its value was not included in diagnostics.`;
+  }
+}
+
+function describe({ present, corrupt }: SecretPresence, place: string): string {
+  if (corrupt && present) {
+    return `A synced encrypted record could not be opened and was preserved. A usable device-local value is present. ${place}`;
+  }
+  if (corrupt) return "The encrypted record could not be opened and was preserved. Replace or remove it explicitly.";
+  return `${present ? "Secret is set." : "Secret is not set."} ${place}`;
+}
