@@ -87,6 +87,16 @@ export const GUIDE: readonly GuideSection[] = [
 <h4>Trash</h4><p>What you delete lies in the Trash until you put it back.</p>`,
   },
   {
+    id: "import-routines",
+    title: "Tables that come again",
+    group: "Organising",
+    needsPage: "import-routines",
+    html: `<p>A list of customers, a bank’s statement or a reading log can become notes, and bring them up to date next week. Set up a routine for it under Settings, Import routines.</p>
+<h4>How rows find their notes</h4><p>One column names the thing, such as a customer number or an ISBN. A row belongs to the note whose property has the same value. A row without a note can make one.</p>
+<h4>First you see it</h4><p>An import shows what it would change, row by row. Untick what you don’t want. Only then anything is written, and older versions of the notes are kept.</p>
+<h4>What it reads</h4><p>Excel workbooks, and CSV files in UTF-8 or UTF-16. Numbers are written like <code>1234.56</code>, dates like <code>2025-12-31</code>.</p>`,
+  },
+  {
     id: "tasks",
     title: "Tasks",
     group: "Planning",

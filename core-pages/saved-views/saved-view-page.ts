@@ -4,7 +4,7 @@ import type { SavedViewRecord } from "../../ui/search/records/saved-views";
 import { type SearchConfig, serializeSearchConfig } from "../../ui/search/records/search-config";
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { mountSearchView } from "../../ui/search/view/mount";
-import { pageViewOptions } from "../../ui/search/view/page-host";
+import { importRoutineActions, pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
@@ -142,6 +142,9 @@ export class SavedViewPage {
         allowDataExport: true,
         includePrivate: true,
         persistActiveView: false,
+        importRoutineSourceKind: "saved-view",
+        importRoutineProvenanceLabel: `Saved View: ${record.name}`,
+        ...importRoutineActions(this.ctx),
         onActiveViewChange: (viewId) => this.shown.remember(viewId),
         firstPage: this.resultPage,
         onPageChange: (resultPage) => {

@@ -14,7 +14,7 @@ import { DEFAULT_CONFIG, type SearchConfig, type SearchViewDefinition } from "..
 import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { SEARCH_LAYOUTS } from "../../ui/search/view/layouts";
-import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
+import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
@@ -356,6 +356,7 @@ class SearchPage {
       mutationPermissions: { properties: false, rename: false, move: false, trash: false, reveal: false },
       importRoutineSourceKind: "search-view",
       importRoutineProvenanceLabel: "Search results",
+      ...importRoutineActions(this.ctx),
     });
   }
 

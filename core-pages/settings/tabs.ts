@@ -2,6 +2,7 @@ import type { SettingsTabId } from "../../ui/shell/settings/settings-tabs";
 import { aiTab } from "./ai-tab";
 import { appearanceTab } from "./appearance-tab";
 import { generalTab } from "./general-tab";
+import { importRoutinesTab } from "./import-routines-tab";
 import { keyboardTab } from "./keyboard-tab";
 import { mealsTab } from "./meals-tab";
 import { pluginsTab } from "./plugins-tab";
@@ -20,6 +21,7 @@ export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> =
   types: typesTab,
   tags: tagsTab,
   properties: propertiesTab,
+  "import-routines": importRoutinesTab,
   sync: syncTab,
   plugins: pluginsTab,
   meals: mealsTab,

@@ -53,7 +53,8 @@ export function answerTasks<Request, Result, Part = never>(
 
 /** Errors lose their own fields, such as a code, when they are sent as they are. */
 function describe(error: unknown): Readonly<Record<string, unknown>> {
-  const fields = Object.entries(error instanceof Error ? error : {}).filter(([, value]) => typeof value === "string");
+  const isPlain = ([, value]: [string, unknown]) => typeof value === "string" || typeof value === "number";
+  const fields = Object.entries(error instanceof Error ? error : {}).filter(isPlain);
   const name = error instanceof Error ? error.name : "Error";
   return { ...Object.fromEntries(fields), name, message: messageOf(error) };
 }

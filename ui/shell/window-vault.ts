@@ -31,6 +31,7 @@ export const windowVault: VaultData = createVaultData({
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
+    loadImportScopes: async () => (await import("../import/vault/compile-scope")).compileImportScopeQuery,
   }),
 });
 

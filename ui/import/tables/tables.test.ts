@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { CsvImportSource } from "../routines/routine";
 import { type BlankPolicy, type CellConversion, convertCell } from "./convert-cell";
+import { detectCsvTable } from "./detect-table";
 import { prepareTable } from "./prepare-table";
 import { readImportSource, sourceFingerprint } from "./read-source";
 import { type IdentityType, parseIdentityScalar, sameTabularValue, scalarKey, type TabularValue } from "./values";
@@ -123,4 +124,17 @@ it("reads a table from its header row on", async () => {
   });
   const called = { ...context, signal: AbortSignal.abort() };
   await expect(readImportSource(source, called)).rejects.toMatchObject({ name: "AbortError" });
+});
+
+it.each<[string, string | Uint8Array, object]>([
+  [
+    "a bank's file",
+    "Konto;DE12\r\n\r\nTag;Betrag;Notiz\r\n1.1.;1,5;\r\n2.1.;1,5;x\r\n3.1.;2,5;\r\n",
+    { delimiter: ";", headerRow: 3 },
+  ],
+  ["a comma in quotes", 'a,b\n"1;2;3",4\n"1;2;3",4\n', { delimiter: ",", headerRow: 1 }],
+  ["one column", "a\nb\n", { delimiter: ",", headerRow: 1 }],
+  ["UTF-16", new Uint8Array([0xff, 0xfe, 97, 0, 9, 0, 98, 0]), { delimiter: "\t", encoding: "auto", headerRow: 1 }],
+])("finds out how to read %s", (_, given, expected) => {
+  expect(detectCsvTable(typeof given === "string" ? new TextEncoder().encode(given) : given)).toMatchObject(expected);
 });

@@ -2,6 +2,7 @@ import { builtAssetPageRoute } from "../../shell/asset-page-route";
 import { resolveOpenTarget } from "../../shell/workspace-renderer/open-targets";
 import type { OpenTarget, PageContext } from "../../shell/workspace-renderer/records/page-context";
 import { workspaceVault } from "../../shell/workspace-vault";
+import { getWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import type { OpenRowOptions, SearchViewOptions } from "./contract/options";
 
 /** Opens a thing of the vault from a page: each on the page that shows it. False when none does. */
@@ -22,4 +23,12 @@ export function pageViewOptions(ctx: PageContext): SearchViewOptions {
     ...(openHoverFloat && { openHoverFloat: (...args) => openHoverFloat.call(ctx, ...args) }),
     ...(scheduleTopHoverDismiss && { scheduleTopHoverDismiss: () => scheduleTopHoverDismiss.call(ctx) }),
   };
+}
+
+/** Lets a view begin import routines, which only people's own vaults have. */
+export function importRoutineActions(ctx: PageContext): Pick<SearchViewOptions, "actions"> {
+  if (getWorkspaceContext().kind !== "personal") return {};
+  const importRoutine = (searchViewSeed: object) =>
+    ctx.navigate("settings", { section: "import-routines", searchViewSeed });
+  return { actions: { importRoutine } };
 }

@@ -54,6 +54,13 @@ export const SETTINGS_TABS = [
     keywords: "frontmatter fields metadata rename yaml definitions columns",
   },
   {
+    id: "import-routines",
+    label: "Import routines",
+    group: "This vault",
+    keywords: "csv excel xlsx spreadsheet table rows update notes from a file bank statement",
+    needsPage: "import-routines",
+  },
+  {
     id: "plugins",
     label: "Plugins",
     group: "This vault",

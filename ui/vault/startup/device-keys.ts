@@ -17,6 +17,8 @@ export const CLOSED_TABS_KEY_PREFIX = "quimbel:closed-tabs:";
 export const PROPERTY_RENAMES_KEY_PREFIX = "quimbel:property-renames:";
 /** The schemes whose links may open other programs here, with the vault's key at the end. */
 export const ALLOWED_LINKS_KEY_PREFIX = "quimbel:allowed-links:";
+/** When each import routine ran last, with the vault's key at the end. */
+export const IMPORT_RUNS_KEY_PREFIX = "quimbel:import-runs:";
 /** Kept for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
   "quimbel:workspace:",
@@ -24,6 +26,7 @@ export const VAULT_KEY_PREFIXES = [
   LAST_NOTE_KEY_PREFIX,
   PROPERTY_RENAMES_KEY_PREFIX,
   ALLOWED_LINKS_KEY_PREFIX,
+  IMPORT_RUNS_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",

@@ -1,4 +1,5 @@
 import { type CsvGridOptions, type CsvGridResult, readCsvGrid } from "../../import/csv-grid";
+import { sendRows } from "../../import/row-batches";
 import { answerTasks } from "../../import/worker-task";
 import { readXlsxGrid, type XlsxGridOptions, type XlsxGridResult } from "../../import/xlsx/read-grid";
 
@@ -9,9 +10,6 @@ export type TableRequest =
   | { readonly kind: "xlsx"; readonly options: Omit<XlsxGridOptions, "signal"> };
 
 export type TableRows = readonly (readonly string[])[];
-
-/** The window takes a hundred thousand texts at once only with a jolt, so rows travel in batches of about as many cells. */
-const CELLS_AT_ONCE = 10_000;
 
 let bytes = new Uint8Array();
 
@@ -29,15 +27,3 @@ answerTasks<TableRequest, CsvGridResult | XlsxGridResult | null, TableRows>(asyn
   sendRows(result.sheet.rows, emit);
   return { ...result, sheet: { ...result.sheet, rows: [] } };
 });
-
-function sendRows(rows: TableRows, emit: (rows: TableRows) => void): void {
-  let from = 0;
-  let cells = 0;
-  rows.forEach((row, index) => {
-    cells += row.length;
-    if (cells < CELLS_AT_ONCE && index < rows.length - 1) return;
-    emit(rows.slice(from, index + 1));
-    from = index + 1;
-    cells = 0;
-  });
-}

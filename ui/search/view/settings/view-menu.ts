@@ -2,6 +2,7 @@ import { asPlainObject } from "../../../../shared/json/values";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { MenuPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
+import { copyViewToImportRoutine } from "../exports/import-routine-seed";
 import { isCardForm } from "../fields/available-fields";
 import { openFieldsPicker } from "../fields/fields-picker";
 import { dropdownItem, dropdownSeparator, openDropdown } from "../menus/dropdown";
@@ -164,6 +165,9 @@ function viewMenuSections(view: SearchView): SettingsMenuSection[] {
       item("export-csv", "Export CSV", () => exports.run("csv"), isRunning),
       item("export-xlsx", "Export Excel (.xlsx)", () => exports.run("xlsx"), isRunning),
     );
+  }
+  if (options.actions?.importRoutine) {
+    actions.push(item("import-routine", "New import routine for these notes", () => copyViewToImportRoutine(view)));
   }
   const canEditSource = isEditing && !options.queryReadOnly;
   return [

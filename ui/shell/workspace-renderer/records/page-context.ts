@@ -132,6 +132,8 @@ export interface PageContext {
   startVoiceCapture?(): void;
   /** Which workspace is open; pages test `kind`. */
   readonly workspaceContext?: { readonly kind: string; readonly [field: string]: unknown };
+  /** The page stands in a tab of the settings, whose pane isn't its own. */
+  readonly settingsSection?: boolean;
   /** Present only in a floating pane. */
   readonly floatingPane?: FloatingPaneHandle;
 

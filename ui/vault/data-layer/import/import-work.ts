@@ -1,10 +1,12 @@
 import { canonicalJson } from "../../../../shared/json/canonical-json";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
+import { WriteQueues } from "../../../../shared/write-queues";
 import { applyTableImportPreview } from "../../../import/apply/apply-preview";
 import type { ImportApplyMutationContext, ImportApplyMutationResult } from "../../../import/apply/contracts";
 import { cancelledOperation, importOperationFailure } from "../../../import/apply/results";
 import type { ImportPreviewOperation, ImportPreviewV1 } from "../../../import/preview/contracts";
 import { IMPORT_APPLY_BATCH_SIZE } from "../../../import/routines/limits";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
@@ -16,7 +18,8 @@ import { NoteImports } from "./note-imports";
 import { PropertyHolders } from "./property-holders";
 import { importGuard, routineDocumentOperations } from "./routine-documents";
 
-const UPDATES_AT_ONCE = 4;
+/** A disk that is asked for several notes at once is sooner done with all of them. */
+const NOTES_AT_ONCE = 8;
 
 /** The work behind the operations of imports. It is loaded with the first of them. */
 export function createImportWork(data: DataLayerInternals): ImportWork {
@@ -126,11 +129,13 @@ async function eachOperation(
       : await work(operation).catch((error) => importOperationFailure(operation, error));
     results.set(operation.operationId, result);
   };
-  const of = (kind: ImportPreviewOperation["kind"]) => operations.filter((operation) => operation.kind === kind);
-  // A disk that is asked for several notes at once is sooner done with all of them.
-  await runWithConcurrency(of("update"), UPDATES_AT_ONCE, run);
-  // Where two new notes have one title, every computer gives them the same names.
-  for (const operation of of("create")) await run(operation);
+  // Where new notes have one name, the first row gets it on every computer.
+  const names = new WriteQueues();
+  await runWithConcurrency(operations, NOTES_AT_ONCE, (operation) => {
+    if (operation.kind === "update") return run(operation);
+    const { folder, title } = operation.destination;
+    return names.run(`${folder}/${noteFilenameForTitle(title).toLowerCase()}`, () => run(operation));
+  });
   assertWorkspace();
   return operations.map(({ operationId }) => results.get(operationId) as ImportApplyMutationResult);
 }

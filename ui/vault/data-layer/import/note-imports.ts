@@ -152,8 +152,8 @@ export class NoteImports {
     await data.create(
       "note",
       {
-        ...(properties as NoteFrontmatter),
         [identityProperty]: identity,
+        ...(properties as NoteFrontmatter),
         id: noteId,
         title: label,
         created,

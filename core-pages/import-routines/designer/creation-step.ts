@@ -1,0 +1,184 @@
+import { messageOf } from "../../../shared/error-message";
+import { isInFolder } from "../../../shared/fs/paths";
+import { cloneJson } from "../../../shared/json/values";
+import { parseTemplate, renderTemplate, templateColumns } from "../../../ui/import/preview/template";
+import { MAX_IMPORT_CREATE_TITLE_CODE_UNITS } from "../../../ui/import/routines/limits";
+import type { TabularValue } from "../../../ui/import/tables/values";
+import { createTemplates, expandTemplatePlaceholders } from "../../../ui/note-actions/templates";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createButton, createSelect } from "../../../ui/shell/kit/controls";
+import { createFolderInput } from "../../../ui/shell/settings/folder-input";
+import { isSameName } from "../draft/draft";
+import { createCheck, createDraftField, createTextInput } from "./fields";
+import type { DesignerState } from "./state";
+
+/** What becomes of rows that no note belongs to. */
+export function createCreationStep(state: DesignerState): HTMLElement {
+  const { create } = state.draft;
+  const step = buildElement("div", { class: "import-step" }, [
+    createCheck(
+      "Create a new note when no note has this identity",
+      create.enabled,
+      (isEnabled) => {
+        create.enabled = isEnabled;
+        state.draw();
+      },
+      { "data-field": "create-enabled", "aria-label": "Create notes for unmatched IDs" },
+    ),
+  ]);
+  if (!create.enabled) {
+    step.append(
+      buildElement("p", {
+        class: "kit-field-hint",
+        text: "Rows without a note are left alone, and the preview says so.",
+      }),
+    );
+    return step;
+  }
+  step.append(createFolder(state), createTitle(state), createTemplate(state));
+  return step;
+}
+
+function createFolder(state: DesignerState): HTMLElement {
+  const { create, scope } = state.draft;
+  const folder = createFolderInput(create.folder, "Sales/Prospects", (path) => {
+    create.folder = path;
+    state.clearError("createFolder");
+    warn();
+  });
+  const warning = buildElement("p", { class: "import-warning", role: "status" });
+  const warn = () => {
+    const isOutside =
+      scope.kind === "folder" &&
+      scope.folder !== "" &&
+      create.folder !== "" &&
+      !isInFolder(create.folder, scope.folder);
+    warning.textContent = isOutside
+      ? `The next import would not find these notes: it only looks in “${scope.folder}”.`
+      : "";
+  };
+  warn();
+  const field = createDraftField(state, "Destination folder", folder, {
+    hint: "Start typing to find an existing vault folder for brand-new notes.",
+    error: "createFolder",
+  });
+  field.append(warning);
+  return field;
+}
+
+function createTitle(state: DesignerState): HTMLElement {
+  const { draft, sample } = state;
+  const { create, headers } = draft;
+  const example = buildElement("p", { class: "kit-field-hint", role: "status" });
+  const input = createTextInput(
+    create.titleTemplate,
+    (value) => {
+      create.titleTemplate = value;
+      state.clearError("titleTemplate");
+      showExample();
+    },
+    { placeholder: "{{Company}} — {{prospectID}}", "data-field": "title-template" },
+  );
+  const columns = buildElement(
+    "div",
+    { class: "import-columns", role: "group", "aria-label": "Insert a column" },
+    headers.map((header) =>
+      createButton({
+        label: header,
+        small: true,
+        kind: "quiet",
+        onClick: () => {
+          const { selectionStart, selectionEnd, value } = input;
+          input.setRangeText(`{{${header}}}`, selectionStart ?? value.length, selectionEnd ?? value.length, "end");
+          input.dispatchEvent(new Event("input"));
+          input.focus();
+        },
+      }),
+    ),
+  );
+  const showExample = () => {
+    const table = sample.inspection?.table;
+    const row = table?.rows[1];
+    const fields = Object.fromEntries(table?.headers.map((header, index) => [header, row?.[index] ?? ""]) ?? []);
+    const unknown = templateColumns(create.titleTemplate).find((column) => !headers.includes(column));
+    const title = row ? renderTemplate(create.titleTemplate, fields, MAX_IMPORT_CREATE_TITLE_CODE_UNITS) : null;
+    const isTitle = title !== null && title.trim() !== "" && !/[\u0000-\u001f\u007f/\\]/.test(title);
+    if (parseTemplate(create.titleTemplate) === null) example.textContent = "A column stands between {{ and }}.";
+    else if (unknown !== undefined) example.textContent = `The table has no column “${unknown}”.`;
+    else if (!row) example.textContent = "Press a column to put its value into the title.";
+    else example.textContent = isTitle ? `The first one is called “${title}”.` : `“${title ?? ""}” can't be a title.`;
+  };
+  showExample();
+  const field = createDraftField(state, "Title template", input, { error: "titleTemplate" });
+  field.append(columns, example);
+  return field;
+}
+
+function createTemplate(state: DesignerState): HTMLElement {
+  const { draft, references } = state;
+  const { templateId, omittedTemplateProperties: omitted } = draft.create;
+  const templates = references?.templates ?? [];
+  const isMissing = templateId !== null && !templates.some(({ id }) => id === templateId);
+  const select = createSelect({
+    choices: [
+      ["", "No template"],
+      ...(isMissing ? [[templateId, "(missing template — choose another)"] as const] : []),
+      ...templates.map(({ id, title, targetType }) => {
+        const isForOthers = targetType !== undefined && targetType !== "note";
+        return [id, isForOthers ? `${title} (for ${targetType})` : title] as const;
+      }),
+    ],
+    value: templateId ?? "",
+    attributes: { "data-field": "create-template" },
+    onChoose: async (id) => {
+      select.disabled = true;
+      state.clearError("templateFile");
+      const problem = await applyTemplate(state, id || null);
+      if (problem !== null) state.setError("templateFile", problem);
+      state.draw();
+    },
+  });
+  return createDraftField(state, "Template file (optional)", select, {
+    hint:
+      omitted.length > 0
+        ? `Body and writable defaults are captured when saved. Skipped unregistered or protected fields: ${omitted.join(", ")}.`
+        : "Its body and writable default properties are captured when the routine is saved.",
+    error: "templateFile",
+  });
+}
+
+/** Takes over what new notes get from a template. Gives the reason when that can't be done; then all stays as it was. */
+export async function applyTemplate(state: DesignerState, templateId: string | null): Promise<string | null> {
+  const { draft, data, references } = state;
+  const { create, identity, headers } = draft;
+  if (templateId === null) {
+    Object.assign(create, { templateId, bodyTemplate: "", defaults: {}, omittedTemplateProperties: [] });
+    return null;
+  }
+  try {
+    const template = await createTemplates(data).loadTemplate(templateId);
+    const parts = template && parseTemplate(template.body.replace("{{cursor}}", ""));
+    if (!template) return "The selected template could not be loaded.";
+    if (!parts) return "This template can't be used: in its text, “{{” and “}}” don't belong together.";
+    // What the table has no column for may be one of the placeholders of all templates.
+    const body = parts.map((part) => {
+      if (typeof part === "string") return part;
+      const placeholder = `{{${part.column}}}`;
+      return headers.includes(part.column)
+        ? placeholder
+        : expandTemplatePlaceholders(placeholder, { title: create.titleTemplate });
+    });
+    const defaults: Record<string, TabularValue> = {};
+    const omitted: string[] = [];
+    for (const [key, value] of Object.entries(template.frontmatter)) {
+      const isWritable = references?.catalogue.definitions.some(({ id, writable }) => id === key && writable);
+      if (isWritable && !isSameName(key, identity.property) && value !== undefined) {
+        defaults[key] = cloneJson(value) as TabularValue;
+      } else omitted.push(key);
+    }
+    Object.assign(create, { templateId, bodyTemplate: body.join(""), defaults, omittedTemplateProperties: omitted });
+    return null;
+  } catch (error) {
+    return messageOf(error) || "The selected template could not be loaded.";
+  }
+}

@@ -1,0 +1,60 @@
+import { countOf } from "../../../shared/count-of";
+import { messageOf } from "../../../shared/error-message";
+import { exportBinaryFile } from "../../../ui/import/file-export";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createButton } from "../../../ui/shell/kit/controls";
+import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import type { RetentionPreview } from "../../../ui/vault/audit/records/retention";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { RetentionChange } from "../draft/draft";
+import { fileNameOfRoutine } from "../routine-file-name";
+
+/** Asks before older values of properties go for good, and offers to take them along. */
+export function confirmRetention(
+  data: Pick<VaultDataLayer, "exportPropertyAuditHistory">,
+  { eventsToPrune, affectedNotes, complete }: RetentionPreview,
+  changes: readonly RetentionChange[],
+  routineName: string,
+): Promise<boolean> {
+  const status = buildElement("p", { class: "kit-field-hint", role: "status" });
+  const download = createButton({
+    label: "Export property history first",
+    onClick: async () => {
+      download.disabled = true;
+      status.textContent = "Preparing bounded export…";
+      try {
+        const policyIds = [...new Set(changes.map(({ policyId }) => policyId))];
+        const history = await new Response(data.exportPropertyAuditHistory(policyIds)).arrayBuffer();
+        const filename = fileNameOfRoutine(routineName, "-property-history.csv");
+        const outcome = await exportBinaryFile({ filename, mimeType: "text/csv", bytes: new Uint8Array(history) });
+        status.textContent =
+          outcome === "saved" ? "Export downloaded. You can now confirm the reduction." : "Nothing was exported.";
+      } catch (error) {
+        status.textContent = messageOf(error) || "Export failed. Retention has not been changed.";
+      } finally {
+        download.disabled = false;
+      }
+    },
+  });
+  const versions = complete
+    ? `${countOf(eventsToPrune, "retained version")} across ${countOf(affectedNotes, "note")} will be permanently replaced by pruning markers.`
+    : `At least ${countOf(eventsToPrune, "retained version")} will be permanently replaced by pruning markers; the bounded count is incomplete.`;
+  return showConfirmDialog({
+    heading: "Reduce retained property history?",
+    message: "Saving these lower limits permanently removes complete older property values.",
+    bodyNode: buildElement(
+      "div",
+      { class: "import-retention" },
+      buildElement("p", { text: versions }),
+      buildElement("p", {
+        text: "This cannot be undone by increasing the limit later. Version History snapshots and note restore are unchanged.",
+      }),
+      download,
+      status,
+    ),
+    confirmText: "Save and reduce history",
+    cancelText: "Keep current settings",
+    danger: true,
+    width: 560,
+  });
+}

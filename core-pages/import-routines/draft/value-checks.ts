@@ -1,0 +1,86 @@
+import { countOf } from "../../../shared/count-of";
+import type { NormalizedTable } from "../../../ui/import/normalized-table";
+import { foldedName } from "../../../ui/import/routines/names";
+import { type CellConversion, convertCell } from "../../../ui/import/tables/convert-cell";
+import { prepareTable } from "../../../ui/import/tables/prepare-table";
+import type { IdentityType } from "../../../ui/import/tables/values";
+
+/** How each kind of value has to be written. */
+const FORMS: Readonly<Record<CellConversion, string>> = {
+  text: "",
+  number: "Numbers are written like 1234.56.",
+  date: "Dates are written like 2025-12-31.",
+  boolean: "Write true, false, yes or no.",
+};
+
+/** What was found out about a table, which every drawing asks for again. */
+const findings = new WeakMap<NormalizedTable, Map<string, string | null>>();
+
+function findOnce(table: NormalizedTable, question: string, find: () => string | null): string | null {
+  const known = findings.get(table) ?? new Map<string, string | null>();
+  findings.set(table, known);
+  const found = known.get(question);
+  if (found !== undefined) return found;
+  const answer = find();
+  known.set(question, answer);
+  return answer;
+}
+
+/** Why a column can't become what it is to become, or which of its values; null when all can. */
+export function describeUnreadableValues(
+  table: NormalizedTable,
+  sourceField: string,
+  conversion: CellConversion,
+  headerRow: number,
+): string | null {
+  const { headers, rows } = table;
+  const column = headers.indexOf(sourceField);
+  if (headers.indexOf(sourceField, column + 1) >= 0) {
+    return "The table has two columns of this name, and an import can't tell them apart. Rename one of them.";
+  }
+  if (column < 0 || conversion === "text") return null;
+  return findOnce(table, `${conversion} ${column} ${headerRow}`, () => {
+    let count = 0;
+    let first = "";
+    for (const [index, row] of rows.entries()) {
+      const cell = row[column] ?? "";
+      if (index === 0 || convertCell(cell, conversion, "ignore").kind !== "invalid") continue;
+      first ||= `“${short(cell)}” in row ${headerRow + index}`;
+      count += 1;
+    }
+    if (count === 0) return null;
+    const problem = count === 1 ? `${first} can't be read.` : `${count} values can't be read, such as ${first}.`;
+    return `${problem} ${FORMS[conversion]}`;
+  });
+}
+
+/** Whether a column tells the rows apart. */
+export function describeIdentityColumn(
+  table: NormalizedTable,
+  identity: { readonly sourceField: string; readonly type: IdentityType },
+): { readonly text: string; readonly isSound: boolean } | null {
+  if (!table.headers.includes(identity.sourceField)) return null;
+  try {
+    const { counts } = prepareTable(table, identity, []);
+    const { sourceRecords, blankRecords, actionableRecords, duplicateSourceIdentities: twins } = counts;
+    const others = sourceRecords - blankRecords - actionableRecords - twins;
+    const problems = [
+      twins > 0 && `${rowsOf(twins)} the same value as another one`,
+      others > 0 && `${rowsOf(others)} no usable value`,
+    ].filter((problem) => problem !== false);
+    if (problems.length === 0) return { text: "Every row of the sample has a value of its own.", isSound: true };
+    return { text: `${problems.join(", and ")}. They would be left alone.`, isSound: false };
+  } catch {
+    return { text: "This column is there twice. Choose another one.", isSound: false };
+  }
+}
+
+const rowsOf = (count: number) => countOf(count, "row has", "rows have");
+const short = (text: string) => (text.length > 40 ? `${text.slice(0, 39)}…` : text);
+
+/** The first values of a column, to recognise it by. */
+export function exampleValues({ headers, rows }: NormalizedTable, sourceField: string): string {
+  const column = headers.findIndex((header) => foldedName(header) === foldedName(sourceField));
+  const values = rows.slice(1, 50).map((row) => row[column] ?? "");
+  return [...new Set(values.filter((value) => value.trim() !== ""))].slice(0, 3).map(short).join(", ");
+}

@@ -1,0 +1,209 @@
+import { messageOf } from "../../shared/error-message";
+import { exportTextFile } from "../../ui/import/file-export";
+import type { ImportRoutine } from "../../ui/import/routines/routine";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createEmptyState } from "../../ui/shell/kit/controls";
+import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
+import { showToast } from "../../ui/shell/kit/toast";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { whenVaultOpens } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { getWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
+import { RoutineDesigner } from "./designer/designer";
+import { normalizeSearchViewSeed, type SearchViewSeed } from "./draft/suggestions";
+import { LastRuns } from "./last-runs";
+import { fileNameOfRoutine } from "./routine-file-name";
+import { createRoutineList } from "./routine-list";
+import { ImportRunWorkspace } from "./run/run-workspace";
+
+/** The list of routines, and in its place the one that is made, changed or run. */
+export class RoutinesPage {
+  private readonly element = buildElement("div", { class: "kit-page import-page" });
+  private readonly lastRuns = new LastRuns(localStorage);
+  private readonly stopWaiting: () => void;
+  private data: VaultDataLayer | null = null;
+  private stopListening = () => {};
+  /** What stands in place of the list. */
+  private view: { destroy(): void; mayLeave?(): Promise<boolean> } | null = null;
+  private isDestroyed = false;
+  /** Counts what was asked for, so that a late answer draws nothing over it. */
+  private generation = 0;
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+  ) {
+    container.replaceChildren(buildElement("div", { class: "import-scroll" }, this.element));
+    let params: PageParams = ctx.initialParams ?? {};
+    this.stopWaiting = whenVaultOpens((data) => {
+      this.stopListening();
+      this.data = data;
+      this.stopListening = data.onImportRoutinesChange(() => {
+        if (!this.view) void this.showList();
+      });
+      this.navigate(params);
+      params = {};
+    });
+  }
+
+  /** Opens a routine, or a new one for what a search shows. */
+  navigate(params: PageParams): void {
+    const seed = normalizeSearchViewSeed(params["searchViewSeed"]);
+    const headers = [params["sourceHeaders"] ?? params["headers"]]
+      .flat()
+      .filter((header) => typeof header === "string");
+    const routineId = params["routineId"];
+    if (seed || headers.length > 0) void this.leaveFor(() => this.design(null, headers, seed));
+    else if (typeof routineId === "string") void this.leaveFor(() => void this.editById(routineId));
+    else if (!this.view) void this.showList();
+  }
+
+  focus(): void {
+    this.element.querySelector<HTMLElement>("button, input")?.focus();
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.stopWaiting();
+    this.stopListening();
+    this.leaveView();
+  }
+
+  private async leaveFor(open: () => void): Promise<void> {
+    const { view } = this;
+    if ((await view?.mayLeave?.()) !== false && this.view === view && !this.isDestroyed) open();
+  }
+
+  private async showList(): Promise<void> {
+    this.leaveView();
+    const { data, generation } = this;
+    if (!data) return;
+    if (getWorkspaceContext().kind !== "personal") {
+      const text = "They belong to your own vault. Open it to use them.";
+      this.element.replaceChildren(createEmptyState({ icon: "info", title: "No import routines here", text }));
+      return;
+    }
+    try {
+      const [routines, problems] = await Promise.all([data.listImportRoutines(), data.listImportRoutineProblems()]);
+      if (this.isOver(generation)) return;
+      const list = createRoutineList({
+        routines,
+        problems,
+        lastRuns: this.lastRuns,
+        create: () => this.design(null),
+        importJson: () => void this.importJson(data),
+        run: (routine) => this.run(data, routine),
+        edit: (routine) => this.design(routine),
+        duplicate: (routine) => void this.attempt(() => this.duplicate(data, routine), "Could not copy this routine."),
+        exportJson: (routine) =>
+          void this.attempt(async () => {
+            const text = await data.exportImportRoutine(routine.id);
+            const filename = fileNameOfRoutine(routine.name, ".json");
+            await exportTextFile({ filename, text, mimeType: "application/json" });
+          }, "Could not export this routine."),
+        remove: (routine) => void this.remove(data, routine),
+      });
+      this.element.replaceChildren(...list);
+    } catch (error) {
+      if (this.isOver(generation)) return;
+      this.element.replaceChildren(
+        createEmptyState({ icon: "error", title: "The import routines can't be read", text: messageOf(error) }),
+      );
+    }
+  }
+
+  private design(
+    routine: ImportRoutine | null,
+    headers: readonly string[] = [],
+    seed: SearchViewSeed | null = null,
+  ): void {
+    const { data } = this;
+    if (!data) return;
+    this.leaveView();
+    this.view = new RoutineDesigner(this.element, {
+      data,
+      routine,
+      headers,
+      seed,
+      leave: () => void this.leaveFor(() => void this.showList()),
+      run: (saved) => this.run(data, saved),
+    });
+  }
+
+  private async editById(routineId: string): Promise<void> {
+    const { generation } = this;
+    const routine = await this.data?.getImportRoutine(routineId).catch(() => null);
+    if (this.isOver(generation)) return;
+    if (routine) return this.design(routine);
+    showToast({ message: "This import routine isn't there any more." });
+    void this.showList();
+  }
+
+  private run(data: VaultDataLayer, routine: ImportRoutine): void {
+    this.leaveView();
+    this.view = new ImportRunWorkspace(this.element, {
+      data,
+      routine,
+      ctx: this.ctx,
+      leave: () => void this.showList(),
+      onApplied: (outcome) => this.lastRuns.record(routine.id, outcome),
+    });
+  }
+
+  private async duplicate(data: VaultDataLayer, routine: ImportRoutine): Promise<void> {
+    const { id: _, version: _version, revision: _revision, ...input } = routine;
+    // Each routine answers for the histories that it keeps.
+    const mappings = input.mappings.map((mapping) => {
+      const { audit } = mapping;
+      return { ...mapping, audit: audit && { ...audit, policyId: `import-${crypto.randomUUID()}` } };
+    });
+    await data.createImportRoutine({ ...input, mappings, name: `${routine.name} (copy)` });
+  }
+
+  private async importJson(data: VaultDataLayer): Promise<void> {
+    const text = await showPromptDialog({
+      heading: "Import routine JSON",
+      message: "Paste a routine exported from Quimbel. Device-local approval fields are removed before it is saved.",
+      placeholder: "{ … }",
+      confirmText: "Import routine",
+      width: 620,
+    });
+    if (text === null) return;
+    await this.attempt(async () => {
+      await data.importImportRoutine(text);
+      showToast({ message: "Import routine added." });
+    }, "The routine JSON is invalid.");
+  }
+
+  private async remove(data: VaultDataLayer, routine: ImportRoutine): Promise<void> {
+    const isConfirmed = await showConfirmDialog({
+      heading: "Delete import routine?",
+      message: `“${routine.name}” will be removed. Existing notes are not changed.`,
+      confirmText: "Delete routine",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (!isConfirmed) return;
+    await this.attempt(() => data.deleteImportRoutine(routine.id, routine.revision), "Could not delete this routine.");
+  }
+
+  /** The list follows what is stored by itself. */
+  private async attempt(work: () => Promise<void>, otherwise: string): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      showToast({ message: messageOf(error) || otherwise });
+    }
+  }
+
+  private leaveView(): void {
+    this.generation += 1;
+    this.view?.destroy();
+    this.view = null;
+  }
+
+  private isOver(generation: number): boolean {
+    return this.isDestroyed || this.generation !== generation;
+  }
+}

@@ -1,0 +1,293 @@
+import {
+  IMPORT_OUTCOMES,
+  type ImportApplyOperationOutcome,
+  type ImportApplyOperationStatusV1,
+  type ImportApplyRunCountsV1,
+  type ImportApplyRunDetailV1,
+  isSuccess,
+} from "../../../ui/import/apply/contracts";
+import type { ImportPreviewV1 } from "../../../ui/import/preview/contracts";
+import { planImportRoutinePreview } from "../../../ui/import/preview/plan-preview";
+import type { ImportRoutine, ImportSource } from "../../../ui/import/routines/routine";
+import { IMPORT_SOURCE_BYTE_LIMITS, sourceFingerprint } from "../../../ui/import/tables/read-source";
+import { vaultPlannerPorts } from "../../../ui/import/vault/planner-ports";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { codeOf, describeSourceProblem } from "../draft/inspect-sample";
+import { type ReadProgress, readFileWithinLimit, SourceFileError } from "../reading/read-file";
+import { type ReadTable, readTable } from "../reading/read-table";
+import { applyHeaderMatches, expectedColumns, type HeaderMatch, matchExpectedHeaders } from "./header-matches";
+import { describeImportFailure, describePreflightFailure } from "./texts";
+
+export interface RunProgress {
+  readonly label: string;
+  readonly loaded?: number;
+  readonly total?: number;
+}
+
+/** Somebody may be typing in a note, or another program write one: the notes are looked up once more. */
+const MAX_TRIES = 5;
+
+type Step = "source" | "planning" | "preview" | "applying" | "results";
+
+/** One run of a routine: from its table to a preview, and from what is consented to of that to the notes. */
+export class ImportRun {
+  step: Step = "source";
+  /** Of a routine whose file is chosen for each run. */
+  file: File | null = null;
+  fileHeaders: readonly string[] = [];
+  matches: readonly HeaderMatch[] | null = null;
+  isMatching = false;
+  preview: ImportPreviewV1 | null = null;
+  selection = new Set<string>();
+  /** By operation, what the last try has come to. */
+  readonly statuses = new Map<string, ImportApplyOperationStatusV1>();
+  counts: ImportApplyRunCountsV1 | null = null;
+  omittedStatuses = 0;
+  /** Why the preview may not be applied any more. */
+  invalidation = "";
+  error = "";
+  progress: RunProgress | null = null;
+  private confirmed: ReadonlySet<string> = new Set();
+  private runId = "";
+  private work = new AbortController();
+  private isDestroyed = false;
+
+  constructor(
+    readonly routine: ImportRoutine,
+    private readonly data: VaultDataLayer,
+    private readonly changed: () => void,
+  ) {}
+
+  chooseFile(file: File): void {
+    this.file = file;
+    this.error = "";
+    this.fileHeaders = [];
+    this.matches = null;
+    this.isMatching = false;
+    this.changed();
+  }
+
+  matchColumns(matches: readonly HeaderMatch[]): void {
+    this.matches = matches;
+    this.changed();
+  }
+
+  async plan(): Promise<void> {
+    if (this.step === "applying" || this.isDestroyed) return;
+    const { routine } = this;
+    if (routine.source.filePerRun && !this.file) {
+      const kind = routine.source.kind === "xlsx" ? "a .xlsx workbook" : "a CSV file";
+      this.error = `Choose ${kind} before creating a preview.`;
+      return this.changed();
+    }
+    const signal = this.begin("planning");
+    this.preview = null;
+    this.statuses.clear();
+    this.counts = null;
+    this.omittedStatuses = 0;
+    this.selection = new Set();
+    this.confirmed = new Set();
+    this.invalidation = "";
+    this.isMatching = false;
+    this.runId = `run-${crypto.randomUUID()}`;
+    this.changed();
+    try {
+      const preview = await this.planOnce(signal, 1);
+      signal.throwIfAborted();
+      if (this.isDestroyed) return;
+      this.preview = preview;
+      this.selection = new Set(preview.operations.map(({ operationId }) => operationId));
+      this.step = "preview";
+    } catch (error) {
+      if (this.isDestroyed || this.work.signal !== signal) return;
+      this.step = "source";
+      this.error = [describeImportFailure(error), describeSourceProblem(error)].join(" ").trim();
+      if (codeOf(error).startsWith("missing-header") && this.fileHeaders.length > 0) this.offerMatching();
+    }
+    this.progress = null;
+    this.changed();
+  }
+
+  private async planOnce(signal: AbortSignal, tries: number): Promise<ImportPreviewV1> {
+    const { routine, data } = this;
+    const readSource = async (source: ImportSource) => {
+      const { table, fingerprint } = await this.read(source, signal);
+      this.fileHeaders = table.headers.filter((header) => header !== "");
+      this.tell({ label: "Matching notes" });
+      const matched = applyHeaderMatches(table, this.matches);
+      // A title may need a column that no property does.
+      const missing = expectedColumns(routine).find((column) => !matched.headers.includes(column));
+      if (missing !== undefined) throw Object.assign(new Error(), { code: "missing-header-column", field: missing });
+      return { table: matched, fingerprint, label: this.sourceLabel };
+    };
+    const ports = vaultPlannerPorts(data, { readSource }, signal);
+    const getRoutine = async (routineId: string) => {
+      const current = await data.getImportRoutine(routineId);
+      if (current && current.revision !== routine.revision) {
+        throw Object.assign(new Error(), { code: "routine-revision-changed" });
+      }
+      return current;
+    };
+    try {
+      return await planImportRoutinePreview(routine.id, { ...ports, routine: { getRoutine } });
+    } catch (error) {
+      if (codeOf(error) !== "lookup-stale" || tries === MAX_TRIES || signal.aborted) throw error;
+      return this.planOnce(signal, tries + 1);
+    }
+  }
+
+  private offerMatching(): void {
+    const { fileHeaders, matches } = this;
+    const matched = matches?.flatMap(({ actual }) => actual || []);
+    if (!matched || matched.join("\n") !== fileHeaders.join("\n")) {
+      this.matches = matchExpectedHeaders(expectedColumns(this.routine), fileHeaders);
+    }
+    this.isMatching = true;
+  }
+
+  /** Remembers what the person is being asked about. */
+  confirmSelection(): readonly string[] {
+    this.confirmed = new Set(this.selection);
+    return [...this.confirmed];
+  }
+
+  /** Gives how the run has ended; null when nothing was begun. */
+  async apply(operationIds: readonly string[]): Promise<ImportApplyRunDetailV1["status"] | null> {
+    const { preview, data } = this;
+    if (this.isDestroyed || !preview || this.invalidation !== "") return null;
+    let outcome: ImportApplyRunDetailV1["status"] | null = null;
+    const signal = this.begin("applying");
+    this.tell({ label: "Revalidating preview" });
+    try {
+      const { detail, preflightFailure } = await data.applyImportPreview(
+        {
+          preview,
+          acceptedPreviewId: preview.token.id,
+          runId: this.runId,
+          operationIds,
+          execution: { mode: "manual", confirmed: true },
+          signal,
+        },
+        {
+          source: {
+            readCurrentSource: async (source) => ({
+              ...preview.source,
+              fingerprint: await sourceFingerprint(await this.readBytes(source, signal)),
+            }),
+          },
+          onProgress: (loaded, total) => this.tell({ label: "Applying changes", loaded, total }),
+        },
+      );
+      outcome = detail?.status ?? null;
+      if (this.isDestroyed) return outcome;
+      if (detail) this.merge(detail);
+      else this.invalidation = describePreflightFailure(preflightFailure ?? "");
+    } catch (error) {
+      if (this.isDestroyed) return "failed";
+      outcome = "failed";
+      this.error = describeImportFailure(error);
+    }
+    this.progress = null;
+    this.step = "results";
+    this.changed();
+    return outcome;
+  }
+
+  /** What can be tried again of what was confirmed. */
+  get retryableIds(): readonly string[] {
+    if (this.invalidation !== "") return [];
+    return [...this.statuses.values()]
+      .filter(
+        ({ operationId, outcome, retryable }) => retryable && !isSuccess(outcome) && this.confirmed.has(operationId),
+      )
+      .map(({ operationId }) => operationId);
+  }
+
+  /** A later try only moves its operations from one count to another. */
+  private merge({ counts, statuses, omittedStatuses }: ImportApplyRunDetailV1): void {
+    const merged: Record<string, number> = { ...(this.counts ?? counts) };
+    for (const status of statuses) {
+      const before = this.statuses.get(status.operationId);
+      if (this.counts && before && before.outcome !== status.outcome) {
+        const [old, next] = [IMPORT_OUTCOMES[before.outcome], IMPORT_OUTCOMES[status.outcome]];
+        merged[old] = Math.max(0, (merged[old] ?? 0) - 1);
+        merged[next] = (merged[next] ?? 0) + 1;
+      }
+      this.statuses.set(status.operationId, status);
+    }
+    this.counts = merged as ImportApplyRunCountsV1;
+    this.omittedStatuses = Math.max(this.omittedStatuses, omittedStatuses);
+  }
+
+  countOf(outcome: ImportApplyOperationOutcome): number {
+    return this.counts?.[IMPORT_OUTCOMES[outcome]] ?? 0;
+  }
+
+  /** Looks whether the routine is still the one that the preview was made for. */
+  async revalidate(): Promise<void> {
+    const { preview } = this;
+    if (!preview || this.isDestroyed || this.invalidation !== "") return;
+    const invalidation = await this.data.getImportRoutine(this.routine.id).then(
+      (routine) =>
+        routine?.revision === preview.routine.revision
+          ? ""
+          : "The routine changed after this preview. Create a fresh preview before applying any changes.",
+      () => "The routine can no longer be verified. Create a fresh preview before applying any changes.",
+    );
+    if (invalidation === "" || this.preview !== preview || this.isDestroyed) return;
+    this.invalidation = invalidation;
+    this.changed();
+  }
+
+  cancel(): void {
+    this.work.abort();
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    // What is being written goes on to the end of its batch. Nobody has asked for less.
+    if (this.step !== "applying") this.work.abort();
+  }
+
+  private begin(step: Step): AbortSignal {
+    this.work.abort();
+    this.work = new AbortController();
+    this.step = step;
+    this.error = "";
+    this.progress = null;
+    return this.work.signal;
+  }
+
+  private tell(progress: RunProgress): void {
+    this.progress = progress;
+    this.changed();
+  }
+
+  get sourceLabel(): string {
+    return this.file?.name ?? this.routine.source.assetPath ?? "";
+  }
+
+  private async read(source: ImportSource, signal: AbortSignal): Promise<ReadTable> {
+    this.tell({ label: "Reading source" });
+    const bytes = await this.readBytes(source, signal, ({ loaded, total }) =>
+      this.tell({ label: "Reading source", loaded, total }),
+    );
+    return readTable({ bytes, fileName: this.sourceLabel, source, detects: false }, signal);
+  }
+
+  private async readBytes(
+    source: ImportSource,
+    signal: AbortSignal,
+    onProgress?: (progress: ReadProgress) => void,
+  ): Promise<Uint8Array> {
+    const maxBytes = IMPORT_SOURCE_BYTE_LIMITS[source.kind];
+    const { assetPath } = source;
+    if (source.filePerRun || assetPath === null) {
+      return readFileWithinLimit(this.file, { maxBytes, signal, ...(onProgress && { onProgress }) });
+    }
+    const stat = await this.data.statFile(assetPath);
+    if (!stat) throw new SourceFileError("source-missing");
+    if (stat.kind !== "file" || stat.size > maxBytes) throw new SourceFileError("source-size-limit");
+    return this.data.readFile(assetPath, { maxBytes, signal });
+  }
+}

@@ -1,0 +1,169 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+import type { ImportApplyOperationOutcome, ImportApplyOperationStatusV1 } from "../../../ui/import/apply/contracts";
+import type { ImportPreviewClassification, ImportPreviewDiagnostic } from "../../../ui/import/preview/contracts";
+import type { ImportIdentity, ImportMapping } from "../../../ui/import/routines/routine";
+import type { TabularValue } from "../../../ui/import/tables/values";
+import { codeOf } from "../draft/inspect-sample";
+
+export const CLASSIFICATION_LABELS: Readonly<Record<ImportPreviewClassification, string>> = {
+  create: "New",
+  update: "Changed",
+  unchanged: "Unchanged",
+  "conversion-error": "Can't be read",
+  "blank-error": "Blank",
+  "source-duplicate": "Twice in the file",
+  "note-duplicate": "Several notes",
+  "out-of-scope-match": "Out of scope",
+  "protected-mapping": "Protected",
+  "audit-capacity-failure": "History full",
+  diagnostic: "Left alone",
+};
+
+export const OUTCOME_LABELS: Readonly<Record<ImportApplyOperationOutcome, string>> = {
+  created: "Created",
+  updated: "Updated",
+  unchanged: "Already complete",
+  stale: "Changed meanwhile",
+  missing: "Note is gone",
+  "identity-conflict": "Other note exists",
+  denied: "Not allowed",
+  "audit-capacity": "History full",
+  failed: "Failed",
+  cancelled: "Cancelled",
+};
+
+/** Why there is no preview, or why an import ended. */
+export function describeImportFailure(error: unknown): string {
+  const code = codeOf(error);
+  if (isErrorNamed(error, "AbortError") || code === "cancelled") {
+    return "The import was cancelled. No further changes will be submitted.";
+  }
+  if (/sheet|workbook|xlsx/.test(code)) {
+    return "The configured worksheet could not be read safely. Review the worksheet and header row in the routine.";
+  }
+  if (code.includes("header")) return "The configured header row does not contain the columns this routine needs.";
+  if (/source|file|archive|csv/.test(code)) {
+    return "The selected source could not be read safely. Check its type and size, then try again.";
+  }
+  if (/query|scope/.test(code)) {
+    return "The saved note scope is no longer valid. Edit the routine before creating a fresh preview.";
+  }
+  if (code.includes("routine")) {
+    return "The routine changed or is no longer available. Return to the list and reopen it.";
+  }
+  return "The preview could not be completed safely. No note changes were made.";
+}
+
+/** Why a preview can't be applied any more. */
+export function describePreflightFailure(code: string): string {
+  switch (code) {
+    case "routine-not-found":
+    case "routine-changed":
+      return "The routine changed after this preview. Create a fresh preview before applying any changes.";
+    case "source-changed":
+      return "The file changed after this preview. Create a fresh preview before applying any changes.";
+    case "scope-changed":
+      return "The notes in reach changed after this preview. Create a fresh preview before applying any changes.";
+    default:
+      return `This preview can no longer be applied (${code}). Create a fresh preview.`;
+  }
+}
+
+const CONVERSION_HINTS = {
+  number: "The value is not a valid number; use a number. A dash or other non-numeric text is not treated as blank.",
+  boolean: "Use true, false, yes, no, y, or n.",
+  date: "Use YYYY-MM-DD or an ISO timestamp.",
+  text: "Check the value and the mapping conversion.",
+};
+
+/** Why a row of a preview does nothing. */
+export function describeImportDiagnostic(
+  code: string | null,
+  diagnostic: Pick<ImportPreviewDiagnostic, "field" | "mappingId"> | undefined,
+  mappings: readonly ImportMapping[],
+  identity: ImportIdentity,
+): string {
+  const mapping = mappings.find(({ id }) => id === diagnostic?.mappingId);
+  const field = diagnostic?.field ?? mapping?.sourceField ?? "";
+  const place = field === "" ? "" : ` in ${field}${mapping ? ` → ${mapping.property}` : ""}`;
+  const column = field || identity.sourceField;
+  switch (code) {
+    case null:
+      return "—";
+    case "invalid-conversion": {
+      const kind = mapping ? ` as ${mapping.conversion}` : "";
+      return `Invalid source row: Invalid conversion${place}${kind}. ${CONVERSION_HINTS[mapping?.conversion ?? "text"]}`;
+    }
+    case "invalid-blank-value": {
+      const kind = mapping ? ` for ${mapping.conversion} values` : "";
+      return `Invalid source row: Blank value${place}${kind} cannot use the selected blank policy. Choose Ignore blank or Clear property.`;
+    }
+    case "protected-mapping":
+      return "Protected property mapping. Choose a writable target property.";
+    case "missing-identity":
+      return `Invalid source row: Unique ID column “${column}” is blank.`;
+    case "invalid-identity":
+      return `Invalid source row: Unique ID column “${column}” is not a valid ${identity.type} value.`;
+    case "blank-record":
+      return "Invalid source row: all source cells are blank.";
+    case "malformed-record":
+      return "Invalid source row: the row has a different number of cells from the header.";
+    case "duplicate-source-identity":
+      return `Invalid source row: duplicate identity in “${column}”; the source must contain one row per identity.`;
+    case "create-disabled":
+      return "Invalid source row: no matching note was found and note creation is disabled for this routine.";
+    case "protected-create-property":
+      return "Invalid source row: creating this note would write to a protected property.";
+    case "invalid-create-destination":
+      return "Invalid source row: the configured destination folder is not valid for a new note.";
+    case "invalid-create-title":
+      return "Invalid source row: the create title is empty, too long, or contains unsupported characters.";
+    case "invalid-create-body":
+      return "Invalid source row: the generated note body is too large or could not be rendered.";
+    default:
+      return `${GENERAL[code] ?? "This row can't be imported."}${field && ` · ${field}`} (diagnostic: ${code})`;
+  }
+}
+
+const GENERAL: Readonly<Record<string, string>> = {
+  "duplicate-note-match": "Several notes have this identity. Nothing is changed until only one has it.",
+  "out-of-scope-match": "The note with this identity lies outside the notes that this routine may change.",
+  "audit-capacity-failure": "The property's history has no room for this change.",
+};
+
+/** What became of an operation, where its outcome alone doesn't say it. */
+export function describeOperationStatus({
+  outcome,
+  code,
+}: Pick<ImportApplyOperationStatusV1, "outcome" | "code">): string {
+  switch (outcome) {
+    case "stale":
+      return "The note's properties changed after the preview. A fresh preview shows them.";
+    case "missing":
+      return "The note was deleted after the preview.";
+    case "identity-conflict":
+      return code === "created-note-diverged"
+        ? "The note was made by an earlier try, and has changed since."
+        : "Another note has this identity by now.";
+    case "denied":
+      return "This note can't be changed here.";
+    case "audit-capacity":
+      return "The property's history has no room for this change.";
+    case "failed":
+      return "The note could not be written. Try again.";
+    case "cancelled":
+      return "The import was cancelled before this change.";
+    default:
+      return "—";
+  }
+}
+
+const MAX_SHOWN = 200;
+
+/** A value as people read it. */
+export function valueText(value: TabularValue | undefined, isPresent = true): string {
+  if (!isPresent || value === undefined || value === null) return "nothing";
+  if (value === "") return "empty";
+  const text = typeof value === "object" ? JSON.stringify(value) : String(value);
+  return text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN - 1)}…` : text;
+}

@@ -1,0 +1,77 @@
+import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
+import { Application } from "./application";
+
+const ada = "---\nid: ada\ntitle: Ada\ncustomer: A-1\nstage: lead\n---\nHers";
+const old = "---\nid: old\ntitle: Old\ncustomer: A-2\n---\nHis";
+const csv = (...rows: string[]) => ({
+  name: "customers.csv",
+  mimeType: "text/csv",
+  // As spreadsheets of other countries write it, with the words of a bank above the table.
+  buffer: Buffer.from(["\ufeffAccount;DE12", "", "No;Name;Stage;Since", ...rows, ""].join("\r\n")),
+});
+
+it("imports the same table every week, and changes only what was seen and chosen", async () => {
+  const application = await Application.start({ files: { "Customers/Ada.md": ada, "Customers/Old.md": old } });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByText("Customers").waitFor();
+  await page.getByRole("button", { name: "Settings" }).click();
+  await page.getByRole("tab", { name: "Import routines" }).click();
+  await page.getByRole("button", { name: "New routine" }).click();
+  await page.getByLabel("Routine name").fill("Customers");
+  const firstWeek = csv(
+    "A-1;Ada;won;2025-01-31",
+    '"A-3";"Max; Moritz";lead;2025-02-01',
+    "A-4;Eve;lead;2025-02-02",
+    "A-5;Bob;lead;31.12.2025",
+  );
+  await page.getByLabel("Choose a sample file").setInputFiles(firstWeek);
+  await page.getByText("4 rows").waitFor();
+  const next = page.getByRole("button", { name: "Next", exact: true });
+  await next.click();
+  await page.getByPlaceholder("Sales/Prospects").fill("Customers");
+  await page.keyboard.press("Tab");
+  await page.getByText("2 notes in reach.").waitFor();
+  await page.getByLabel("Matching note property").selectOption("customer");
+  await next.click();
+  await page.getByRole("button", { name: "All", exact: true }).click();
+  await page.getByText("“31.12.2025” in row 7 can't be read.").waitFor();
+  await next.click();
+  await page.getByLabel("Create notes for unmatched IDs").check();
+  await page.getByPlaceholder("Sales/Prospects").fill("Customers");
+  await page.getByRole("button", { name: "Save routine" }).click();
+  await page.getByRole("button", { name: "Run it" }).click();
+
+  const preview = async (file: ReturnType<typeof csv>) => {
+    await page.getByLabel("Choose import source file").setInputFiles(file);
+    await page.getByRole("button", { name: "Preview changes" }).click();
+    await page.getByRole("heading", { name: "Preview changes" }).waitFor();
+    return page.getByRole("group", { name: "Filter import rows by status" }).getByRole("button").allInnerTexts();
+  };
+  const apply = async () => {
+    await page.getByRole("button", { name: /^Apply / }).click();
+    await page.getByTestId("confirm-dialog-confirm").click();
+    await page.getByRole("heading", { name: "Import results" }).waitFor();
+  };
+  expect(await preview(firstWeek)).toEqual(["All 4", "New 2", "Changed 1", "Can't be read 1"]);
+  await page.getByLabel("Select source row 6").uncheck();
+  expect(await application.read("Customers/Ada.md")).toBe(ada);
+  await apply();
+  await page.getByText("1 updated · 1 created · 0 already complete · 0 need attention").waitFor();
+  expect(await application.read("Customers/Ada.md")).toMatch(
+    /customer: A-1\nstage: won\n(?:.*\n)*Since: 2025-01-31\n---\nHers$/,
+  );
+  expect(await application.read("Customers/Max; Moritz.md")).toContain("customer: A-3\n");
+  expect(await application.read("Customers/Old.md")).toBe(old);
+
+  await page.getByRole("button", { name: "Back to routines" }).click();
+  await page.getByRole("button", { name: "Run Customers" }).click();
+  const secondWeek = csv("A-1;Ada;lost;2025-01-31", 'A-3;"Max; Moritz";lead;2025-02-01', "A-4;Eve;lead;2025-02-02");
+  expect(await preview(secondWeek)).toEqual(["All 3", "New 1", "Changed 1", "Unchanged 1"]);
+  await apply();
+  expect(await application.read("Customers/Ada.md")).toContain("stage: lost\n");
+  expect(await application.read("Customers/Eve.md")).toContain("customer: A-4\n");
+  await page.getByRole("button", { name: "Create fresh preview" }).click();
+  await page.getByRole("button", { name: "Unchanged 3" }).waitFor();
+});
