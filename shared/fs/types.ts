@@ -168,6 +168,8 @@ export interface VaultFsEntry extends VaultFsStat {
 /** The right to be a vault's only writer, held until released. Releasing twice is releasing once. */
 export interface VaultWriterGrant {
   release(): Promise<void>;
+  /** The same, for who goes on with the storage and may ask for the grant again. */
+  letGo?(): Promise<void>;
 }
 
 export interface VerifiedWriteResult {

@@ -16,6 +16,8 @@ export interface VaultWriterAuthority {
   run<T>(operation: (assertCurrent: () => void) => Promise<T> | T): Promise<T>;
   /** Throws `VaultWriterUnavailableError` unless the grant is owned. */
   assertCurrent(): void;
+  /** Lets another writer have the vault, after every admitted operation has settled. `acquire` may get it back. */
+  letGo(): Promise<void>;
   /** Ends the authority for good, after every admitted operation has settled. */
   revoke(): Promise<void>;
 }

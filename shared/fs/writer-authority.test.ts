@@ -34,6 +34,23 @@ describe("the writer authority", () => {
     expect(await authority.acquire()).toBe(true);
   });
 
+  it("lets another writer have the vault once what runs has ended, and can have it back", async () => {
+    const grants = [grantOf(), grantOf()];
+    const authority = createVaultWriterAuthority(async () => grants.shift()!);
+    const [first] = grants;
+    await authority.acquire();
+    let end = () => {};
+    const running = authority.run(() => new Promise<void>((resolve) => (end = resolve)));
+    await Promise.resolve();
+    const gone = authority.letGo();
+    await expect(authority.run(() => {})).rejects.toThrow("Exclusive vault writer is busy");
+    expect(first!.release).not.toHaveBeenCalled();
+    end();
+    await Promise.all([running, gone]);
+    expect(first!.release).toHaveBeenCalledTimes(1);
+    expect([await authority.acquire(), authority.state()]).toEqual([true, "owned"]);
+  });
+
   it("releases a grant that arrives during the revocation", async () => {
     const grant = grantOf();
     const authority = createVaultWriterAuthority(async () => grant);

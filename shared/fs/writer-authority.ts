@@ -13,6 +13,7 @@ export function createVaultWriterAuthority(
   let grant: VaultWriterGrant | null = null;
   let acquisition: Promise<boolean> | null = null;
   let revocation: Promise<void> | null = null;
+  let departure: Promise<void> | null = null;
   const running = new Set<Promise<unknown>>();
   const listeners = new Set<(state: VaultWriterState) => void>();
 
@@ -50,7 +51,7 @@ export function createVaultWriterAuthority(
 
   async function release() {
     await null;
-    await Promise.allSettled([acquisition, ...running]);
+    await Promise.allSettled([acquisition, departure, ...running]);
     try {
       await grant?.release();
     } catch (error) {
@@ -60,6 +61,22 @@ export function createVaultWriterAuthority(
     }
     grant = null;
     enter("revoked");
+  }
+
+  async function depart(held: VaultWriterGrant) {
+    grant = null;
+    enter("busy");
+    await Promise.allSettled([...running]);
+    try {
+      await (held.letGo ? held.letGo() : held.release());
+    } catch (error) {
+      // Nobody else can have the vault, so this writer goes on.
+      grant = held;
+      if (!revocation) enter("owned");
+      throw error;
+    } finally {
+      departure = null;
+    }
   }
 
   return {
@@ -94,6 +111,10 @@ export function createVaultWriterAuthority(
       }
     },
     assertCurrent,
+    async letGo() {
+      if (state === "owned" && grant) departure = depart(grant);
+      await departure;
+    },
     revoke() {
       if (!revocation) {
         revocation = release();

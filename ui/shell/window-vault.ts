@@ -25,6 +25,7 @@ export const windowVault: VaultData = createVaultData({
     getGlobalSyncHandle().openFolder(fs);
     void showLastNoteAhead(fs);
   },
+  beforeClose: () => getGlobalSyncHandle().stop(),
   dataLayerExtras: () => ({
     settings: settingsReader,
     onTaskOccurrenceDone: tellOfDoneOccurrence,

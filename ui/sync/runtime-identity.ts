@@ -74,3 +74,24 @@ export function createRuntimeLiveness(scopeId: string): RuntimeLiveness | null {
     },
   };
 }
+
+/**
+ * Has a name to itself among the windows of this device until the answer is called, which resolves once others can have
+ * it. Null while another window has it.
+ */
+export function holdName(name: string): Promise<(() => Promise<void>) | null> {
+  const locks = globalThis.navigator?.locks;
+  if (!locks?.request) return Promise.resolve(async () => {});
+  return new Promise((resolve, reject) => {
+    const free: Promise<void> = locks.request(name, { ifAvailable: true }, (lock) => {
+      if (!lock) return resolve(null);
+      return new Promise<void>((release) => {
+        resolve(() => {
+          release();
+          return free;
+        });
+      });
+    });
+    free.catch(reject);
+  });
+}

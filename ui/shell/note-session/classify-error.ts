@@ -8,6 +8,7 @@ const KINDS_BY_CODE: Readonly<Record<string, NoteSessionAcquisitionKind>> = {
   "authorization-denied": "authorization",
   "workspace-scope-changed": "authorization",
   "read-only": "authorization",
+  "edited-elsewhere": "authorization",
   "outside-authorized-root": "authorization",
   "root-unavailable": "authorization",
   "origin-mismatch": "authorization",

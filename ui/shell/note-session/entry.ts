@@ -193,8 +193,8 @@ export class NoteSessionEntry {
     this.authority = next;
     this.authorityChanges.call(next);
     const file = this.opened?.file;
-    // What was typed while it was allowed is still saved.
-    if (!before.readOnly && next.readOnly && file?.hasPendingSave) file.flush().catch(() => {});
+    // What was typed while it was allowed is still saved, at the latest once that is allowed again.
+    if (before.readOnly !== next.readOnly && file?.hasPendingSave) file.flush().catch(() => {});
   }
 
   private publishProperties(values: NoteFrontmatter): void {

@@ -37,7 +37,13 @@ export interface NotePropertySnapshot {
 }
 
 export type NoteSessionReadOnlyReason =
-  "starting" | "storage-switch" | "workspace-changed" | "workspace-unavailable" | "inactive" | "viewer";
+  | "starting"
+  | "storage-switch"
+  | "workspace-changed"
+  | "workspace-unavailable"
+  | "inactive"
+  | "viewer"
+  | "edited-elsewhere";
 
 export interface NoteSessionAuthority {
   readonly status: "writable" | "read-only" | "revoked";

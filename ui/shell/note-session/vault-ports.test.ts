@@ -184,6 +184,20 @@ describe("a session over a vault without an account", () => {
     expect(data._isOpenInEditor(id)).toBe(false);
   });
 
+  it("only reads while another window has the vault, and saves what was typed before once it may write", async () => {
+    lease.replaceBody("typed");
+    setActiveWorkspaceContext({ kind: "personal", editedIn: "Laptop" });
+    const elsewhere = expect.objectContaining({ code: "edited-elsewhere" });
+    await expect(lease.flushPersistence()).rejects.toEqual(elsewhere);
+    await expect(vault.data.update("n1", { price: 2 })).rejects.toEqual(elsewhere);
+    await expect(vault.data.create("New", {})).rejects.toEqual(elsewhere);
+    expect(() => lease.replaceRange(0, 0, "more ")).toThrow(expect.objectContaining({ reason: "edited-elsewhere" }));
+    expect(await vault.text("Plan.md")).toContain("first");
+    setActiveWorkspaceContext(PERSONAL_WORKSPACE);
+    await vi.waitFor(async () => expect(await vault.text("Plan.md")).toContain("typed"));
+    lease.replaceRange(0, 0, "more ");
+  });
+
   it("never writes into another vault", async () => {
     const other = await openTestVault({ "Plan.md": noteText("n1", "Plan", "other") });
     lease.replaceBody("typed");

@@ -84,7 +84,7 @@ export function evaluateAuthority(
     return revoked("workspace-changed");
   }
   workspace.scope = current;
-  return WRITABLE;
+  return context.kind === "personal" && context.editedIn !== undefined ? readOnly("edited-elsewhere") : WRITABLE;
 }
 
 export function subscribeWorkspaceAuthority(

@@ -9,7 +9,7 @@ import type { SyncStatus } from "../records/sync-status";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { purgeStateScope } from "./local-state-ids";
 import { createSyncController, type SyncControllerDeps } from "./sync-controller";
-import type { SyncRunner } from "./sync-runner";
+import type { SyncRunner, SyncRunnerOptions } from "./sync-runner";
 import { VaultFlows } from "./vault-flows";
 
 const SERVER = "https://sync.example.org";
@@ -20,7 +20,7 @@ class Runner implements SyncRunner {
   readonly review = null;
   readonly writes = { beginLocalWrite: vi.fn(), commitLocalWrite: vi.fn(), abortLocalWrite: vi.fn() };
   private tell = (_status: SyncStatus) => {};
-  constructor(readonly localStateId: string) {}
+  constructor(readonly options: SyncRunnerOptions) {}
   async start() {
     this.isRunning = true;
     this.show({ kind: "online", conflicts: [{ path: "drawn.ink.json" }] });
@@ -93,8 +93,8 @@ function open(
       setItem: (key: string, value: string) => void device.set(key, value),
       removeItem: (key: string) => void device.delete(key),
     },
-    createRunner: ({ localStateId }: { localStateId: string }) => {
-      runners.push(new Runner(localStateId));
+    createRunner: (options: SyncRunnerOptions) => {
+      runners.push(new Runner(options));
       return runners.at(-1)!;
     },
     publishWorkspace: (context: unknown) => void contexts.push(context),
@@ -164,6 +164,21 @@ it.each([
   expect(controller.workspaceStatus()).toEqual({ kind: "personal" });
 });
 
+it("lets a folder only be read while another window has it, and knows its new records", async () => {
+  const { controller, contexts, runners, binding: stored, flows } = open();
+  await flows.createVault("correct horse battery");
+  const [runner] = runners;
+  runner!.show({ kind: "observer", ownerId: "1", ownerLabel: "Laptop" });
+  expect(contexts.at(-1)).toEqual({ kind: "personal", editedIn: "Laptop" });
+  runner!.show({ kind: "online" });
+  expect(contexts.at(-1)).toEqual({ kind: "personal" });
+  const localStateId = await runner!.options.takeNewLocalStateId();
+  expect(await stored()).toMatchObject({ localStateId, active: true });
+  await controller.stop();
+  await controller.start();
+  expect(runners).toHaveLength(1);
+});
+
 it("makes a vault of the folder, and starts with it the next time", async () => {
   const first = open();
   const { vaultId } = await first.flows.createVault("correct horse battery", "Home");
@@ -220,7 +235,7 @@ it("asks for the passphrase before a folder syncs that brought its binding along
   expect([runners.length, controller.status()]).toMatchObject([0, { reason: "missing-key" }]);
   await flows.assertCanConnectVault("v1");
   await controller.bindAndStart("v1", "Personal");
-  expect(runners[0]).toMatchObject({ isRunning: true, localStateId: expect.not.stringMatching(/^here$/) });
+  expect(runners[0]).toMatchObject({ isRunning: true, options: { localStateId: expect.not.stringMatching(/^here$/) } });
 });
 
 it("keeps records of its own for a folder that came from another device", async () => {
@@ -230,7 +245,7 @@ it("keeps records of its own for a folder that came from another device", async 
   const idIn = async (folder: Readonly<Record<string, string>>) => {
     const { controller, runners } = open(folder, { state });
     await controller.start();
-    return runners[0]!.localStateId;
+    return runners[0]!.options.localStateId;
   };
   expect(await idIn(files)).toBe("here");
   const copied = { [SYNC_BINDING_PATH]: binding({ localStateId: "elsewhere" }) };

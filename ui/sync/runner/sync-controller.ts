@@ -286,9 +286,19 @@ export class SyncController implements SyncHandle {
     if (this.inUse?.vaultId === vaultId && this.inUse.localStateId === localStateId) return;
     await this.forgetRunner();
     const { createRunner, ...rest } = this.deps;
-    const runner = createRunner({ ...rest, serverUrl: this.serverUrl, vaultId, localStateId });
+    const takeNewLocalStateId = () => this.takeNewLocalStateId();
+    const runner = createRunner({ ...rest, serverUrl: this.serverUrl, vaultId, localStateId, takeNewLocalStateId });
     const stopListening = runner.onStatusChange((status) => this.setStatus(status));
     this.inUse = { runner, vaultId, localStateId, stopListening };
+  }
+
+  private async takeNewLocalStateId(): Promise<string> {
+    const { binding, inUse } = this;
+    if (binding?.kind !== "personal" || !binding.active || !inUse) throw new Error("The folder doesn’t sync any more.");
+    const localStateId = await createLocalStateId(this.deps.state);
+    this.binding = await savePersonalSyncBinding(this.deps.storage.fs, { ...binding, localStateId });
+    this.inUse = { ...inUse, localStateId };
+    return localStateId;
   }
 
   private async forgetRunner(): Promise<void> {
@@ -363,14 +373,15 @@ export class SyncController implements SyncHandle {
   }
 
   private setStatus(status: SyncStatus): void {
+    const isOther = editedIn(status) !== editedIn(this.syncStatus);
     this.syncStatus = status;
+    if (isOther) this.publish();
     for (const listener of [...this.statusListeners]) listener(status);
   }
 
   private async setWorkspace(workspace: WorkspaceSyncStatus): Promise<void> {
     this.workspace = workspace;
-    const isUnavailable = workspace.kind === "binding-error";
-    this.deps.publishWorkspace(isUnavailable ? unavailableWorkspace(workspace.code) : { kind: "personal" });
+    this.publish();
     if (workspace.kind !== "vault-account-mismatch") {
       const { heldInput } = this;
       this.heldInput = null;
@@ -379,7 +390,23 @@ export class SyncController implements SyncHandle {
     this.tellWorkspace();
   }
 
+  /** Says what may be done with the files: another window may have them to itself. */
+  private publish(): void {
+    const { workspace, syncStatus, deps } = this;
+    const owner = editedIn(syncStatus);
+    deps.publishWorkspace(
+      workspace.kind === "binding-error"
+        ? unavailableWorkspace(workspace.code)
+        : { kind: "personal", ...(owner !== undefined && { editedIn: owner }) },
+    );
+  }
+
   private tellWorkspace(): void {
     for (const listener of [...this.workspaceListeners]) listener(this.workspace);
   }
+}
+
+/** Names the window that has the vault to itself, if it is another one. */
+function editedIn(status: SyncStatus): string | undefined {
+  return status.kind === "observer" ? status.ownerLabel.trim() || "another window" : undefined;
 }

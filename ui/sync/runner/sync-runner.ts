@@ -14,6 +14,8 @@ export interface SyncRunnerOptions {
   readonly vaultId: string;
   /** The scope of the records that this device keeps of the folder. */
   readonly localStateId: string;
+  /** For a folder whose records turned out to be another one's. */
+  takeNewLocalStateId(): Promise<string>;
   readonly serverUrl: string;
   readonly storage: VaultStorageConfig;
   readonly data: VaultDataLayer;
@@ -50,10 +52,7 @@ export interface SyncRunner {
 }
 
 /** The rest of the hook tells of conflicts, which the status knows. */
-export type RunnerWrites = Pick<
-  SyncWriteHook,
-  "beginLocalWrite" | "commitLocalWrite" | "abortLocalWrite" | "runLocalWrite" | "getInkWriteOwner"
->;
+export type RunnerWrites = Pick<SyncWriteHook, "beginLocalWrite" | "commitLocalWrite" | "abortLocalWrite">;
 
 export type ConflictReview =
   | { readonly state: "active"; readonly inspection: ConflictInspection }

@@ -12,8 +12,6 @@ export function writeHookOf(runner: SyncRunner): SyncWriteHook | null {
     beginLocalWrite: writes.beginLocalWrite.bind(writes),
     commitLocalWrite: writes.commitLocalWrite.bind(writes),
     abortLocalWrite: writes.abortLocalWrite.bind(writes),
-    ...(writes.runLocalWrite && { runLocalWrite: writes.runLocalWrite.bind(writes) }),
-    ...(writes.getInkWriteOwner && { getInkWriteOwner: writes.getInkWriteOwner.bind(writes) }),
   });
 }
 

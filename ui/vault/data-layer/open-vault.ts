@@ -71,8 +71,8 @@ export function createVaultData(ports: VaultDataPorts): VaultData {
     initVaultData: async () => publish(await storage.openVaultStorage()),
     connectVault: async () => publish(await storage.connectVaultStorage()),
     async closeVault() {
-      installActiveDataLayer(null);
       await storage.closeVaultStorage();
+      installActiveDataLayer(null);
     },
   };
 }

@@ -157,10 +157,15 @@ export class DesktopVaultFs implements IVaultFs {
     // The grant stays in the identity after its release, so that the host refuses whatever still comes from here.
     this.session.identity = `${identity}#writer:${grantId}`;
     let released: Promise<void> | null = null;
+    const release = () => {
+      released ??= bridge.releaseWriterGrant!(identity, grantId);
+      return released;
+    };
     return {
-      release() {
-        released ??= bridge.releaseWriterGrant(identity, grantId);
-        return released;
+      release,
+      letGo: () => {
+        this.session.identity = identity;
+        return release();
       },
     };
   }

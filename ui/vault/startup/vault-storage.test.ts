@@ -39,6 +39,7 @@ function setUp(selected: string | null, choice: string | null = null, table?: re
         log.push(`data over ${config.personalVaultIdentity}`);
         return dataLayer(log);
       },
+      beforeClose: async () => void log.push("sync ended"),
     },
     table,
   );
@@ -92,7 +93,7 @@ describe("VaultStorage on the desktop", () => {
     state.selected = "vault-2";
     log.length = 0;
     await storage.connectVaultStorage();
-    expect(log).toEqual(["shutdown", "writer closed", "watcher disposed", "data over vault-2"]);
+    expect(log).toEqual(["sync ended", "shutdown", "writer closed", "watcher disposed", "data over vault-2"]);
   });
 
   it("lets go of the storage when the data layer can't be built, and can try again", async () => {

@@ -26,6 +26,8 @@ export interface VaultStoragePorts<Data extends ManagedDataLayer> extends Storag
   /** How the local records are repaired after the storage was out of reach. */
   repairPorts?(data: Data, fs: IVaultFs): StorageRepairPorts;
   onAvailability?(availability: StorageAvailability): void;
+  /** Ends what works on the vault by itself, while it still can. */
+  beforeClose?(): Promise<void>;
 }
 
 /** What the open storage lends its data layer. */
@@ -142,6 +144,9 @@ export class VaultStorage<Data extends ManagedDataLayer> {
   async closeVaultStorage(): Promise<void> {
     const closing = this.composition;
     if (!closing) return;
+    await this.ports.beforeClose?.().catch((error: unknown) => {
+      console.warn("Something that worked on the vault did not end cleanly", error);
+    });
     this.composition = null;
     this.leaveLifecycle?.();
     for (const callOff of this.postponed.splice(0)) callOff();

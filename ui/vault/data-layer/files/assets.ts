@@ -163,7 +163,7 @@ async function saveAsset(data: DataLayerInternals, given: string, file: Blob): P
   data._assertRawInkFileMutation(path, bytes);
   data._assertSharedIncomingNoteIdentity(path, bytes, "asset");
   try {
-    await data._mutateSynced([{ path, bytes }], () => fs.writeNew(path, bytes));
+    await data._mutateSynced([path], () => fs.writeNew(path, bytes));
   } catch (error) {
     if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
     await untilReplaced(path, () => replaceAsset(data, path, bytes));
@@ -180,5 +180,5 @@ async function replaceAsset(data: DataLayerInternals, path: string, bytes: Uint8
   const copy = { source: "asset-upload", reason: "replaced by an upload", retention: "safety-trash" } as const;
   await data.preserveSyncPreimage({ path, bytes: old, ...copy });
   const condition = await ifStill(old);
-  await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes, condition));
+  await data._mutateSynced([path], () => data.fs.write(path, bytes, condition));
 }

@@ -81,7 +81,7 @@ async function ingestExcalidraw(data: DataLayerInternals, given: string): Promis
   }
   data.index.notifyVaultFileChanged(path);
   // The file stays as it is, but from now on sync has to take it along.
-  await data._mutateSynced([{ path, bytes }], async () => {});
+  await data._mutateSynced([path], async () => {});
   return id;
 }
 

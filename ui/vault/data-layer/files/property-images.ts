@@ -40,7 +40,7 @@ export function propertyImageOperations(data: DataLayerInternals, urls: AssetUrl
       data.workspace.policy.assertCanMutate(path, "delete");
       const stat = await data.fs.stat(path);
       if (stat && stat.kind !== "file") throw new Error("Boolean property image is not a file.");
-      const remove = () => data._mutateSynced([{ path, bytes: null }], () => data.fs.delete(path));
+      const remove = () => data._mutateSynced([path], () => data.fs.delete(path));
       if (stat) await data._lockedVaultConfigWrite(path, remove);
       urls.forget(path);
       if (stat) data.index.notifyVaultFileChanged(path, "deleted");

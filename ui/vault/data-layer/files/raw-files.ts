@@ -32,7 +32,7 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
         data._assertRawInkFileMutation(path, bytes);
         return data.fs.write(path, bytes);
       };
-      await data._lockedVaultConfigWrite(path, () => data._mutateSynced([{ path, bytes }], write));
+      await data._lockedVaultConfigWrite(path, () => data._mutateSynced([path], write));
       data.index.notifyVaultFileChanged(path);
     },
     async allowWriting(path) {
@@ -42,7 +42,7 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
     async writeFileNew(path, bytes) {
       data.workspace.policy.assertCanMutate(path, "create");
       data._assertRawInkFileMutation(path, bytes);
-      await data._mutateSynced([{ path, bytes }], () => data.fs.writeNew(path, bytes));
+      await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
       data.index.notifyVaultFileChanged(path, "created");
     },
     onVaultFileChange: (path, listener) => data.index.subscribeVaultFile(path, listener),

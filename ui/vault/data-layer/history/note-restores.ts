@@ -161,9 +161,10 @@ async function writeAll(
   files: readonly RestoredFile[],
 ): Promise<{ readonly lastModified: number; readonly size: number }> {
   const { fs, index } = data;
+  const paths = files.map(({ path }) => path);
   index.markNoteWriteStarted(noteId);
   try {
-    await data._mutateSynced(files, async () => {
+    await data._mutateSynced(paths, async () => {
       const written: string[] = [];
       try {
         for (const { path, bytes } of files) {

@@ -209,7 +209,7 @@ async function restoreFile(
         });
       }
       const condition = replaced && (await ifStill(replaced));
-      await data._mutateSynced([{ path, bytes }], () => {
+      await data._mutateSynced([path], () => {
         data._assertRawInkFileMutation(path, bytes);
         return condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes);
       });

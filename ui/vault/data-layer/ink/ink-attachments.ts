@@ -29,9 +29,7 @@ export async function writeInkAttachment(
     if (present && sameBytes(present, bytes)) return;
     if (present) await data._snapshotSidecar(noteId, note, source, suffix, kind);
     const condition = present && (await ifStill(present));
-    await data._mutateSynced([{ path, bytes }], () =>
-      condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes),
-    );
+    await data._mutateSynced([path], () => (condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes)));
   });
   index.notifyVaultFileChanged(path);
 }

@@ -105,7 +105,7 @@ class Commit {
         const replaces = { size: current.bytes.length, sha256: current.revision.slice("sha256:".length) };
         this.mayHaveWritten = true;
         try {
-          await this.data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes!, { replaces, handOver: true }));
+          await this.data._mutateSynced([path], () => fs.write(path, bytes!, { replaces, handOver: true }));
         } catch (error) {
           if (!isFileChangedError(error)) throw error;
           // The storage found something else at the last moment, and left it.

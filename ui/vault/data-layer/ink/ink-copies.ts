@@ -88,9 +88,7 @@ async function write(
   }
   const bytes = encodeInkDocument(sheet);
   const condition = present && (await ifStill(present));
-  await data._mutateSynced([{ path, bytes }], () =>
-    condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes),
-  );
+  await data._mutateSynced([path], () => (condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes)));
   if (present) return;
   const batch = createIndexChangeBatch();
   recordPathChange(batch, path, "created");

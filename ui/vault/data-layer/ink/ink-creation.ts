@@ -155,7 +155,7 @@ async function writeOnce(data: DataLayerInternals, path: string, bytes: Uint8Arr
     if (sameBytes(await fs.read(path), bytes)) return;
     throw new InkFileOperationError("collision");
   }
-  await data._mutateSynced([{ path, bytes }], () => fs.writeNew(path, bytes));
+  await data._mutateSynced([path], () => fs.writeNew(path, bytes));
 }
 
 async function publish(data: DataLayerInternals, { wrapperPath, sidecarPath, noteId }: InkCreationIntent) {

@@ -68,16 +68,16 @@ async function rewrite(
   if (from === to || isSameEntry(from, to)) {
     if (old && hash === before) {
       const condition = await ifStill(old);
-      await data._mutateSynced([{ path: from, bytes }], () => fs.write(from, bytes, condition));
+      await data._mutateSynced([from], () => fs.write(from, bytes, condition));
     }
     if (from !== to && old) await fs.rename(from, to);
     return;
   }
   const isThere = (await fs.stat(to)) !== null;
   if (isThere && (await hashOf(await fs.read(to))) !== after && old) throw alreadyExistsError();
-  if (!isThere) await data._mutateSynced([{ path: to, bytes }], () => fs.writeNew(to, bytes));
+  if (!isThere) await data._mutateSynced([to], () => fs.writeNew(to, bytes));
   if (!old) return;
   if (hash !== before) await data.keepNoteVersion(noteId, decodeNoteText(old), "rename");
   const condition = await ifStill(old);
-  await data._mutateSynced([{ path: from, bytes: null }], () => fs.delete(from, condition));
+  await data._mutateSynced([from], () => fs.delete(from, condition));
 }

@@ -84,9 +84,7 @@ async function replaceLostInk(data: DataLayerInternals, noteId: string, bytes: U
         await history.preserveInkHistory(noteId, left, revision, data.now(), data._versionRetentionDays());
       }
       const condition = left && (await ifStill(left));
-      await data._mutateSynced([{ path, bytes }], () =>
-        condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes),
-      );
+      await data._mutateSynced([path], () => (condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes)));
       index.notifyVaultFileChanged(path);
     }),
   );

@@ -132,9 +132,7 @@ export class LinkBindingDocument {
       members.set(LINK_BINDING_PREPARATION_MEMBER, { ...rest, ...preparation });
     }
     const bytes = await writeSliced(Array.from(members, ([name, value]): SlicedMember => ({ name, value })));
-    await data._mutateSynced([{ path: LINK_BINDINGS_PATH, bytes }], () =>
-      writeOver(data.fs, LINK_BINDINGS_PATH, bytes, this.content),
-    );
+    await data._mutateSynced([LINK_BINDINGS_PATH], () => writeOver(data.fs, LINK_BINDINGS_PATH, bytes, this.content));
     this.content = await ifStill(bytes);
     this.members = members;
     for (const [key, binding] of put) {

@@ -89,8 +89,8 @@ function lockerFs(data: DataLayerInternals): LockerFs {
     stat: (path) => fs.stat(path),
     list: (folder) => fs.list(folder),
     write: (path, bytes) =>
-      data._lockedVaultConfigWrite(path, () => data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes))),
-    writeNew: (path, bytes) => data._mutateSynced([{ path, bytes }], () => fs.writeNew(path, bytes)),
+      data._lockedVaultConfigWrite(path, () => data._mutateSynced([path], () => fs.write(path, bytes))),
+    writeNew: (path, bytes) => data._mutateSynced([path], () => fs.writeNew(path, bytes)),
   };
 }
 

@@ -59,14 +59,11 @@ export async function deleteFolder(
   /** Only what was kept is removed: another program, such as a version control, may be at work there. */
   const kept = new Map<string, VaultCondition>();
   for (const path of hidden) kept.set(path, await keepHiddenFile(data, path));
-  await data._mutateSynced(
-    leftovers.map((path) => ({ path, bytes: null })),
-    async () => {
-      for (const path of leftovers) await fs.delete(path, kept.get(path));
-      // One by one, the innermost first: whatever another program has put there meanwhile stays.
-      for (const path of folders.reverse()) await fs.deleteDir(path);
-    },
-  );
+  await data._mutateSynced(leftovers, async () => {
+    for (const path of leftovers) await fs.delete(path, kept.get(path));
+    // One by one, the innermost first: whatever another program has put there meanwhile stays.
+    for (const path of folders.reverse()) await fs.deleteDir(path);
+  });
   index.removeFolder(folder);
   const batch = createIndexChangeBatch();
   recordFolderChange(batch, folder, "deleted");
@@ -143,7 +140,7 @@ async function removeFile(data: DataLayerInternals, path: string, noteId: string
         retention: "safety-trash",
       });
       const condition = await ifStill(bytes);
-      await data._mutateSynced([{ path, bytes: null }], () => {
+      await data._mutateSynced([path], () => {
         data._assertRawInkFileMutation(path);
         return fs.delete(path, condition);
       });

@@ -125,7 +125,6 @@ async function moveInIndex(
 async function tellSync(data: DataLayerInternals, from: string, to: string): Promise<void> {
   for await (const { kind, path } of data.backgroundFs.walk(to)) {
     if (kind !== "file") continue;
-    const gone = { path: from + path.slice(to.length), bytes: null };
-    await data._mutateSynced([gone, { path }], async () => {});
+    await data._mutateSynced([from + path.slice(to.length), path], async () => {});
   }
 }

@@ -147,7 +147,7 @@ async function moveNoteFile(
 /** Moves a file; where the storage can't rename it, by a copy. */
 export async function moveSynced(data: DataLayerInternals, from: string, to: string, replaces = false): Promise<void> {
   const { fs } = data;
-  await data._mutateSynced([{ path: from, bytes: null }, { path: to }], async () => {
+  await data._mutateSynced([from, to], async () => {
     try {
       await fs.rename(from, to, { isNew: !replaces });
     } catch (error) {

@@ -144,7 +144,7 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: U
     try {
       for (const file of files) await fs.write(file.trashPath, file.bytes);
       await data._mutateSynced(
-        files.map((file) => ({ path: file.path, bytes: null })),
+        files.map((file) => file.path),
         removeAll,
       );
     } catch (error) {

@@ -157,14 +157,10 @@ async function moveWritten(
   const { fs } = data;
   const { from, to } = rename;
   if (from === to) {
-    await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes, condition));
+    await data._mutateSynced([to], () => fs.write(to, bytes, condition));
     return;
   }
-  const entries = [
-    { path: from, bytes: null },
-    { path: to, bytes },
-  ];
-  await data._mutateSynced(entries, async () => {
+  await data._mutateSynced([from, to], async () => {
     if (isSameEntry(from, to)) {
       await fs.write(from, bytes, condition);
       await fs.rename(from, to);
@@ -258,11 +254,7 @@ async function moveBeside(
   changeSet?: IndexChangeBatch,
 ): Promise<void> {
   if (from === to) return;
-  const entries = [
-    { path: from, bytes: null },
-    { path: to, bytes },
-  ];
-  await data._mutateSynced(entries, () => moveFileByRenameOrCopy(data.fs, from, to, bytes));
+  await data._mutateSynced([from, to], () => moveFileByRenameOrCopy(data.fs, from, to, bytes));
   data._recordFileMove(from, to);
   const batch = changeSet ?? createIndexChangeBatch();
   recordPathRename(batch, from, to);

@@ -35,7 +35,6 @@ async function reviewFlashcard(
     source,
     // A review adds to the note and takes nothing away, and the next card shouldn't have to wait.
     skipSnapshot: true,
-    syncCommitOptions: { deferDelivery: true },
   });
   return { ...written! };
 }

@@ -136,7 +136,7 @@ export async function writeNewNote(
   try {
     return await data._withFreeFilename(subdir, wanted, options, async ({ path, filename, isOwnFile }) => {
       if (isOwnFile) await data.keepNoteVersion(id, decodeNoteText(await data.fs.read(path)), "create");
-      const lastModified = await data._mutateSynced([{ path, bytes }], async () => {
+      const lastModified = await data._mutateSynced([path], async () => {
         if (isOwnFile) return (await writeNoteBytesVerified(data.fs, path, bytes, hash)).lastModified;
         await data.fs.writeNew(path, bytes);
         return (await data.fs.stat(path).catch(() => null))?.modifiedAt ?? data.now();
@@ -206,7 +206,7 @@ export async function adoptBareFile(
       const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
       data.index.markNoteWriteStarted(id);
       const written = await data
-        ._mutateSynced([{ path, bytes }], () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition))
+        ._mutateSynced([path], () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition))
         .catch((error) => {
           data.index.markNoteWriteFailed(id);
           throw error;

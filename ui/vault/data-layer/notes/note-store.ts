@@ -278,10 +278,8 @@ export async function writeNote(
   data.index.markNoteWriteStarted(noteId);
   try {
     const hash = await hashOf(bytes);
-    const written = await data._mutateSynced(
-      [{ path, bytes }],
-      () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition),
-      options.syncCommitOptions,
+    const written = await data._mutateSynced([path], () =>
+      writeNoteBytesVerified(data.fs, path, bytes, hash, condition),
     );
     return { ...written, hash };
   } catch (error) {

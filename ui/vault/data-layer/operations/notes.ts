@@ -2,7 +2,6 @@ import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/link
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { HabitFields, NoteMeta } from "../../index/records";
-import type { SyncCommitOptions } from "../writing/sync-write-hook";
 
 /** Who makes a change. An editor adds its session, which then keeps one version of each note in History. */
 export type ChangeOrigin = string | { readonly origin: string; readonly sessionId: string };
@@ -83,7 +82,6 @@ export interface UpdateOptions {
   readonly onFileChanged?: () => void;
   /** What the file holds now, before anybody else hears of it. */
   readonly onWritten?: (bytes: Uint8Array<ArrayBuffer>) => void;
-  readonly syncCommitOptions?: SyncCommitOptions;
   /** Links of the note that were rewritten, so that their bindings follow. */
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
   /** The import run or audited edit that the change belongs to. */

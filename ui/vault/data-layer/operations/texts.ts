@@ -12,7 +12,7 @@ import type { NoteRevision, UpdateOptions } from "./notes";
 export type TextChange = (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null;
 
 /** Who changes a text, and what else belongs to the change. */
-export interface TextAuthor extends Pick<UpdateOptions, "skipSnapshot" | "syncCommitOptions"> {
+export interface TextAuthor extends Pick<UpdateOptions, "skipSnapshot"> {
   /** Names the change in the feed, and in History without a `source`. */
   readonly origin: string | undefined;
   readonly source?: string;

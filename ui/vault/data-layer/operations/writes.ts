@@ -1,12 +1,5 @@
 import type { IVaultFs } from "../../../../shared/fs/types";
-import type { SyncCommitOptions, SyncWriteHook } from "../writing/sync-write-hook";
-
-/** A file about to change. */
-export interface SyncedEntry {
-  readonly path: string;
-  /** What it is to hold, null when it is about to go. Absent where nobody has read it. */
-  readonly bytes?: Uint8Array | null;
-}
+import type { SyncWriteHook } from "../writing/sync-write-hook";
 
 /**
  * Gets what a document holds, null where there is none, and gives what it is to hold. It only computes: when another
@@ -41,11 +34,7 @@ export interface WriteOperations {
 
   attachSyncClient(hook: SyncWriteHook | null): void;
   /** Changes files and tells sync of it, if there is sync. `mutate` does the work on the files. */
-  _mutateSynced<T>(
-    entries: readonly SyncedEntry[],
-    mutate: () => Promise<T>,
-    commitOptions?: SyncCommitOptions,
-  ): Promise<T>;
+  _mutateSynced<T>(paths: readonly string[], mutate: () => Promise<T>): Promise<T>;
 
   /** The JSON of a file; the fallback where there is none or only blanks. Malformed JSON fails. */
   _readJson<T>(path: string, fallback: T, fs?: Pick<IVaultFs, "read">): Promise<T>;
@@ -54,6 +43,6 @@ export interface WriteOperations {
    * takes the place of reading the whole file.
    */
   reviseDocument<T>(path: string, revise: DocumentReviser<T>, read?: () => Promise<Uint8Array | null>): Promise<T>;
-  /** The same for a document of settings, which sync writes itself where it runs. */
+  /** The same for a document of settings, with its outcome counted. */
   _updateSettings<T>(path: string, revise: DocumentReviser<T>, read?: () => Promise<Uint8Array | null>): Promise<T>;
 }

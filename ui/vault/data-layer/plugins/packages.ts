@@ -151,11 +151,7 @@ async function removePackage(data: DataLayerInternals, pluginId: string): Promis
     }
     if (kind === "file") files.push(path);
   }
-  const remove = () =>
-    data._mutateSynced(
-      files.sort().map((path) => ({ path, bytes: null })),
-      () => data.fs.deleteDir(folder, { recursive: true }),
-    );
+  const remove = () => data._mutateSynced(files.sort(), () => data.fs.deleteDir(folder, { recursive: true }));
   await withTurns(data, { documents: files }, remove);
   data.index.notifyVaultFileChanged(manifestPath, "deleted");
 }

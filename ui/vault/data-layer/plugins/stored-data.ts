@@ -100,7 +100,7 @@ function removeDocument(data: DataLayerInternals, path: string, revision: string
       assertReviewed(bytes, revision);
       if (!bytes) return;
       const condition = await ifStill(bytes);
-      await data._mutateSynced([{ path, bytes: null }], () => data.fs.delete(path, condition));
+      await data._mutateSynced([path], () => data.fs.delete(path, condition));
     });
     data.index.notifyVaultFileChanged(path, "deleted");
   });

@@ -1,6 +1,10 @@
 /** Whose files the interface works on: the person's own vault, or folders that somebody shares with them. */
 export type WorkspaceContext =
-  | { readonly kind: "personal" }
+  | {
+      readonly kind: "personal";
+      /** Names the window that has the vault to itself: here it can only be read as long as that is so. */
+      readonly editedIn?: string;
+    }
   | {
       readonly kind: "shared-workspace";
       readonly shareSpaceId: string;
@@ -77,7 +81,8 @@ export type WorkspacePolicyErrorCode =
   | "read-only"
   | "root-create-forbidden"
   | "managed-root-forbidden"
-  | "cross-root-move";
+  | "cross-root-move"
+  | "edited-elsewhere";
 
 export class WorkspacePolicyError extends Error {
   override readonly name = "WorkspacePolicyError";
@@ -102,4 +107,5 @@ const REFUSALS: Readonly<Record<WorkspacePolicyErrorCode, string>> = {
   "root-create-forbidden": "Nothing can be created here, outside the shared folders.",
   "managed-root-forbidden": "A shared folder itself can't be changed here.",
   "cross-root-move": "Files can't be moved from one shared folder to another.",
+  "edited-elsewhere": "This vault is being edited in another window. Take ownership to make changes here.",
 };

@@ -26,6 +26,17 @@ export const PERSONAL_POLICY: WorkspacePolicy = Object.freeze({
   noteIdentity: (noteId) => noteId,
 } satisfies WorkspacePolicy);
 
+/** Another window has the vault to itself. */
+const EDITED_ELSEWHERE: WorkspacePolicy = Object.freeze({
+  ...PERSONAL_POLICY,
+  assertCanMutate: refuseChange,
+  assertCanMove: (_from, _to, operation) => refuseChange("", operation),
+} satisfies WorkspacePolicy);
+
+function refuseChange(_path: string, operation: WorkspaceOperation): never {
+  throw new WorkspacePolicyError("edited-elsewhere", operation);
+}
+
 /** Whether `assertCanRead` lets the path pass. */
 export function canRead(policy: WorkspacePolicy, path: string, operation: WorkspaceOperation = "read"): boolean {
   try {
@@ -91,7 +102,7 @@ export function createSharedWorkspacePolicy(fields: SharedPolicyFields): Workspa
 }
 
 export function policyForContext(context: WorkspaceContext, roots: readonly ManagedRoot[] = []): WorkspacePolicy {
-  if (context.kind === "personal") return PERSONAL_POLICY;
+  if (context.kind === "personal") return context.editedIn === undefined ? PERSONAL_POLICY : EDITED_ELSEWHERE;
   if (context.kind === "unavailable") {
     // Nobody can tell whose files these are, but they lie on this device: all can be read, and nothing changed.
     return createSharedWorkspacePolicy({

@@ -83,7 +83,12 @@ export function noteNotFoundError(noteId: string): Error {
 function setWorkspaceContext(data: DataLayerInternals, context: WorkspaceContext): void {
   const { workspace } = data;
   const before = workspace.context;
-  if (context.kind === "personal" && before.kind === "personal" && workspace.isPersonal) return;
+  if (context.kind === "personal" && before.kind === "personal" && workspace.isPersonal) {
+    // The same files, whoever may change them now.
+    workspace.context = context;
+    workspace.policy = policyForContext(context);
+    return;
+  }
   const { policy } = workspace;
   endOldWork(data);
   workspace.context = context;

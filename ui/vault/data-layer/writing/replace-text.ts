@@ -25,7 +25,7 @@ export function replaceText(
       await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash" });
     const bytes = new TextEncoder().encode(next);
     const condition = await ifStill(old);
-    await data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes, condition));
+    await data._mutateSynced([path], () => fs.write(path, bytes, condition));
     return bytes;
   });
 }

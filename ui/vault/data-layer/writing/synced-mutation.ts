@@ -1,25 +1,21 @@
-import type { SyncedEntry } from "../operations/writes";
-import type { LocalWriteRecord, SyncCommitOptions, SyncWriteHook } from "./sync-write-hook";
+import type { LocalWriteRecord, SyncWriteHook } from "./sync-write-hook";
 
-/**
- * Changes files and announces it to sync before and after, if there is sync. When the change or the announcement
- * fails, sync forgets all of it.
- */
+/** Changes files and tells sync of it, if there is sync. After a failure nobody knows what they hold: it looks, too. */
 export async function runSyncedMutation<T>(
   hook: SyncWriteHook | null,
-  entries: readonly SyncedEntry[],
+  paths: readonly string[],
   mutate: () => Promise<T>,
-  commitOptions?: SyncCommitOptions,
 ): Promise<T> {
+  if (!hook) return mutate();
   const records: LocalWriteRecord[] = [];
   try {
-    for (const { path, bytes } of hook ? entries : []) records.push(await hook!.beginLocalWrite(path, bytes));
+    for (const path of paths) records.push(await hook.beginLocalWrite(path));
     const result = await mutate();
-    for (const record of records) await hook!.commitLocalWrite(record, commitOptions);
+    for (const record of records) await hook.commitLocalWrite(record);
     return result;
   } catch (error) {
     // The first failure is what the caller has to hear of.
-    await Promise.allSettled(records.map(async (record) => hook!.abortLocalWrite(record)));
+    await Promise.allSettled(records.map((record) => hook.abortLocalWrite(record)));
     throw error;
   }
 }

@@ -3,7 +3,7 @@ import { isPlainObject, type PlainObject } from "../../../../shared/json/values"
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { DataLayerInternals } from "../internals";
 import type { DocumentMutation } from "../operations/views";
-import type { DocumentReviser } from "../operations/writes";
+import type { DocumentReviser, DocumentText } from "../operations/writes";
 import { sameBytes } from "./file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced, writeOver } from "./replacing";
 
@@ -16,46 +16,22 @@ class UnreadableDocumentError extends Error {
   }
 }
 
-/** A new text of a document, to be written while the file is the one that it was made from. */
-export interface DocumentRevision<T> {
-  readonly value: T;
-  /** Null when there is nothing to write. */
-  readonly bytes: Uint8Array | null;
-  write(): Promise<void>;
-}
-
-/** Reads the document and works out what it is to hold. To be called anew for each try of `untilReplaced`. */
-export async function computeRevision<T>(
-  { fs }: Pick<DataLayerInternals, "fs">,
-  path: string,
-  isFirst: boolean,
-  revise: DocumentReviser<T>,
-  read = () => readOrNull(fs, path),
-): Promise<DocumentRevision<T>> {
-  const before = await read();
-  if (before && !isFirst) assertNotEmptied(before.length);
-  const { bytes: next, value } = await revise(before);
-  const bytes = next && before && sameBytes(before, next) ? null : next;
-  const write = async () => {
-    if (bytes) await writeOver(fs, path, bytes, before ? await ifStill(before) : {});
-  };
-  return { value, bytes, write };
-}
-
-/** `reviseDocument` for a caller that has the document's turn. */
+/** `reviseDocument` for a caller that has the document's turn. Without bytes in the answer nothing was written. */
 export function reviseInTurn<T>(
   data: DataLayerInternals,
   path: string,
   revise: DocumentReviser<T>,
-  read?: () => Promise<Uint8Array | null>,
-): Promise<T> {
+  read = () => readOrNull(data.fs, path),
+): Promise<DocumentText<T>> {
   return untilReplaced(path, async (isFirst) => {
-    const { value, bytes, write } = await computeRevision(data, path, isFirst, revise, read);
-    if (bytes) {
-      await data._mutateSynced([{ path, bytes }], write);
-      data.index.notifyVaultFileChanged(path);
-    }
-    return value;
+    const before = await read();
+    if (before && !isFirst) assertNotEmptied(before.length);
+    const { bytes, value } = await revise(before);
+    if (!bytes || (before && sameBytes(before, bytes))) return { bytes: null, value };
+    const condition = before ? await ifStill(before) : {};
+    await data._mutateSynced([path], () => writeOver(data.fs, path, bytes, condition));
+    data.index.notifyVaultFileChanged(path);
+    return { bytes, value };
   });
 }
 
@@ -65,8 +41,8 @@ export function updateDocument<T>(data: DataLayerInternals, path: string, mutate
 }
 
 /** `updateDocument` for a caller that has the document's turn. */
-export function updateInTurn<T>(data: DataLayerInternals, path: string, mutate: DocumentMutation<T>): Promise<T> {
-  return reviseInTurn(data, path, mutating(path, mutate));
+export async function updateInTurn<T>(data: DataLayerInternals, path: string, mutate: DocumentMutation<T>): Promise<T> {
+  return (await reviseInTurn(data, path, mutating(path, mutate))).value;
 }
 
 function mutating<T>(path: string, mutate: DocumentMutation<T>): DocumentReviser<T> {

@@ -11,10 +11,8 @@ import {
   STYLE_SETTINGS_PATH,
 } from "../vault-files";
 import { NoteWriteQueues } from "./note-write-queues";
-import { untilReplaced } from "./replacing";
-import type { SyncWriteHook } from "./sync-write-hook";
 import { runSyncedMutation } from "./synced-mutation";
-import { computeRevision, type DocumentRevision, parseJson, readOrNull, reviseInTurn } from "./vault-documents";
+import { parseJson, readOrNull, reviseInTurn } from "./vault-documents";
 
 const TRIAL_PATH = `${STATE_FOLDER}/trial`;
 /** Most notes are smaller. */
@@ -55,11 +53,17 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
       leaveHook = hook?.onInkConflictChange?.(conflictsChanged);
       conflictsChanged();
     },
-    _mutateSynced: (entries, mutate, commitOptions) => runSyncedMutation(data.syncHook, entries, mutate, commitOptions),
+    async _mutateSynced(paths, mutate) {
+      const { isPersonal, policy } = data.workspace;
+      // The last place at which a change can be refused that nobody has asked for before.
+      if (isPersonal) for (const path of paths) policy.assertCanMutate(path, "update");
+      return runSyncedMutation(data.syncHook, paths, mutate);
+    },
 
     _readJson: async <T>(path: string, fallback: T, fs = data.fs) =>
       (parseJson(await readOrNull(fs, path)) as T | null) ?? fallback,
-    reviseDocument: (path, revise, read) => documents.run(path, () => reviseInTurn(data, path, revise, read)),
+    reviseDocument: (path, revise, read) =>
+      documents.run(path, async () => (await reviseInTurn(data, path, revise, read)).value),
     _updateSettings: (path, revise, read) => documents.run(path, () => updateSettings(data, path, revise, read)),
   };
 }
@@ -72,49 +76,13 @@ async function updateSettings<T>(
 ): Promise<T> {
   const labels = { domain: SETTINGS_DOMAINS[path] ?? "tasks" };
   try {
-    const { value, bytes } = await untilReplaced(path, (isFirst) => {
-      const compute = () => computeRevision(data, path, isFirst, revise, read);
-      return data.syncHook ? writeThroughSync(data, data.syncHook, path, compute) : writeHere(data, path, compute);
-    });
+    const { value, bytes } = await reviseInTurn(data, path, revise, read);
     metrics.counter("sync.settings_write", { ...labels, outcome: bytes ? "committed" : "no-op" }).inc();
     return value;
   } catch (error) {
     metrics.counter("sync.settings_write_failed", { ...labels, reason: classifyIoError(error) }).inc();
     throw error;
   }
-}
-
-async function writeHere<T>(
-  data: DataLayerInternals,
-  path: string,
-  compute: () => Promise<DocumentRevision<T>>,
-): Promise<DocumentRevision<T>> {
-  const revision = await compute();
-  await revision.write();
-  if (revision.bytes) data.index.notifyVaultFileChanged(path);
-  return revision;
-}
-
-/** Sync has the document's path while it is read, changed and written. */
-async function writeThroughSync<T>(
-  data: DataLayerInternals,
-  hook: SyncWriteHook,
-  path: string,
-  compute: () => Promise<DocumentRevision<T>>,
-): Promise<DocumentRevision<T>> {
-  if (!hook.runLocalWrite) throw new Error("Settings require the file-sync write owner");
-  let revision: DocumentRevision<T> | null = null;
-  const record = await hook.runLocalWrite(path, {
-    computeBytes: async () => {
-      revision = await compute();
-      return revision.bytes ?? undefined;
-    },
-    writeToDisk: async () => revision?.write(),
-    onCommitted: () => data.index.notifyVaultFileChanged(path),
-  });
-  const computed = revision as DocumentRevision<T> | null;
-  // Settings must not wait for sync to wake up; it finds the change when it does.
-  return computed && !(computed.bytes && record.ignored) ? computed : writeHere(data, path, compute);
 }
 
 const SETTINGS_DOMAINS: Readonly<Record<string, string>> = {

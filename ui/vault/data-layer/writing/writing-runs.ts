@@ -42,7 +42,7 @@ export class WritingRuns {
       Math.abs(now() - run.keptAt) < HISTORY_DEDUP_INTERVAL_MS;
     if (before && !goesOn) await keep();
     const keptAt = goesOn ? run.keptAt : before ? now() : Number.NEGATIVE_INFINITY;
-    await this.data._mutateSynced([{ path, bytes }], () =>
+    await this.data._mutateSynced([path], () =>
       condition ? writeOver(fs, path, bytes, condition) : fs.write(path, bytes),
     );
     const after = await fs.stat(path).catch(() => null);

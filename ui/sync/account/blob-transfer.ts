@@ -1,0 +1,30 @@
+import { AccountError, errorOfAnswer } from "./account-error";
+
+/** Brings sealed content to the server and back, by the addresses that it gives for each. */
+export class BlobTransfer {
+  private readonly origin: string;
+
+  constructor(serverUrl: string) {
+    this.origin = new URL(serverUrl).origin;
+  }
+
+  async upload(address: string, bytes: Uint8Array): Promise<void> {
+    await this.request(address, { method: "PUT", body: new Blob([bytes as Uint8Array<ArrayBuffer>]) });
+  }
+
+  async download(address: string): Promise<Uint8Array> {
+    const response = await this.request(address, {});
+    return new Uint8Array(await response.arrayBuffer());
+  }
+
+  private async request(address: string, init: RequestInit): Promise<Response> {
+    // A server may know itself by another name than this device, and can name nobody else.
+    const { pathname, search } = new URL(address);
+    const options = { ...init, redirect: "error", credentials: "omit", cache: "no-store" } as const;
+    const response = await fetch(this.origin + pathname + search, options).catch((cause: unknown) => {
+      throw new AccountError("AccountTransportError", "unreachable", undefined, { cause });
+    });
+    if (response.ok) return response;
+    throw errorOfAnswer(response.status, await response.text(), response.headers.get("Retry-After"));
+  }
+}

@@ -1,0 +1,199 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/types";
+import { createVaultWriterAuthority } from "../../../shared/fs/writer-authority";
+import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
+import type { SocketConnection } from "../account/socket-connector";
+import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { FileSyncRunner } from "./file-sync-runner";
+import { FOLDER_MARK_PATH } from "./folder-records";
+import type { SyncEngineOptions } from "./sync-engine";
+import type { SyncRunnerOptions } from "./sync-runner";
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => vi.useRealTimers());
+
+const ACCEPTED = new TextEncoder().encode(
+  JSON.stringify({ type: "file-sync-ok", vaultId: "v1", changes: [], missingLocal: [], capabilities: [] }),
+);
+
+const settle = () => vi.advanceTimersByTimeAsync(1500);
+
+/** A folder that only one program at a time may write, and the windows that have it open. */
+function openFolder() {
+  const fs = new MemoryVaultFs();
+  const listeners = new Set<(event: VaultWatchEvent) => void>();
+  fs.watch((path) => {
+    for (const listener of [...listeners]) listener({ type: "modified", path });
+  });
+  const watcher = {
+    subscribe(_: string, listener: (event: VaultWatchEvent) => void) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+  let writer: string | null = null;
+  const openWindow = (name: string, { state = new MemorySyncStateStore(), hasKey = true } = {}) => {
+    const log: string[] = [];
+    const engines: SyncEngineOptions[] = [];
+    let line: Line | null = null;
+    let storageChanged = (_now: StorageAvailability) => {};
+    const authority = createVaultWriterAuthority(async () => {
+      if (writer !== null) return null;
+      writer = name;
+      return {
+        release: async () => {
+          log.push("let go");
+          writer = null;
+        },
+      };
+    });
+    const folder = Object.assign(Object.create(fs) as MemoryVaultFs, {
+      onStorageAvailabilityChange(listener: typeof storageChanged) {
+        storageChanged = listener;
+        return () => {};
+      },
+    });
+    const notes = new LiveDocRegistry(async () => void log.push("save notes"));
+    const runner = new FileSyncRunner(
+      {
+        vaultId: "v1",
+        localStateId: "records-1",
+        takeNewLocalStateId: async () => "records-2",
+        serverUrl: "https://sync.example.org",
+        storage: { fs: folder, watcher, vaultRoot: "", sourceWriteRuntime: { authority } },
+        state,
+        secrets: { get: async () => (hasKey ? new Uint8Array(32).fill(7) : null) },
+        session: { requireValidSession: async () => "token", withSession: async () => {} },
+        network: { connect: async () => (line = new Line()) },
+      } as unknown as SyncRunnerOptions,
+      {
+        liveDocs: notes,
+        pauseNotes: () => ({
+          flush: async () => void log.push("save notes"),
+          resume: () => log.push("type on"),
+        }),
+        identity: { runnerLabel: name, runnerSessionId: name, ownerLiveness: null },
+        holdName: async () => async () => {},
+        createEngine(options) {
+          engines.push(options);
+          return {
+            buildSubscribe: async () => [],
+            setConnected() {},
+            handleServerMessage() {},
+            progress: () => ({ pendingLocal: 0, pendingRemote: 0, conflicts: [] }),
+            onProgress: () => () => {},
+            look: (paths) => log.push(`look at ${paths}`),
+            settled: async () => {},
+            stop: async () => void log.push("end sync"),
+          };
+        },
+        handwriting: {} as never,
+      },
+    );
+    return {
+      runner,
+      log,
+      engines,
+      notes,
+      state,
+      accept: () => line!.receive(ACCEPTED),
+      endLine: (reason: string) => line!.end(reason),
+      storage: (now: StorageAvailability) => storageChanged(now),
+    };
+  };
+  return { fs, openWindow };
+}
+
+class Line implements SocketConnection {
+  receive = (_bytes: Uint8Array) => {};
+  end = (_reason: string) => {};
+  async send() {}
+  async close() {}
+  onMessage(handler: (bytes: Uint8Array) => void) {
+    this.receive = handler;
+  }
+  onClose(handler: (reason: string) => void) {
+    this.end = handler;
+  }
+}
+
+it("syncs in one window at a time, and passes on at somebody's wish once all is saved", async () => {
+  const { openWindow } = openFolder();
+  const [desk, laptop] = [openWindow("desk"), openWindow("laptop")];
+  await desk.runner.start();
+  await laptop.runner.start();
+  await settle();
+  desk.accept();
+  expect([desk.runner.status().kind, laptop.runner.status()]).toEqual([
+    "online",
+    expect.objectContaining({ kind: "observer", ownerLabel: "desk" }),
+  ]);
+  expect([desk.notes.isLive, laptop.notes.isLive]).toEqual([true, false]);
+  desk.log.length = 0;
+  await laptop.runner.claimVaultLock();
+  await settle();
+  laptop.accept();
+  expect(laptop.runner.status().kind).toBe("online");
+  expect(desk.runner.status()).toMatchObject({ kind: "observer", ownerLabel: "laptop" });
+  const saved = desk.log.indexOf("save notes");
+  expect(desk.log.slice(saved).filter((step) => !step.startsWith("look"))).toEqual([
+    "save notes",
+    "save notes",
+    "end sync",
+    "type on",
+    "let go",
+  ]);
+  await laptop.runner.stop();
+  expect([laptop.runner.status().kind, laptop.notes.isLive]).toEqual(["idle", false]);
+});
+
+it("doesn't count the records of a folder for an older copy of it", async () => {
+  const { fs, openWindow } = openFolder();
+  const { runner, engines } = openWindow("desk");
+  await runner.start();
+  const { state } = engines[0]!;
+  const remember = (value: string) => state.write("v1", new Map([["head", value]]));
+  await remember("first");
+  await settle();
+  const backup = await fs.read(FOLDER_MARK_PATH);
+  await remember("second");
+  await settle();
+  await runner.stop();
+  await runner.start();
+  expect(await engines[1]!.state.get("v1", "head")).toBe("second");
+
+  fs.put(FOLDER_MARK_PATH, backup);
+  await expect(engines[1]!.state.write("v1", new Map([["head", "third"]]))).rejects.toThrow("begins anew");
+  await settle();
+  expect(engines.map(({ deviceId }) => deviceId)).toEqual(["records-1", "records-1", "records-2"]);
+  expect(await engines[2]!.state.get("v1", "head")).toBeUndefined();
+  await engines[2]!.state.write("v1", new Map([["head", "compared"]]));
+});
+
+it("says how the line, the key and the storage are", async () => {
+  const { openWindow } = openFolder();
+  const keyless = openWindow("phone", { hasKey: false });
+  await keyless.runner.start();
+  expect(keyless.runner.status()).toMatchObject({ kind: "idle", reason: "missing-key" });
+
+  const { runner, storage, accept, endLine, engines } = openWindow("desk");
+  const kinds: string[] = [];
+  runner.onStatusChange(({ kind }) => void (kinds.at(-1) === kind || kinds.push(kind)));
+  await runner.start();
+  await settle();
+  accept();
+  storage({ kind: "temporarily-unavailable", since: 5 });
+  await settle();
+  expect(runner.status()).toMatchObject({ kind: "storage-unavailable", since: 5 });
+  storage({ kind: "available" });
+  await settle();
+  accept();
+  endLine("not_found");
+  expect(runner.status()).toMatchObject({ kind: "error", errorCode: "not_found" });
+  expect(engines).toHaveLength(2);
+  expect(kinds).toEqual(["initializing", "online", "storage-unavailable", "initializing", "online", "error"]);
+});

@@ -1,0 +1,278 @@
+import { vaultCredential } from "../../../shared/account/credentials";
+import { messageOf } from "../../../shared/error-message";
+import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/types";
+import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
+import { BlobTransfer } from "../account/blob-transfer";
+import { VAULT_KEY_ENTRY } from "../account/constants";
+import type { HandwritingMerger } from "../records/merge-outcome";
+import type { SyncStartup, SyncStatus } from "../records/sync-status";
+import { FolderRecords } from "./folder-records";
+import { createSyncedVault } from "./open-vault";
+import { type LineState, ServerLine } from "./server-line";
+import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
+import type { RunnerWrites, SyncRunner, SyncRunnerOptions } from "./sync-runner";
+import { createVaultLockManager, type VaultLockOptions } from "./vault-lock";
+import { VaultOwnership, type VaultRole } from "./vault-ownership";
+
+/** What a runner needs of its window. */
+export interface RunnerWindow {
+  readonly liveDocs: Pick<LiveDocRegistry, "flush" | "handOver">;
+  /** Takes no more input into open notes until `resume`. */
+  pauseNotes(): { flush(): Promise<void>; resume(): void };
+  /** How this window is known to others that have the vault open. */
+  readonly identity: Pick<VaultLockOptions, "runnerLabel" | "runnerSessionId" | "ownerLiveness" | "isForeground">;
+  /** Has a name to itself among the windows of this device, until the answer is called. Null while another has it. */
+  holdName(name: string): Promise<(() => Promise<void>) | null>;
+  readonly createEngine: CreateSyncEngine;
+  readonly handwriting: HandwritingMerger;
+}
+
+/** Sync at work: there is one only while this window has the vault to itself. */
+interface RunningSync {
+  readonly engine: SyncEngine;
+  readonly line: ServerLine;
+}
+
+const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
+
+/** Whoever quits waits at most so long for the last words to arrive. What hasn't left goes with the next start. */
+const DELIVERY_PATIENCE_MS = 3000;
+
+/** Syncs the files of the open folder with a vault of the account. */
+export class FileSyncRunner implements SyncRunner {
+  readonly review = null;
+  readonly writes: RunnerWrites = {
+    beginLocalWrite: async (path) => ({ path }),
+    commitLocalWrite: async ({ path }) => this.sync?.engine.look([path]),
+    abortLocalWrite: async ({ path }) => this.sync?.engine.look([path]),
+  };
+  private readonly listeners = new Set<(status: SyncStatus) => void>();
+  private current: SyncStatus = { kind: "idle" };
+  private startup: SyncStartup = { phase: "loading-key", startedAt: 0 };
+  private localStateId: string;
+  private ownership: VaultOwnership | null = null;
+  private stopFollowingStorage = () => {};
+  private outage: Exclude<StorageAvailability, { kind: "available" }> | null = null;
+  private vaultKey: Uint8Array | null = null;
+  private sync: RunningSync | null = null;
+  /** Undo what sync at work has begun, the last first. */
+  private readonly endings: (() => unknown)[] = [];
+  private isSuspended = false;
+
+  constructor(
+    private readonly options: SyncRunnerOptions,
+    private readonly window: RunnerWindow,
+  ) {
+    this.localStateId = options.localStateId;
+  }
+
+  async start(): Promise<void> {
+    if (this.ownership) return;
+    const { secrets, vaultId, storage } = this.options;
+    const { fs, watcher, vaultRoot, sourceWriteRuntime } = storage;
+    this.startup = { phase: "loading-key", startedAt: Date.now() };
+    this.setStatus({ kind: "initializing", startup: this.startup });
+    const lock = createVaultLockManager({
+      ...this.window.identity,
+      fs,
+      watcher,
+      vaultRoot,
+      runnerId: crypto.randomUUID(),
+    });
+    const ownership = new VaultOwnership({
+      lock,
+      authority: sourceWriteRuntime?.authority ?? null,
+      take: (role) => this.take(role),
+    });
+    this.ownership = ownership;
+    const vaultKey = await secrets.get(VAULT_KEY_ENTRY + vaultId);
+    if (this.ownership !== ownership) return;
+    if (!vaultKey) {
+      this.ownership = null;
+      return this.setStatus({ ...AT_REST, reason: "missing-key" });
+    }
+    this.vaultKey = vaultKey;
+    this.stopFollowingStorage = fs.onStorageAvailabilityChange?.((now) => this.followStorage(now)) ?? (() => {});
+    await ownership.start();
+  }
+
+  async stop(): Promise<void> {
+    const { ownership } = this;
+    this.ownership = null;
+    this.stopFollowingStorage();
+    await ownership?.stop();
+    this.vaultKey?.fill(0);
+    this.vaultKey = null;
+    this.outage = null;
+    this.setStatus(AT_REST);
+  }
+
+  status(): SyncStatus {
+    return this.current;
+  }
+
+  onStatusChange(listener: (status: SyncStatus) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  async suspendForAppBackground(): Promise<void> {
+    this.isSuspended = true;
+    this.sync?.line.suspend();
+  }
+
+  async resumeFromAppBackground(): Promise<void> {
+    this.isSuspended = false;
+    this.sync?.line.resume();
+  }
+
+  async flushLiveDocs(): Promise<void> {
+    await this.window.liveDocs.flush();
+    const patience = new Promise((resolve) => setTimeout(resolve, DELIVERY_PATIENCE_MS));
+    await Promise.race([this.sync?.engine.settled(), patience]);
+  }
+
+  async claimVaultLock(): Promise<void> {
+    if (!this.outage) await this.ownership?.claim();
+  }
+
+  async dismissRewriteWarning(): Promise<void> {}
+
+  private async take(role: VaultRole): Promise<void> {
+    switch (role.kind) {
+      case "idle":
+        return this.end();
+      case "owner":
+        return this.begin().catch(async (error: unknown) => {
+          await this.end();
+          this.setStatus({ kind: "error", error: messageOf(error), errorCode: "startup-failed" });
+          throw error;
+        });
+      default:
+        return this.leaveTo(role);
+    }
+  }
+
+  private async leaveTo(role: Extract<VaultRole, { kind: "observer" | "error" }>): Promise<void> {
+    // Whatever is typed from now on could no longer be saved.
+    const notes = this.window.pauseNotes();
+    try {
+      await notes.flush().catch((error: unknown) => console.warn("[sync] some notes could not be saved", error));
+      await this.end();
+      this.setStatus(role.kind === "error" && this.outage ? unavailable(this.outage) : role);
+    } finally {
+      notes.resume();
+    }
+  }
+
+  private async begin(): Promise<void> {
+    const { vaultId, storage, data, serverUrl } = this.options;
+    const { liveDocs, createEngine, handwriting } = this.window;
+    const vaultKey = this.vaultKey!;
+    await this.end();
+    const records = await this.takeRecords();
+    const engine = createEngine({
+      vaultId,
+      deviceId: this.localStateId,
+      vaultKey,
+      vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data),
+      state: records,
+      handwriting,
+      transfer: new BlobTransfer(serverUrl),
+      send: (message) => line.send(message as object),
+      onError: (error) => console.warn("[sync]", error),
+      now: Date.now,
+    });
+    const line = new ServerLine({
+      ...this.options,
+      buildSubscribe: () => engine.buildSubscribe(vaultCredential(vaultKey)),
+      onFrame: (frame) => engine.handleServerMessage(frame),
+      onState: (state) => {
+        engine.setConnected(state.kind === "open");
+        this.showProgress();
+      },
+      now: Date.now,
+    });
+    if (this.isSuspended) line.suspend();
+    this.endings.push(
+      engine.onProgress(() => this.showProgress()),
+      () => line.close(),
+      () => engine.stop(),
+      storage.watcher.subscribe(storage.vaultRoot, (event) => engine.look(pathsOf(event))),
+    );
+    // What is typed gets into its file before the engine ends.
+    this.endings.push(await liveDocs.handOver({ saveLiveDoc: (save) => save() }));
+    this.sync = { engine, line };
+    this.startup = { ...this.startup, phase: "connecting" };
+    this.showProgress();
+  }
+
+  private async end(): Promise<void> {
+    this.sync = null;
+    for (const end of this.endings.splice(0).reverse()) {
+      try {
+        await end();
+      } catch (error) {
+        console.warn("[sync] something did not end cleanly", error);
+      }
+    }
+  }
+
+  /** Those of this very folder. A copy of it, or one that was restored from a backup, begins with new ones. */
+  private async takeRecords(): Promise<FolderRecords> {
+    const { storage, state, takeNewLocalStateId } = this.options;
+    const { localStateId } = this;
+    const onStrangeFolder = () => void this.ownership?.takeAgain();
+    const records = new FolderRecords({ fs: storage.fs, state, localStateId, onStrangeFolder });
+    const letGo = await this.window.holdName(`quimbel:sync-records:${localStateId}`);
+    if (letGo) this.endings.push(letGo);
+    if (letGo && (await records.areOfFolder())) {
+      this.endings.push(() => records.renewMark());
+      return records;
+    }
+    this.localStateId = await takeNewLocalStateId();
+    return this.takeRecords();
+  }
+
+  private followStorage(now: StorageAvailability): void {
+    this.outage = now.kind === "available" ? null : now;
+    if (this.outage) this.ownership?.suspendForStorageOutage();
+    else void this.ownership?.claim();
+  }
+
+  private showProgress(): void {
+    if (!this.sync) return;
+    const { engine, line } = this.sync;
+    const { pendingLocal, pendingRemote, conflicts } = engine.progress();
+    const details = { conflictCount: conflicts.length, conflicts };
+    this.setStatus({ ...this.statusOf(line.state, pendingLocal, pendingRemote), ...details });
+  }
+
+  private statusOf(line: LineState, pendingLocal: number, pendingRemote: number): SyncStatus {
+    switch (line.kind) {
+      case "connecting":
+        return { kind: "initializing", startup: this.startup };
+      case "offline":
+        return line;
+      case "refused":
+        return { kind: "error", error: line.error, errorCode: line.errorCode };
+      case "open":
+        if (pendingLocal + pendingRemote === 0) return { kind: "online" };
+        return { kind: "syncing", pendingLocal, pendingRemote };
+    }
+  }
+
+  private setStatus(status: SyncStatus): void {
+    if (JSON.stringify(status) === JSON.stringify(this.current)) return;
+    this.current = status;
+    for (const listener of [...this.listeners]) listener(status);
+  }
+}
+
+function unavailable({ kind, since }: Exclude<StorageAvailability, { kind: "available" }>): SyncStatus {
+  return { kind: "storage-unavailable", reason: kind, since, pendingLocal: 0 };
+}
+
+function pathsOf(event: VaultWatchEvent): readonly string[] {
+  return event.type === "renamed" ? [event.from, event.to] : [event.path];
+}

@@ -1,0 +1,105 @@
+import { encodeText } from "../../../shared/encode-text";
+import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
+import type { IVaultFs } from "../../../shared/fs/types";
+import { WriteQueues } from "../../../shared/write-queues";
+import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+import type { SyncStateStore } from "../records/state-store";
+
+/** Changes with the records. A copy of the folder keeps the one that it was made with, and so does a backup. */
+export const FOLDER_MARK_PATH = `${VAULT_CONFIG_FOLDER}/state/sync-mark`;
+const KEY = "folder-marks";
+const MAX_MARK_BYTES = 64;
+/** Changes come in crowds, and a new mark does for all of them. */
+const RENEWAL_MS = 1000;
+
+export interface FolderRecordsOptions {
+  readonly fs: Pick<IVaultFs, "readBounded" | "write">;
+  readonly state: SyncStateStore;
+  readonly localStateId: string;
+  /** The folder isn't the one that these records tell of, or no longer. They take no more changes. */
+  onStrangeFolder(): void;
+  readonly setTimer?: (work: () => void, ms: number) => unknown;
+}
+
+/**
+ * What this device keeps of a folder's sync, whatever scope is asked for. With the records of another time, a file that
+ * was restored would count as edited, and would replace what came after it.
+ */
+export class FolderRecords implements SyncStateStore {
+  /** What the folder may have now. Null until somebody looked. */
+  private known: readonly (string | null)[] | null = null;
+  /** Will be the folder's next one. */
+  private next: string | null = null;
+  private isStrange = false;
+  private readonly queue = new WriteQueues();
+
+  constructor(private readonly options: FolderRecordsOptions) {}
+
+  get(_scope: string, key: string): Promise<unknown> {
+    return this.options.state.get(this.options.localStateId, key);
+  }
+
+  entries(_scope: string, prefix: string): AsyncIterable<readonly [key: string, value: unknown]> {
+    return this.options.state.entries(this.options.localStateId, prefix);
+  }
+
+  write(_scope: string, changes: ReadonlyMap<string, unknown>): Promise<void> {
+    return this.queue.run("", async () => {
+      if (!(await this.areOfFolder())) {
+        if (!this.isStrange) this.options.onStrangeFolder();
+        this.isStrange = true;
+        throw new Error("The folder was replaced, and its sync begins anew.");
+      }
+      if (this.next !== null) return this.store(changes);
+      const next = crypto.randomUUID();
+      const known = [...this.known!, next];
+      await this.store(new Map([...changes, [KEY, known]]));
+      this.known = known;
+      this.next = next;
+      const { setTimer = setTimeout } = this.options;
+      setTimer(() => void this.renewMark(), RENEWAL_MS);
+    });
+  }
+
+  /** Marks the folder, if something changed since. */
+  renewMark(): Promise<void> {
+    return this.queue.run("", () => this.renew());
+  }
+
+  /** Whether the folder is as these records left it. */
+  async areOfFolder(): Promise<boolean> {
+    const mark = await this.readMark();
+    this.known ??= ((await this.get("", KEY)) as readonly (string | null)[] | undefined) ?? [mark];
+    return this.known.includes(mark);
+  }
+
+  private async renew(): Promise<void> {
+    const { next } = this;
+    this.next = null;
+    if (next === null) return;
+    try {
+      if (!(await this.areOfFolder())) return;
+      await this.options.fs.write(FOLDER_MARK_PATH, encodeText(next));
+      await this.store(new Map([[KEY, [next]]]));
+      this.known = [next];
+    } catch (error) {
+      // The next change tries again.
+      console.warn("[sync] the folder could not be marked", error);
+    }
+  }
+
+  private async readMark(): Promise<string | null> {
+    try {
+      return new TextDecoder().decode(await this.options.fs.readBounded(FOLDER_MARK_PATH, MAX_MARK_BYTES));
+    } catch (error) {
+      if (isMissingEntryError(error)) return null;
+      // Something else lies there, far larger than a mark.
+      if (isErrorNamed(error, "RangeError")) return "";
+      throw error;
+    }
+  }
+
+  private store(changes: ReadonlyMap<string, unknown>): Promise<void> {
+    return this.options.state.write(this.options.localStateId, changes);
+  }
+}

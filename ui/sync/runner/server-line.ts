@@ -1,0 +1,100 @@
+import type { SocketCloseReason } from "../../../shared/account/codes";
+import {
+  type FileSyncSubscribe,
+  isVaultServerFrame,
+  type VaultServerFrame,
+} from "../../../shared/account/vault-frames";
+import { createSyncTransport, type OutgoingMessage, type SyncTransport } from "../account/sync-transport";
+import type { SyncRunnerOptions } from "./sync-runner";
+
+/** Why the server ends a line for good, as people are told. All else passes by itself. */
+const REFUSALS: Partial<Readonly<Record<SocketCloseReason, string>>> = {
+  not_found: "This vault is no longer on your account. It may have been deleted on another device.",
+  forbidden: "The key on this device isn’t the vault’s. Enter its passphrase again.",
+  waitlist_pending: "Your account still waits to be let in.",
+  bad_request: "The account server speaks another version of Quimbel. Update Quimbel, or the server.",
+};
+
+export type LineState =
+  | { readonly kind: "connecting" | "open" }
+  | { readonly kind: "offline"; readonly since: number }
+  | { readonly kind: "refused"; readonly error: string; readonly errorCode: string };
+
+export interface ServerLineOptions extends Pick<SyncRunnerOptions, "network" | "serverUrl" | "session" | "client"> {
+  /** What goes first over each new line. */
+  buildSubscribe(): Promise<readonly FileSyncSubscribe[]>;
+  onFrame(frame: VaultServerFrame): void;
+  onState(state: LineState): void;
+  now(): number;
+}
+
+/** The line of one vault to the account server, for as long as its sync runs. */
+export class ServerLine {
+  private readonly transport: SyncTransport;
+  private current: LineState = { kind: "connecting" };
+
+  constructor(private readonly options: ServerLineOptions) {
+    const { network, serverUrl, now } = options;
+    this.transport = createSyncTransport({
+      connector: network,
+      serverUrl,
+      buildSubscribe: () => this.subscribe(),
+      onStateChange: (state) => {
+        if (state === "reconnecting" && this.current.kind !== "refused" && this.current.kind !== "offline") {
+          this.enter({ kind: "offline", since: now() });
+        }
+      },
+      onMessage: (frame) => this.receive(frame),
+      onDrop: (reason) => this.dropped(reason),
+      onError: (error) => console.warn("[sync] the line to the server failed", error),
+    });
+  }
+
+  get state(): LineState {
+    return this.current;
+  }
+
+  send(message: OutgoingMessage): Promise<void> {
+    return this.transport.send(message);
+  }
+
+  suspend(): void {
+    this.transport.suspend();
+  }
+
+  resume(): void {
+    this.transport.resume();
+  }
+
+  close(): void {
+    this.transport.close();
+  }
+
+  private async subscribe(): Promise<readonly FileSyncSubscribe[]> {
+    const [frames, accountSessionToken] = await Promise.all([
+      this.options.buildSubscribe(),
+      this.options.session.requireValidSession(),
+    ]);
+    return frames.map((frame) => ({ ...frame, accountSessionToken }));
+  }
+
+  private receive(frame: unknown): void {
+    if (!isVaultServerFrame(frame)) throw new TypeError("The server sent a frame that nobody knows.");
+    // Whatever it says, it has let us in.
+    if (this.current.kind !== "open") this.enter({ kind: "open" });
+    this.options.onFrame(frame);
+  }
+
+  private dropped(reason: string): void {
+    const { session, client } = this.options;
+    // A password was changed elsewhere, or the clock was. The call finds out, and signs this device out if need be.
+    if (reason === "session_invalid") session.withSession((token) => client.me(token)).catch(() => {});
+    const error = Object.hasOwn(REFUSALS, reason) ? REFUSALS[reason as SocketCloseReason]! : null;
+    if (error !== null) this.enter({ kind: "refused", error, errorCode: reason });
+  }
+
+  private enter(state: LineState): void {
+    this.current = state;
+    this.options.onState(state);
+  }
+}

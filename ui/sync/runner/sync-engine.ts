@@ -1,0 +1,45 @@
+import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
+import type { SyncEndpoint } from "../records/endpoint";
+import type { HandwritingMerger } from "../records/merge-outcome";
+import type { SyncStateStore } from "../records/state-store";
+import type { SyncConflictSummary } from "../records/sync-status";
+import type { SyncedVault } from "../records/synced-vault";
+
+/** What a runner gives the engine of one vault. */
+export interface SyncEngineOptions {
+  readonly vaultId: string;
+  readonly deviceId: string;
+  readonly vaultKey: Uint8Array;
+  readonly vault: SyncedVault;
+  readonly state: SyncStateStore;
+  readonly handwriting: HandwritingMerger;
+  readonly transfer: {
+    upload(address: string, bytes: Uint8Array): Promise<void>;
+    download(address: string): Promise<Uint8Array>;
+  };
+  /** Resolves once the line has taken the message. */
+  send(message: VaultClientFrame | Uint8Array): Promise<void>;
+  onError(error: unknown): void;
+  now(): number;
+}
+
+/** The engine as a runner drives it. */
+export interface SyncEngine extends SyncEndpoint {
+  /** What goes first over a new line, but for what the account adds to it. */
+  buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
+  setConnected(isConnected: boolean): void;
+  handleServerMessage(frame: VaultServerFrame): void;
+  progress(): SyncEngineProgress;
+  /** Called whenever the progress may be another one. */
+  onProgress(listener: () => void): () => void;
+}
+
+export interface SyncEngineProgress {
+  /** Changes of this device that the server doesn't have yet. */
+  readonly pendingLocal: number;
+  /** Changes of others that aren't in the vault yet. */
+  readonly pendingRemote: number;
+  readonly conflicts: readonly SyncConflictSummary[];
+}
+
+export type CreateSyncEngine = (options: SyncEngineOptions) => SyncEngine;
