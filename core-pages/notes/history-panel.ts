@@ -8,6 +8,7 @@ import { markRecentlyCreatedNote, whenNewNoteSettles } from "../../ui/shell/kit/
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
 import type { NoteExtraFactory, NoteScene } from "./contracts";
+import { createRunDetails, loadPropertyHistory } from "./property-history";
 import "./history-panel.css";
 
 /** The note's earlier texts in a panel beside it, to read and to bring back. */
@@ -42,13 +43,19 @@ export const createHistory: NoteExtraFactory = (scene) => {
 /** In a narrower page the panel would leave too little of the text, so it lies over it. In pixels. */
 const ROOM = 800;
 
+const TABS = [
+  ["versions", "Version History"],
+  ["properties", "Property History"],
+] as const;
+type Tab = (typeof TABS)[number][0];
+
 class HistoryPanel {
   private readonly element: HTMLElement;
   private readonly resized: ResizeObserver;
   /** Counts the views. What was loaded for an earlier one is dropped. */
   private view = 0;
-  /** The version that is being read, not the list. */
-  private shownVersion: string | undefined;
+  /** From what is being read back to the list. */
+  private goBack: (() => void) | null = null;
   private endStops = () => {};
 
   constructor(
@@ -63,7 +70,7 @@ class HistoryPanel {
         if (event.key !== "Escape" || event.defaultPrevented) return;
         event.preventDefault();
         event.stopPropagation();
-        if (this.shownVersion) void this.showVersionList(this.shownVersion);
+        if (this.goBack) this.goBack();
         else this.leave();
       },
     });
@@ -88,33 +95,106 @@ class HistoryPanel {
   }
 
   private show(header: ElementChild, ...content: ElementChild[]): void {
+    const wasOnTab = this.isOnTab;
     const closeButton = createIconButton({ label: "Close history", icon: "close", onClick: () => this.leave() });
     this.element.replaceChildren(
       buildElement("div", { class: "history-header" }, header, closeButton),
       buildElement("div", { class: "history-body" }, ...content),
     );
+    if (wasOnTab) this.element.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
+  }
+
+  /** Whoever goes from list to list by their tabs stays there. */
+  private get isOnTab(): boolean {
+    return this.element.querySelector('[role="tab"]:focus') !== null;
+  }
+
+  private showList(active: Tab, ...content: ElementChild[]): void {
+    const other = active === "versions" ? "properties" : "versions";
+    const open = (tab: Tab) => void (tab === "versions" ? this.showVersionList() : this.showPropertyHistory());
+    const tabs = TABS.map(([tab, label]) =>
+      buildElement("button", {
+        type: "button",
+        role: "tab",
+        "aria-selected": String(tab === active),
+        tabindex: tab === active ? "0" : "-1",
+        text: label,
+        onClick: () => open(tab),
+        onKeydown: (event) => {
+          if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
+          event.preventDefault();
+          open(other);
+        },
+      }),
+    );
+    this.show(
+      buildElement("h2", { class: "history-title", text: "History" }),
+      buildElement("div", { class: "kit-segmented history-tabs", role: "tablist", "aria-label": "History view" }, tabs),
+      ...content,
+    );
+  }
+
+  private async showPropertyHistory(property?: string): Promise<void> {
+    const { data, noteId } = this.scene;
+    const view = ++this.view;
+    this.goBack = null;
+    this.showList(
+      "properties",
+      buildElement("p", { class: "history-loading", role: "status", text: "Loading changes…" }),
+    );
+    const openRun = (runId: string, shown: string) => void this.showPropertyRun(runId, shown);
+    try {
+      const content = await loadPropertyHistory({ data, noteId, property, openRun });
+      if (view === this.view) this.showList("properties", ...content);
+    } catch (error) {
+      if (view === this.view) this.showList("properties", alertOf(error, "Property history could not be loaded."));
+    }
+    if (view === this.view && !this.isOnTab) this.element.focus();
+  }
+
+  private async showPropertyRun(runId: string, property: string): Promise<void> {
+    const { data, noteId } = this.scene;
+    const view = ++this.view;
+    this.goBack = () => void this.showPropertyHistory(property);
+    const back = createButton({
+      label: "Back to property history",
+      icon: "arrow-left",
+      kind: "quiet",
+      small: true,
+      onClick: this.goBack,
+    });
+    this.show(back, buildElement("p", { class: "history-loading", role: "status", text: "Loading run details…" }));
+    back.focus();
+    const content = await data
+      .getPropertyAuditRun(noteId, runId)
+      .then(createRunDetails, (error) => alertOf(error, "Run details could not be loaded."));
+    if (view !== this.view) return;
+    this.show(back, content);
+    back.focus();
   }
 
   private async showVersionList(focusOn?: string): Promise<void> {
     const { data, noteId } = this.scene;
     const view = ++this.view;
-    this.shownVersion = undefined;
-    const heading = buildElement("h2", { class: "history-title", text: "History" });
-    this.show(heading, buildElement("p", { class: "history-loading", role: "status", text: "Loading versions…" }));
-    this.element.focus();
+    this.goBack = null;
+    this.showList(
+      "versions",
+      buildElement("p", { class: "history-loading", role: "status", text: "Loading versions…" }),
+    );
+    if (!this.isOnTab) this.element.focus();
     let versions: readonly HistoryVersion[];
     try {
       // What replaced an earlier text a moment ago may not be in the file yet, and the earlier text not in the list.
       await withSavedText(noteId, async () => {}).catch(() => {});
       versions = await data.getVersions(noteId);
     } catch (error) {
-      if (view === this.view) this.show(heading, alertOf(error, "Version history could not be loaded."));
+      if (view === this.view) this.showList("versions", alertOf(error, "Version history could not be loaded."));
       return;
     }
     if (view !== this.view) return;
     if (versions.length === 0) {
-      this.show(
-        heading,
+      this.showList(
+        "versions",
         createEmptyState({
           icon: "history",
           title: "No versions yet",
@@ -138,22 +218,22 @@ class HistoryPanel {
       ),
     );
     const list = buildElement("div", { class: "history-list" }, rows);
-    this.show(heading, list);
+    this.showList("versions", list);
     this.endStops();
     this.endStops = joinTabStops(list, "button");
-    (rows.find((row) => row.dataset.version === focusOn) ?? rows[0])?.focus();
+    if (!this.isOnTab) (rows.find((row) => row.dataset.version === focusOn) ?? rows[0])?.focus();
   }
 
   private async showVersion(version: HistoryVersion): Promise<void> {
     const { data, noteId } = this.scene;
     const view = ++this.view;
-    this.shownVersion = version.filename;
+    this.goBack = () => void this.showVersionList(version.filename);
     const back = createButton({
       label: "Back to list",
       icon: "arrow-left",
       kind: "quiet",
       small: true,
-      onClick: () => void this.showVersionList(version.filename),
+      onClick: this.goBack,
     });
     const meta = buildElement("p", {
       class: "history-meta",

@@ -37,6 +37,7 @@ it("imports the same table every week, and changes only what was seen and chosen
   await next.click();
   await page.getByRole("button", { name: "All", exact: true }).click();
   await page.getByText("“31.12.2025” in row 7 can't be read.").waitFor();
+  await page.getByLabel("Keep a history").nth(1).check();
   await next.click();
   await page.getByLabel("Create notes for unmatched IDs").check();
   await page.getByPlaceholder("Sales/Prospects").fill("Customers");
@@ -74,4 +75,17 @@ it("imports the same table every week, and changes only what was seen and chosen
   expect(await application.read("Customers/Eve.md")).toContain("customer: A-4\n");
   await page.getByRole("button", { name: "Create fresh preview" }).click();
   await page.getByRole("button", { name: "Unchanged 3" }).waitFor();
+
+  await page.getByRole("button", { name: "Open note Ada" }).click();
+  await page.getByRole("button", { name: "History" }).click();
+  await page.getByRole("tab", { name: "Property History" }).click();
+  const changes = page.getByRole("complementary", { name: "History" }).getByRole("listitem");
+  await expect.poll(() => changes.count()).toBe(3);
+  expect((await changes.allInnerTexts()).map((text) => text.split("\n")[1])).toEqual([
+    "won → lost",
+    "lead → won",
+    "lead",
+  ]);
+  await page.getByRole("button", { name: "Whole run" }).first().click();
+  await page.getByText("1 retained property change").waitFor();
 });

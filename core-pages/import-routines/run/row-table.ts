@@ -7,9 +7,10 @@ import type {
   ImportPreviewRow,
 } from "../../../ui/import/preview/contracts";
 import { importCreateNoteId } from "../../../ui/import/preview/ids";
+import { propertyValueText } from "../../../ui/note/properties/value-text";
 import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
 import { createButton } from "../../../ui/shell/kit/controls";
-import { CLASSIFICATION_LABELS, OUTCOME_LABELS, valueText } from "./texts";
+import { CLASSIFICATION_LABELS, OUTCOME_LABELS } from "./texts";
 
 const PAGE_ROWS = 50;
 
@@ -154,7 +155,7 @@ function createRow(shown: ShownRow, choice: RowChoice | null, openNote: (noteId:
       leaves ? buildElement("span", { class: "kit-chip import-leaves", text: "Will leave scope" }) : null,
     ),
     cell(source ? String(source.sourceRow) : "—"),
-    cell(source && source.identity !== null ? valueText(source.identity) : "—"),
+    cell(source && source.identity !== null ? propertyValueText(source.identity) : "—"),
     cell(createTarget(row, operation, status, openNote)),
     cell(createChanges(operation)),
     buildElement("td", { class: "import-explanation", text: explanation }),
@@ -195,7 +196,7 @@ function createChanges(operation: ImportPreviewOperation | null): ElementChild {
           "li",
           null,
           buildElement("strong", { text: property }),
-          ` ${valueText(current, currentPresent)} → ${valueText(desired, desiredPresent)}`,
+          ` ${propertyValueText(current, currentPresent)} → ${propertyValueText(desired, desiredPresent)}`,
         ),
       ),
     );

@@ -2,7 +2,6 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ImportApplyOperationOutcome, ImportApplyOperationStatusV1 } from "../../../ui/import/apply/contracts";
 import type { ImportPreviewClassification, ImportPreviewDiagnostic } from "../../../ui/import/preview/contracts";
 import type { ImportIdentity, ImportMapping } from "../../../ui/import/routines/routine";
-import type { TabularValue } from "../../../ui/import/tables/values";
 import { codeOf } from "../draft/inspect-sample";
 
 export const CLASSIFICATION_LABELS: Readonly<Record<ImportPreviewClassification, string>> = {
@@ -156,14 +155,4 @@ export function describeOperationStatus({
     default:
       return "—";
   }
-}
-
-const MAX_SHOWN = 200;
-
-/** A value as people read it. */
-export function valueText(value: TabularValue | undefined, isPresent = true): string {
-  if (!isPresent || value === undefined || value === null) return "nothing";
-  if (value === "") return "empty";
-  const text = typeof value === "object" ? JSON.stringify(value) : String(value);
-  return text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN - 1)}…` : text;
 }

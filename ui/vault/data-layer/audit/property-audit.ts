@@ -1,3 +1,4 @@
+import { summarizeAuditRun } from "../../audit/records/history";
 import type { DataLayerInternals } from "../internals";
 import { commitNoteTypeChange } from "../notes/note-type-change";
 import type { AuditOperations } from "../operations/audit";
@@ -22,6 +23,10 @@ export function auditOperations(data: DataLayerInternals): AuditOperations {
     readPropertyAudit: (noteId) => readPropertyLedger(data, noteId),
     writePropertyAudit: (...args) => writePropertyLedger(data, ...args),
     getPropertyAuditHistory: (...args) => getPropertyHistory(data, ...args),
+    async getPropertyAuditRun(noteId, runId) {
+      const ledger = await readPropertyLedger(data, noteId);
+      return ledger && summarizeAuditRun(ledger.record, runId);
+    },
     previewPropertyAuditRetention: (changes) => previewRetention(data, changes),
     applyPropertyAuditRetention: (...args) => applyRetention(data, ...args),
     _applyPropertyAuditRetentionToNote: (...args) => applyRetentionToNote(data, ...args),

@@ -30,6 +30,7 @@ const WITHOUT_ID = [
   "listHabitCompletions",
   "listHabitOccurrences",
   "getPropertyAuditHistory",
+  "getPropertyAuditRun",
   "readPropertyAudit",
   "resolveBlock",
   "getLinkText",

@@ -1,6 +1,6 @@
 import type { LinkBindingRewrite } from "../../../note/links/ports";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import type { PropertyHistoryPage, PropertyHistoryQuery } from "../../audit/records/history";
+import type { AuditRunSummary, PropertyHistoryPage, PropertyHistoryQuery } from "../../audit/records/history";
 import type { AuditedPropertyMetadata } from "../../audit/records/mutation-options";
 import type { RequestedRetentionChange, RetentionPreview } from "../../audit/records/retention";
 import type { PropertyAuditRecord } from "../../audit/records/types";
@@ -80,6 +80,8 @@ export interface AuditOperations {
   ): Promise<PropertyAuditSnapshot>;
   /** One page of a property's history, the newest first. */
   getPropertyAuditHistory(noteId: string, query: PropertyHistoryQuery): Promise<PropertyHistoryPage>;
+  /** What one import has changed in a note; null when nothing is kept of it. */
+  getPropertyAuditRun(noteId: string, runId: string): Promise<AuditRunSummary | null>;
   /** Counts what fewer kept events would clear in the whole vault. */
   previewPropertyAuditRetention(changes: readonly RequestedRetentionChange[]): Promise<RetentionPreview>;
   applyPropertyAuditRetention(
