@@ -40,7 +40,7 @@ export const assetsService: PluginService = (context) => {
           for (let isFull = false; index < matching.length && rows.items.length < size && !isFull; ) {
             signal?.throwIfAborted();
             const next = matching.slice(index, index + size - rows.items.length);
-            const stats = await Promise.all(next.map(({ path }) => data.statIndexedPluginAsset(path)));
+            const stats = await data.statIndexedPluginAssets(next.map(({ path }) => path));
             for (const stat of stats) {
               isFull = stat !== null && !rows.add(assetDto(stat));
               if (isFull) break;

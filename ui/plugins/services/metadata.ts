@@ -1,6 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { utf8Length } from "../../../shared/fs/paths";
-import { compareText } from "../../../shared/json/values";
 import { notePath } from "../../vault/index/path-rules";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type {
@@ -9,7 +8,7 @@ import type {
   PluginPropertyValueLookupPage,
   PluginPropertyValueLookupRequest,
 } from "../plugin-api/records/method-values";
-import { visibleNoteChanges } from "./note-changes";
+import { type NoteChange, visibleNoteChanges } from "./note-changes";
 import { notePropertiesDto } from "./note-records";
 import { PageRows, pageSize, readPage } from "./pages";
 import type { PluginService, ServiceContext } from "./service-context";
@@ -97,20 +96,19 @@ function findByPropertyValues(
 
 /** Tells of changed notes once for all that changed in a row. Of those that plug-ins can't see, only that one has gone. */
 function watchNotes({ vault }: ServiceContext, listener: (ids: readonly string[]) => void): () => void {
-  const changed = new Set<string>();
+  const changes: (readonly NoteChange[])[] = [];
   let isOver = false;
   const flush = async () => {
     await nextTurn();
     if (isOver) return;
-    const ids = [...changed].sort(compareText);
-    changed.clear();
-    for (const part of inMessages(ids)) listener(part);
+    const ids = new Set(changes.splice(0).flatMap((some) => some.map(({ id }) => id)));
+    // By code units, as no comparing function does it so fast.
+    for (const part of inMessages([...ids].sort())) listener(part);
   };
   const stop = vault.listen((data) =>
     data.onVaultChange((event) => {
-      const isIdle = changed.size === 0;
-      for (const { id } of visibleNoteChanges(data, event)) changed.add(id);
-      if (isIdle && changed.size > 0) void flush();
+      const visible = visibleNoteChanges(data, event);
+      if (visible.length > 0 && changes.push(visible) === 1) void flush();
     }),
   );
   return () => {

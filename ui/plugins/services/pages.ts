@@ -1,4 +1,4 @@
-import { utf8Length } from "../../../shared/fs/paths";
+import { encodeText } from "../../../shared/encode-text";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type { PluginCursorBinding } from "./cursors";
 import { pluginError } from "./errors";
@@ -17,7 +17,7 @@ export class PageRows<T> {
   /** False when the row belongs to the next page. */
   add(row: T): boolean {
     if (this.items.length >= this.size) return false;
-    this.bytes += utf8Length(JSON.stringify(row)) + 1;
+    this.bytes += encodeText(JSON.stringify(row)).length + 1;
     if (this.bytes > PLUGIN_LIMITS.serializedMessageBytes) {
       if (this.items.length > 0) return false;
       throw pluginError("result-too-large", "One row cannot fit in a serialized plugin page.");

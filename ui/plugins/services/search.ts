@@ -15,6 +15,7 @@ import type { PluginSearchObservation, PluginSearchPageDto } from "../plugin-api
 import type { JsonValue } from "../plugin-api/records/shapes";
 import { isErrorCode } from "../plugin-api/records/text-rules";
 import { pluginError } from "./errors";
+import { oncePerChange } from "./note-changes";
 import { notePropertiesDto } from "./note-records";
 import { PageRows, pageSize, readPage } from "./pages";
 import type { PluginService, ServiceContext } from "./service-context";
@@ -138,7 +139,7 @@ function observeSearch(context: ServiceContext, request: PluginSearchObservation
       let isOver = false;
       const stop = vault.listen((data) =>
         data.onVaultChange((event) => {
-          const changes = event.changes.flatMap((change) => withoutHidden(data, change));
+          const changes = withoutHidden(data, event);
           // The vault may still be writing. Code of plug-ins hears of it later.
           void nextTurn().then(() => isOver || handler({ ...event, changes }));
         }),
@@ -166,10 +167,12 @@ function observeSearch(context: ServiceContext, request: PluginSearchObservation
 }
 
 /** What was hidden has gone, for a plug-in. */
-function withoutHidden(data: VaultDataLayer, change: VaultChange): readonly VaultChange[] {
-  if (change.kind === "deleted" || data.readablePluginNoteMeta(change.id)) return [change];
-  return change.kind === "created" ? [] : [{ ...change, kind: "deleted" }];
-}
+const withoutHidden = oncePerChange((data, { changes }) =>
+  changes.flatMap((change): readonly VaultChange[] => {
+    if (change.kind === "deleted" || data.readablePluginNoteMeta(change.id)) return [change];
+    return change.kind === "created" ? [] : [{ ...change, kind: "deleted" }];
+  }),
+);
 
 /** The store as plug-ins know it, with pages in the place of the application's own results. */
 function withPages(store: ReturnType<typeof createQueryResultStore<FoundRow>>): PluginSearchStore {

@@ -1,12 +1,15 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
+import type { IVaultFs, VaultFsStat } from "../../../../shared/fs/types";
 import { compareText } from "../../../../shared/json/values";
 import { sortInSlices } from "../../../../shared/sliced-sort";
 import { Slices } from "../../../../shared/slices";
 import { classifyVaultPath } from "../../fs/classification";
+import type { AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import {
   type AssetOperations,
   type AssetReadOptions,
+  type IndexedAsset,
   type IndexedAssetPath,
   VaultReadError,
 } from "../operations/assets";
@@ -18,6 +21,7 @@ type IndexedAssetOperations = Pick<
   | "getIndexedPluginAssetGeneration"
   | "onIndexedPluginAssetChange"
   | "statIndexedPluginAsset"
+  | "statIndexedPluginAssets"
   | "readIndexedPluginAsset"
 >;
 
@@ -35,12 +39,29 @@ export function indexedAssetOperations(data: DataLayerInternals): IndexedAssetOp
       };
       if (!find()) return null;
       const stat = await data.fs.stat(path).catch(() => null);
-      const asset = find();
-      if (!asset || !isPlainFile(stat) || !Number.isSafeInteger(stat.size)) return null;
-      return { path, extension: asset.extension, lastModified: asset.lastModified, size: stat.size };
+      return describeAsset(path, find(), stat);
+    },
+    async statIndexedPluginAssets(paths) {
+      const stats = await statMany(data.fs, paths);
+      return paths.map((path) => describeAsset(path, findAsset(data, path), stats.get(path) ?? null));
     },
     readIndexedPluginAsset: (path, options) => readAsset(data, path, options),
   };
+}
+
+function describeAsset(path: string, asset: AssetMeta | null, stat: VaultFsStat | null): IndexedAsset | null {
+  if (!asset || !isPlainFile(stat) || !Number.isSafeInteger(stat.size)) return null;
+  return { path, extension: asset.extension, lastModified: asset.lastModified, size: stat.size };
+}
+
+async function statMany(fs: IVaultFs, paths: readonly string[]): Promise<ReadonlyMap<string, VaultFsStat | null>> {
+  try {
+    return await fs.statMany(paths);
+  } catch {
+    // A folder that can't be read hides nothing but its own files.
+    const stats = await Promise.all(paths.map((path) => fs.stat(path).catch(() => null)));
+    return new Map(paths.map((path, index) => [path, stats[index]!]));
+  }
 }
 
 /** The files that plug-ins can see. Nothing is listed, and nobody listened to, before somebody asks. */

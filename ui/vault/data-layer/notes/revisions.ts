@@ -8,11 +8,18 @@ import type { NoteMeta } from "../../index/records";
 /** Changes with every save, and says nothing of the properties. */
 const TIME_OF_CHANGE = "updated";
 
+/** Pages of search results name those of many notes again and again. A record never changes. */
+const revisions = new WeakMap<NoteMeta, string>();
+
 /** Names the properties that a note has, as its record tells them: the same for the index and for the file. */
 export function propertiesRevisionOf(meta: NoteMeta): string {
+  const known = revisions.get(meta);
+  if (known) return known;
   const values = collectNotePropertyValues(meta);
   values.delete(TIME_OF_CHANGE);
-  return contentRevision(JSON.stringify([...values]));
+  const revision = contentRevision(JSON.stringify([...values]));
+  revisions.set(meta, revision);
+  return revision;
 }
 
 /** The record that a note has with this header. */

@@ -61,6 +61,8 @@ export interface AssetOperations {
   /** Hears when a file changes, comes or goes. */
   onIndexedPluginAssetChange(path: string, listener: () => void): () => void;
   statIndexedPluginAsset(path: string, options?: { readonly signal?: AbortSignal }): Promise<IndexedAsset | null>;
+  /** The same of many at once, in their order. */
+  statIndexedPluginAssets(paths: readonly string[]): Promise<readonly (IndexedAsset | null)[]>;
   readIndexedPluginAsset(path: string, options: AssetReadOptions): Promise<Uint8Array>;
 
   /** Forgets what was read of an asset, or of all. */
