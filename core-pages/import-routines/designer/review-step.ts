@@ -36,7 +36,7 @@ export function createReviewStep(state: DesignerState): HTMLElement {
       ? buildElement("p", {
           class: "kit-notice kit-notice--danger",
           role: "alert",
-          text: errors.save || "Fix the marked fields before saving.",
+          text: errors.save || errors.stale || "Fix the marked fields before saving.",
         })
       : null,
   ]);

@@ -161,6 +161,7 @@ export class DesignerState {
   /** The property that is called like the column, if there is one. */
   private usualIdentity(): string {
     const { sourceField } = this.draft.identity;
+    if (isSameName(sourceField, "title")) return "title";
     return (
       this.offered.find(({ id, label }) => isSameName(id, sourceField) || isSameName(label, sourceField))?.id ?? ""
     );

@@ -263,7 +263,11 @@ export class ImportRunWorkspace {
         opened.length > 0
           ? createButton({ label: "Open affected notes", onClick: () => this.openAffectedNotes() })
           : null,
-        createButton({ label: "Create fresh preview", onClick: () => void run.plan() }),
+        createButton({
+          label: "Create fresh preview",
+          kind: run.invalidation === "" ? "secondary" : "primary",
+          onClick: () => void run.plan(),
+        }),
       ]),
     ]);
   }
