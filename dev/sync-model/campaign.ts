@@ -19,6 +19,7 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["disconnect", 5],
   ["start", 5],
   ["kill", 4],
+  ["fault", 4],
   ["rest", 5],
 ];
 

@@ -23,6 +23,9 @@ export interface DeviceOptions {
   fail(error: unknown): void;
 }
 
+/** What the model's disks throw. */
+class StorageFault extends Error {}
+
 /** A person's computer: what is on its disks, and the application while it runs. */
 export class ModelDevice {
   /** The files as other programs see them: whatever they do is done at once. */
@@ -31,6 +34,9 @@ export class ModelDevice {
   private process: { readonly life: Life; readonly engine: ModelEngine } | null = null;
   private line: ModelLine | null = null;
   private drawn = 0;
+  /** How many steps of the storage are left before one fails. */
+  private hadFault = false;
+  private faultIn = Number.POSITIVE_INFINITY;
 
   constructor(readonly options: DeviceOptions) {
     const { foldsCase, scheduler } = options;
@@ -49,6 +55,11 @@ export class ModelDevice {
     return this.process !== null;
   }
 
+  /** Whether the application may not know of the last thing that it has done. */
+  get isConfused(): boolean {
+    return !this.process || this.hadFault;
+  }
+
   get isConnected(): boolean {
     return this.line !== null;
   }
@@ -57,7 +68,13 @@ export class ModelDevice {
     if (this.process) return;
     const { scheduler, createEngine, server, name } = this.options;
     const life = new Life();
-    const step = () => scheduler.turnOf(life);
+    const step = async () => {
+      await scheduler.turnOf(life);
+      this.faultIn -= 1;
+      if (this.faultIn !== 0) return;
+      this.hadFault = true;
+      throw new StorageFault();
+    };
     const fs = this.disk.restart();
     fs.beforeStep = step;
     const engine = createEngine({
@@ -65,13 +82,15 @@ export class ModelDevice {
       deviceId: name,
       vaultKey: TEST_VAULT_KEY,
       vault: new PlainVault(fs),
-      state: withSteps(this.state, step),
+      state: withSteps(this.state, step, () => scheduler.turnOf(life)),
       send: async (message) => this.line?.send(message),
       now: this.now,
       setTimer: (work, ms) => scheduler.setTimer(life, work, ms),
       clearTimer: (timer) => scheduler.clearTimer(timer),
       randomBytes: (count) => this.draw(count),
-      onError: this.options.fail,
+      onError: (error) => {
+        if (!(error instanceof StorageFault)) this.options.fail(error);
+      },
     });
     this.process = { life, engine };
   }
@@ -117,6 +136,11 @@ export class ModelDevice {
     return this.process?.engine ?? null;
   }
 
+  /** The storage refuses one of its next steps. */
+  failStorageIn(steps: number): void {
+    this.faultIn = steps;
+  }
+
   /** All files that travel, by their path. */
   files(): Record<string, string> {
     return Object.fromEntries(Object.entries(this.disk.texts()).filter(([path]) => isSynced(path)));
@@ -139,8 +163,8 @@ function shorten(name: string, value: unknown): unknown {
   return ["vaultId", "vaultKey", "capabilities", "createdAt", "accountSessionToken"].includes(name) ? undefined : value;
 }
 
-/** State that may be cut off before or after each of its changes. */
-function withSteps(state: SyncStateStore, step: () => Promise<void>): SyncStateStore {
+/** State that may fail or be cut off before each of its changes, and be cut off after it. */
+function withSteps(state: SyncStateStore, step: () => Promise<void>, pause: () => Promise<void>): SyncStateStore {
   return {
     async get(scope, key) {
       await step();
@@ -153,7 +177,7 @@ function withSteps(state: SyncStateStore, step: () => Promise<void>): SyncStateS
     async write(scope, changes) {
       await step();
       await state.write(scope, changes);
-      await step();
+      await pause();
     },
   };
 }

@@ -96,7 +96,7 @@ export class People {
       this.tell(device, `deletes ${path}`);
       this.words.deleteFile(device.disk.texts()[path]!);
       // It may have come just before the application was killed, which knows nothing of it then.
-      if (!device.isRunning) {
+      if (device.isConfused) {
         this.words.moveFile(device.disk.texts()[path]!);
         this.words.copy(this.removedFrom.get(device.name + path) ?? []);
       }

@@ -8,7 +8,7 @@ import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
 import { Words, wordsInFile } from "./words";
 
-export const MACHINE_ACTIONS = ["work", "pause", "connect", "disconnect", "start", "kill", "rest"] as const;
+export const MACHINE_ACTIONS = ["work", "pause", "connect", "disconnect", "start", "kill", "fault", "rest"] as const;
 
 /** What happens, on which device, and the seed of all chance from then on. Any of them can be left out. */
 export type Step = readonly [device: number, action: Action | (typeof MACHINE_ACTIONS)[number], seed: number];
@@ -94,6 +94,12 @@ class Run {
       case "pause":
         this.scheduler.skipTo(this.scheduler.now() + 5000);
         break;
+      case "fault": {
+        const steps = 1 + Math.floor(this.scheduler.random() * 30);
+        this.log.push(`${device.name}: the storage fails in ${steps} steps`);
+        device.failStorageIn(steps);
+        break;
+      }
       case "rest":
         await this.rest();
         break;

@@ -68,7 +68,7 @@ export class Arrival {
     const to = from === null || this.isMovedThere ? revision.path : from;
     const reports = [conflictReportPath(to), entry?.conflict?.createdPath];
     const paths = [from, to, ...reports].filter((path) => path != null);
-    if (to !== from && context.manifest.at(to)) paths.push(this.spareFor(to));
+    if (to !== from && context.manifest.at(to)) paths.push(freePathBeside(context.manifest, to));
     try {
       return await context.vault.inTurn(paths, async (open) => {
         const result = await this.settle(from, to, open);
@@ -273,14 +273,9 @@ export class Arrival {
     const { context, files, local } = this;
     const occupant = context.manifest.at(path);
     if (!occupant || occupant.path === from) return;
-    const spare = this.spareFor(path);
+    const spare = freePathBeside(context.manifest, path);
     if (!(await local.move(path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
-  }
-
-  private spareFor(path: string): string {
-    const { manifest } = this.context;
-    return freePathBeside(path, (free) => manifest.at(free) !== undefined || manifest.head(free)?.file != null);
   }
 
   private async conflict(

@@ -1,14 +1,25 @@
 import { joinPath, splitPath } from "../../../shared/fs/paths";
+import type { ManifestStore } from "../records/manifest";
+import { areAlike } from "../records/path-kinds";
 
 /** Files beside a note end in two parts, by which they belong to it. */
 const ENDING = /^(.+?)((?:\.(?:canvas|blocks|ink|links|outline)\.json|\.sync-conflict\.md|\.[^.]+)?)$/is;
 
-/** The first path beside this one that isn't taken. */
-export function freePathBeside(path: string, isTaken: (path: string) => boolean): string {
+/** The first path beside this one that no file has, here or on the server, and that nothing is about to take. */
+export function freePathBeside(
+  manifest: ManifestStore,
+  path: string,
+  isPromised: (path: string) => boolean = () => false,
+): string {
   const { subdir, filename } = splitPath(path);
   const [, stem = filename, ending = ""] = ENDING.exec(filename) ?? [];
+  const beside = [...manifest.entries()].flatMap((entry) => (entry.path === null ? [] : [entry.path]));
   for (let number = 2; ; number += 1) {
     const free = joinPath(subdir, `${stem}-${number}${ending}`);
-    if (!isTaken(free)) return free;
+    const isTaken =
+      manifest.at(free) !== undefined ||
+      manifest.head(free)?.file != null ||
+      beside.some((other) => areAlike(other, free));
+    if (!isTaken && !isPromised(free)) return free;
   }
 }

@@ -42,12 +42,7 @@ export class LocalFiles {
   /** False when another file here has the name, but for letter case or Unicode form. */
   async move(from: string, to: string): Promise<boolean> {
     const { fs } = this.context.vault;
-    try {
-      await fs.rename(from, to, { isNew: true });
-    } catch (error) {
-      if (error instanceof PathIdentityError) return false;
-      throw error;
-    }
+    if (!(await this.takeName(() => fs.rename(from, to, { isNew: true })))) return false;
     this.changes.push({ kind: "move", from, to });
     await removeIfEmpty(fs, folderOf(from));
     return true;
@@ -56,21 +51,34 @@ export class LocalFiles {
   /** False when the name can't be used here, as with `move`. */
   async write(path: string, before: LocalContent | null, after: Uint8Array): Promise<boolean> {
     const { fs } = this.context.vault;
-    if (before) await this.keep(path, before.onDisk.bytes, "sync-remote", "clean-replacement");
     try {
       if (before) {
         const { bytes, sha256 } = before.onDisk;
+        await this.keep(path, bytes, "sync-remote", "clean-replacement");
         await fs.write(path, after, { replaces: { size: bytes.length, sha256 } });
-      } else await fs.writeNew(path, after);
+        this.give(before, path, after);
+      } else if (!(await this.takeName(() => fs.writeNew(path, after)))) return false;
     } catch (error) {
       // The way there was made first.
-      await removeIfEmpty(this.context.vault.fs, folderOf(path));
-      if (!before && error instanceof PathIdentityError) return false;
+      await removeIfEmpty(fs, folderOf(path));
       throw error;
     }
-    if (before) this.give(before, path, after);
     this.changes.push({ kind: "upsert", path, bytes: after });
     return true;
+  }
+
+  private async takeName(work: () => Promise<void>): Promise<boolean> {
+    for (;;) {
+      try {
+        await work();
+        return true;
+      } catch (error) {
+        if (!(error instanceof PathIdentityError)) throw error;
+        // A folder without files is in nobody's way.
+        const { actualPath } = error;
+        if (actualPath === null || !(await removeIfEmpty(this.context.vault.fs, actualPath))) return false;
+      }
+    }
   }
 
   async delete(path: string, { onDisk: { bytes, sha256 } }: LocalContent): Promise<void> {

@@ -2,24 +2,29 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { SyncEndpoint } from "../records/endpoint";
-import { isSynced } from "../records/path-kinds";
 import type { SyncConflictSummary } from "../records/sync-status";
 import { FileOutbox } from "../safety/file-outbox";
 import { StoredManifest } from "../safety/manifest-store";
 import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
+import { SuppressedPathStore } from "../safety/set-aside";
 import { uploadContent } from "./blobs";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import type { EngineInternals, FileSyncEngineOptions } from "./internals";
 import { Lineages } from "./lineage";
 import { EngineLoop } from "./loop";
 import { openRevision } from "./open-revision";
-import { Questions } from "./questions";
+import { LineLostError, Questions } from "./questions";
+import { refusalOfPath } from "./remote-path";
 import { placeOf, resolveConflict } from "./resolve";
+import { Resting } from "./resting";
 import { scan } from "./scan";
+import { SetAside } from "./set-aside";
 import { settleApplying } from "./settle-applying";
 import { buildSubscribe } from "./subscribe";
 import { Worklist } from "./worklist";
+
+const START_RETRY_MS = 5000;
 
 /** Keeps the files of one vault equal on the devices of a person. */
 export class FileSyncEngine implements SyncEndpoint {
@@ -67,7 +72,13 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
-    return this.loop.do(() => resolveConflict(this.engine, request));
+    const failure = { stage: "unknown", retryable: true, resolutionApplied: false } as const;
+    return this.loop
+      .do(() => resolveConflict(this.engine, request))
+      .catch((error: unknown) => {
+        this.engine.options.onError(error);
+        return { ...request, kind: "retryable-failure", ...failure };
+      });
   }
 
   setConnected(isConnected: boolean): void {
@@ -111,12 +122,22 @@ export class FileSyncEngine implements SyncEndpoint {
     loop.wake();
   }
 
+  /** Tries until this device's storage gives what it knows. */
   private async start(): Promise<void> {
     const { engine, loop } = this;
-    await engine.manifest.hydrate();
-    await settleApplying(engine);
-    engine.worklist.fill();
-    loop.look(await scan(engine));
+    for (;;) {
+      try {
+        await engine.manifest.hydrate();
+        await engine.setAside.load();
+        await settleApplying(engine);
+        engine.worklist.fill();
+        loop.look(await scan(engine));
+        return loop.begin();
+      } catch (error) {
+        engine.options.onError(error);
+        await new Promise<void>((resolve) => engine.setTimer(resolve, START_RETRY_MS));
+      }
+    }
   }
 
   private createInternals(options: FileSyncEngineOptions): EngineInternals {
@@ -146,12 +167,30 @@ export class FileSyncEngine implements SyncEndpoint {
       line: "none",
       now,
       lineageOf: (revision) => lineages.of(revision),
-      isSyncedHere: (path) => isSynced(path) && !options.isIgnored?.(path),
+      isSyncedHere: (path) => refusalOfPath(options, path) === null,
       createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
-      lookNow: (paths) => this.loop.look(paths),
+      lookNow: (paths) => this.loop.look(paths, true),
       lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
       receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),
-      refuse: () => {},
+      setAside: new SetAside(
+        new SuppressedPathStore(state, vaultId),
+        (path, reason) => reason === "invalid-revision" || refusalOfPath(options, path) === reason,
+        () => {},
+      ),
+      resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms)),
+      sendNow: () => void outbox.drain().catch(options.onError),
+      guard: async (file, work) => {
+        try {
+          const result = await work();
+          this.engine.resting.delete(file);
+          return result;
+        } catch (error) {
+          if (error instanceof LineLostError) throw error;
+          options.onError(error);
+          this.engine.resting.add(file);
+          return null;
+        }
+      },
       setTimer: (work, ms) => setTimer(work, ms),
     };
   }

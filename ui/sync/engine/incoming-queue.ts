@@ -1,10 +1,11 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { IncomingRevision } from "../records/apply";
+import type { SuppressionReason } from "../safety/set-aside";
 
 /** What came of opening a revision. */
 export type OpenedRevision =
   | { readonly kind: "opened"; readonly revision: IncomingRevision }
-  | { readonly kind: "refused"; readonly problem: string }
+  | { readonly kind: "refused"; readonly problem: string; readonly reason?: SuppressionReason }
   /** There is a newer one, or the line broke: it comes again. */
   | { readonly kind: "gone" };
 

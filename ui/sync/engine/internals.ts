@@ -7,6 +7,8 @@ import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { IncomingQueue } from "./incoming-queue";
 import type { Questions } from "./questions";
+import type { Resting } from "./resting";
+import type { SetAside } from "./set-aside";
 import type { Worklist } from "./worklist";
 
 /** Brings sealed bytes to an address of the server, and back from one. */
@@ -46,18 +48,23 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly questions: Questions;
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
   readonly missing: Map<string, number>;
+  readonly setAside: SetAside;
+  /** Files and revisions with which this device's storage had trouble. */
+  readonly resting: Resting;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
   /** Whether a path's file travels, as far as this device is concerned. */
   isSyncedHere(path: string): boolean;
   createNumber(): string;
-  /** Looks at these paths before anything else happens. */
+  /** Looks into these files before anything else happens: they aren't as this device thought. */
   lookNow(paths: readonly string[]): void;
   /** Looks at them after this time. */
   lookLater(paths: readonly string[], ms: number): void;
   /** Takes in a revision, in its turn or as the answer to something that was sent. */
   receive(revision: FileRevision, options?: { readonly isAnswer: boolean }): void;
-  /** Sets a revision aside by name, so that the rest goes on. */
-  refuse(revision: FileRevision, problem: string): void;
+  /** Sends what is ready. Nobody waits for it: that takes as long as the line does. */
+  sendNow(): void;
+  /** Does something for one file. If this device's storage fails, the file rests for a while, and the others go on. */
+  guard<T>(file: string, work: () => Promise<T>): Promise<T | null>;
   setTimer(work: () => void, ms: number): unknown;
 }

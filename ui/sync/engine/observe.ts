@@ -8,6 +8,8 @@ import type { ManifestEntry } from "../records/manifest";
 import { newManifestEntry } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 
+const UNREADABLE_MS = 5000;
+
 /** A file as it was just seen. */
 export type Sight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "noteId">;
 
@@ -16,23 +18,28 @@ export type Sight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "note
  * by its bytes, else by its note's id. A file that is nowhere may still turn up, so it counts as deleted only at the
  * second look.
  */
-export async function observe(engine: EngineInternals, paths: readonly string[]): Promise<void> {
-  await new Observation(engine).run(paths);
+export async function observe(engine: EngineInternals, paths: ReadonlyMap<string, boolean>): Promise<void> {
+  await new Observation(engine, paths).run();
 }
 
 class Observation {
   /** Null where nothing is. */
   private readonly sights = new Map<string, Sight | null>();
+  private readonly unreadable = new Set<string>();
   private readonly files = new Map<string, ManifestEntry | null>();
   private known: KnownFiles | null = null;
 
-  constructor(private readonly engine: EngineInternals) {}
+  constructor(
+    private readonly engine: EngineInternals,
+    /** With those whose files are read even if they seem unchanged. */
+    private readonly paths: ReadonlyMap<string, boolean>,
+  ) {}
 
-  async run(paths: readonly string[]): Promise<void> {
-    for (const path of await this.expand(paths)) await this.lookAt(path);
+  async run(): Promise<void> {
+    for (const path of await this.expand([...this.paths.keys()])) await this.lookAt(path);
     // Where a file came from, nobody may have said yet.
     for (let others = this.unseenCandidates(); others.length > 0; others = this.unseenCandidates()) {
-      for (const path of others) if (!this.sights.has(path)) await this.lookAt(path);
+      for (const path of others) if (!this.isSeen(path)) await this.lookAt(path);
     }
     for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
     this.assign();
@@ -60,8 +67,19 @@ class Observation {
   }
 
   private async lookAt(path: string): Promise<void> {
-    const { vault, manifest } = this.engine;
-    this.sights.set(path, await lookAtFile(vault.fs, path, manifest.at(path)));
+    const { vault, manifest, options, lookLater } = this.engine;
+    try {
+      this.sights.set(path, await lookAtFile(vault.fs, path, this.paths.get(path) ? undefined : manifest.at(path)));
+    } catch (error) {
+      // Nothing can be said of a file that the storage doesn't give now, least of all that it is gone.
+      options.onError(error);
+      this.unreadable.add(path);
+      lookLater([path], UNREADABLE_MS);
+    }
+  }
+
+  private isSeen(path: string): boolean {
+    return this.sights.has(path) || this.unreadable.has(path);
   }
 
   /** Paths with a file that isn't the one that was there. */
@@ -90,7 +108,7 @@ class Observation {
     });
     return [...this.unclaimed(), ...changed]
       .flatMap((path) => this.filesLike(path))
-      .flatMap(({ path }) => (path === null || this.sights.has(path) ? [] : [path]));
+      .flatMap(({ path }) => (path === null || this.isSeen(path) ? [] : [path]));
   }
 
   private filesLike(path: string): readonly ManifestEntry[] {

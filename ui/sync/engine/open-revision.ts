@@ -4,6 +4,7 @@ import { downloadContent } from "./blobs";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
+import { refusalOfPath } from "./remote-path";
 
 /** Opens a revision that has come, while others are applied. */
 export async function openRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
@@ -17,6 +18,8 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const { vaultKey } = engine.options;
   const { received, isAnswer } = item;
   const { path, revId, parentRevId, encryptedMeta } = received;
+  const reason = refusalOfPath(engine.options, path);
+  if (reason) return { kind: "refused", problem: "path", reason };
   const meta = await openFileMeta(vaultKey, received, encryptedMeta);
   item.file = meta.file;
   const content = await contentOf(engine, received);

@@ -65,14 +65,11 @@ class Planner {
   }
 
   private isBusy(path: string | null, file: string): boolean {
-    return (path !== null && this.addresses.has(path)) || this.engine.incoming.concerns(path, file);
+    const { incoming, setAside } = this.engine;
+    return (path !== null && (this.addresses.has(path) || setAside.has(path))) || incoming.concerns(path, file);
   }
 
   private freePath(path: string): string {
-    const { manifest } = this.engine;
-    return freePathBeside(
-      path,
-      (free) => manifest.at(free) !== undefined || manifest.head(free)?.file != null || this.addresses.has(free),
-    );
+    return freePathBeside(this.engine.manifest, path, (free) => this.addresses.has(free));
   }
 }

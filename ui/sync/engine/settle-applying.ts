@@ -3,13 +3,16 @@ import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 
 /**
- * After a crash, some files may hold a revision of which their entries don't know yet. Nobody has changed them since, so
- * that this is the moment to tell.
+ * After a crash or a failure, files may hold a revision of which their entries don't know yet. Before somebody changes
+ * them is the moment to tell.
  */
-export async function settleApplying(engine: EngineInternals): Promise<void> {
+export async function settleApplying(
+  engine: EngineInternals,
+  entries: Iterable<ManifestEntry> = engine.manifest.entries(),
+): Promise<void> {
   const { manifest } = engine;
   const files = new Map<string, ManifestEntry | null>();
-  for (const entry of manifest.entries()) {
+  for (const entry of entries) {
     const { file, path, applying, contentHash, noteId } = entry;
     if (!applying) continue;
     const sight = path === null ? null : await lookAtFile(engine.vault.fs, path);

@@ -1,6 +1,6 @@
 import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
-import type { FileSyncSubscribe, KnownRevisions } from "../../../shared/account/vault-frames";
+import type { FileSyncSubscribe } from "../../../shared/account/vault-frames";
 import { utf8Length } from "../../../shared/fs/paths";
 import type { EngineInternals } from "./internals";
 
@@ -14,34 +14,41 @@ const CAPABILITIES = Object.values(VAULT_CAPABILITIES).filter(
 );
 
 /** Tells the server what this device has, in as many frames as that takes. */
-export function buildSubscribe({ options, manifest }: EngineInternals, vaultKey: string): readonly FileSyncSubscribe[] {
+export async function buildSubscribe(
+  { options, manifest, setAside }: EngineInternals,
+  vaultKey: string,
+): Promise<readonly FileSyncSubscribe[]> {
   const { vaultId, deviceId } = options;
-  const known = [...manifest.heads()].map(({ path, revId }) => [path, revId] as const);
-  const pages = inPages(known);
+  const known = [...manifest.heads()].map(({ path, revId }) => ["known", path, revId] as const);
+  const suppressed = Object.entries(await setAside.forServer()).map(
+    ([path, revId]) => ["suppressed", path, revId] as const,
+  );
+  const pages = inPages([...known, ...suppressed]);
   return pages.map((page, index) => ({
     type: "file-sync-subscribe",
     vaultId,
     vaultKey,
     deviceId,
     capabilities: CAPABILITIES,
-    known: page,
-    suppressed: {},
+    ...page,
     ...(pages.length > 1 && { inventoryPage: { index, final: index === pages.length - 1 } }),
   }));
 }
 
-function inPages(revisions: readonly (readonly [path: string, revId: string])[]): KnownRevisions[] {
+type Revision = readonly [list: "known" | "suppressed", path: string, revId: string];
+
+function inPages(revisions: readonly Revision[]): Record<Revision[0], Record<string, string>>[] {
   const empty = () => Object.create(null) as Record<string, string>;
-  const pages = [empty()];
+  const pages = [{ known: empty(), suppressed: empty() }];
   let [count, bytes] = [0, FRAME_OVERHEAD];
-  for (const [path, revId] of revisions) {
+  for (const [list, path, revId] of revisions) {
     // Some characters take an escape.
     const size = 2 * utf8Length(path) + revId.length + ENTRY_OVERHEAD;
     if (count === ACCOUNT_LIMITS.maxSubscribeEntries || bytes + size > ACCOUNT_LIMITS.maxSubscribeFrameBytes) {
-      pages.push(empty());
+      pages.push({ known: empty(), suppressed: empty() });
       [count, bytes] = [0, FRAME_OVERHEAD];
     }
-    pages.at(-1)![path] = revId;
+    pages.at(-1)![list][path] = revId;
     count += 1;
     bytes += size;
   }

@@ -1,0 +1,107 @@
+import { applyRevision, settleHomeless } from "../apply/apply-revision";
+import type { ApplyResult } from "../records/apply";
+import { addressesOf } from "../safety/file-outbox";
+import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
+import type { EngineInternals } from "./internals";
+import { LineLostError } from "./questions";
+import { settleAgreement } from "./resolve";
+import { settleApplying } from "./settle-applying";
+import type { Work } from "./work";
+
+/** So often this device tries to write what comes, before it names the file and goes on. */
+const MAX_TRIES = 4;
+
+/** What is to be done with the first of all that came, unless everything there has to wait. */
+export function nextIncoming(engine: EngineInternals): Work | null {
+  const item = engine.incoming.next((revision) => stateOf(engine, revision));
+  return item && (() => take(engine, item));
+}
+
+function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {
+  const { missing, outbox, resting } = engine;
+  const files = filesAt(engine, received.path, file);
+  const isReady =
+    opened !== null &&
+    !resting.has(received.revId) &&
+    !files.some((other) => missing.has(other)) &&
+    !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
+  return { concerns: [received.path, ...files], isReady };
+}
+
+/** The files that a revision has to do with: its own, and those that lie in its place here or on the server. */
+function filesAt({ manifest }: EngineInternals, path: string, file: string | null): string[] {
+  return [file, manifest.head(path)?.file, manifest.at(path)?.file].filter((other) => other != null);
+}
+
+/** Files whose entries in the outbox have to do with a path or with one of these files. */
+function outgoingFor({ manifest }: EngineInternals, path: string, files: readonly string[]): string[] {
+  return [...manifest.outbox()]
+    .filter((entry) => files.includes(entry.file) || addressesOf(entry).includes(path))
+    .map(({ file }) => file);
+}
+
+async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
+  if (item.kind === "revision") return takeRevision(engine, item);
+  const { incoming, manifest, options } = engine;
+  if (item.kind === "page") {
+    const { vaultId } = options;
+    await options.send({ type: "file-sync-catch-up-ack", vaultId, catchUpId: item.catchUpId });
+    return incoming.remove(item);
+  }
+  // The server has lost them. They go up again.
+  const files = item.missingLocal.flatMap((path) => {
+    const entry = manifest.get(manifest.head(path)?.file ?? "");
+    return entry ? [[entry.file, { ...entry, mustSend: true } as const] as const] : [];
+  });
+  if (files.length > 0) await manifest.write({ files: new Map(files) });
+  incoming.remove(item);
+  engine.line = "live";
+  engine.sendNow();
+}
+
+async function takeRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
+  const { incoming, manifest, resting } = engine;
+  const { opened, received } = item;
+  if (opened?.kind !== "opened") {
+    if (opened?.kind === "refused") await engine.setAside.refuse(received, opened.problem, opened.reason);
+    return incoming.remove(item);
+  }
+  const { path, revId } = received;
+  // What was sealed before this came is sealed anew after it.
+  const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
+  if (outdated.length > 0) await manifest.write({ outbox: new Map(outdated.map((file) => [file, null])) });
+  try {
+    const result = await applyRevision(engine, opened.revision);
+    if (result.kind === "retry") return engine.lookNow(result.look);
+    incoming.remove(item);
+    resting.delete(revId);
+    await engine.setAside.release(path);
+  } catch (error) {
+    if (error instanceof LineLostError) throw error;
+    engine.options.onError(error);
+    const entry = manifest.get(opened.revision.meta.file);
+    if (entry) await settleApplying(engine, [entry]);
+    if (resting.add(revId) < MAX_TRIES) return;
+    // The next connection brings it again.
+    engine.setAside.skip(received, "cannot-be-written");
+    incoming.remove(item);
+  }
+}
+
+/** What nobody but this device has to tell: conflicts that are over, and files that were deleted elsewhere. */
+export function nextSettlement(engine: EngineInternals): Work | null {
+  const { worklist, incoming, missing, manifest, resting, line } = engine;
+  const isFree = (file: string) =>
+    !incoming.concerns(null, file) && !missing.has(file) && !manifest.outgoing(file) && !resting.has(file);
+  for (const file of worklist.agreed) if (isFree(file)) return settle(engine, file, settleAgreement);
+  if (line !== "live") return null;
+  for (const file of worklist.homeless) if (isFree(file)) return settle(engine, file, settleHomeless);
+  return null;
+}
+
+function settle(engine: EngineInternals, file: string, work: typeof settleAgreement): Work {
+  return async () => {
+    const result: ApplyResult | null = await engine.guard(file, () => work(engine, engine.manifest.get(file)!));
+    if (result?.kind === "retry") engine.lookNow(result.look);
+  };
+}

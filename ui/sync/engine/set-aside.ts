@@ -1,0 +1,72 @@
+import type { FileRevision } from "../../../shared/account/vault-frames";
+import type { SuppressedPathRecord, SuppressedPathStore, SuppressionReason } from "../safety/set-aside";
+
+/** Revisions of the server that this device can't use, by their paths. Nothing is sent there before there are newer ones. */
+export class SetAside {
+  private readonly records = new Map<string, SuppressedPathRecord>();
+  /** Until the next connection. */
+  private readonly skipped = new Map<string, SuppressedPathRecord>();
+
+  constructor(
+    private readonly store: SuppressedPathStore,
+    /** Whether a reason still holds: rules and storages change. */
+    private readonly holds: (path: string, reason: SuppressionReason) => boolean,
+    private readonly changed: () => void,
+  ) {}
+
+  async load(): Promise<void> {
+    for (const record of await this.store.entries()) this.records.set(record.path, record);
+  }
+
+  has(path: string): boolean {
+    return this.records.has(path) || this.skipped.has(path);
+  }
+
+  /** For people to see. */
+  list(): readonly SuppressedPathRecord[] {
+    return [...this.records.values(), ...this.skipped.values()];
+  }
+
+  async refuse(
+    { path, revId }: FileRevision,
+    problem: string,
+    reason: SuppressionReason = "invalid-revision",
+  ): Promise<void> {
+    await this.store.put(path, revId, reason, problem);
+    this.records.set(path, { path, revId, reason, problem });
+    this.changed();
+  }
+
+  /** Passes over a revision that may well be taken another time. */
+  skip({ path, revId }: FileRevision, problem: string): void {
+    this.skipped.set(path, { path, revId, reason: "invalid-revision", problem });
+    this.changed();
+  }
+
+  /** The path has a revision that could be used, or is to be tried again. */
+  async release(path: string): Promise<void> {
+    const isSkipped = this.skipped.delete(path);
+    const isRefused = this.records.delete(path);
+    if (isRefused) await this.store.delete(path);
+    if (isSkipped || isRefused) this.changed();
+  }
+
+  async dismiss(path: string): Promise<void> {
+    const record = this.records.get(path);
+    if (!record) return;
+    await this.store.dismiss(path);
+    this.records.set(path, { ...record, dismissed: true });
+    this.changed();
+  }
+
+  /** What the server needn't send again. */
+  async forServer(): Promise<Readonly<Record<string, string>>> {
+    this.skipped.clear();
+    const revisions = Object.create(null) as Record<string, string>;
+    for (const { path, revId, reason } of [...this.records.values()]) {
+      if (this.holds(path, reason)) revisions[path] = revId;
+      else await this.release(path);
+    }
+    return revisions;
+  }
+}
