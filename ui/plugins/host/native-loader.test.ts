@@ -36,7 +36,12 @@ async function openLoader(files: Readonly<Record<string, string>> = {}, changes:
   // Nothing is fetched for a head that stands in no document.
   const page = { createElement: document.createElement.bind(document), head: document.createElement("head") };
   const native = new NativePluginSnapshotLoader({ adapter, importModule, reportDiagnostic, document: page });
-  const loader = { load: async (given: PluginSnapshotLease) => native.load(await verifyPluginSnapshot(given)) };
+  const loader = {
+    async load(given: PluginSnapshotLease) {
+      const code = await native.prepare(await verifyPluginSnapshot(given));
+      return code.load().finally(() => code.release());
+    },
+  };
   const links = () => [...page.head.querySelectorAll("link")].map(({ dataset, rel }) => [rel, { ...dataset }]);
   const lease = (await manager.acquireValidatedSnapshot("hello"))!;
   return { loader, lease, served, adapter, importModule, reportDiagnostic, links };

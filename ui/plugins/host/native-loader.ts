@@ -1,5 +1,5 @@
 import type { NativePluginModule } from "../plugin-api/records/native-api";
-import type { LoadedNativePlugin } from "./native-plugin";
+import type { LoadNativePlugin } from "./native-plugin";
 import type { StyleDiagnostic } from "./plugin-styles";
 import { createHostResourceAdapter, type PluginResourceAdapter, serveResource } from "./resource-adapter";
 import { createRuntimeResources, type RuntimeResourcePorts } from "./runtime-resources";
@@ -11,6 +11,13 @@ export interface NativeLoaderOptions {
   readonly importModule?: (url: string) => Promise<unknown>;
   readonly document?: RuntimeResourcePorts["document"];
   readonly reportDiagnostic?: (diagnostic: StyleDiagnostic) => void;
+}
+
+/** Code that only has to be evaluated. */
+export interface PreparedNativePlugin {
+  readonly load: LoadNativePlugin;
+  /** To be called once nobody loads it any more. */
+  release(): Promise<void>;
 }
 
 /** Turns an approved package into running code, and nothing else than its approved bytes. */
@@ -29,34 +36,34 @@ export class NativePluginSnapshotLoader {
     this.reportDiagnostic = options.reportDiagnostic ?? (() => undefined);
   }
 
-  async load(snapshot: VerifiedPluginSnapshot): Promise<LoadedNativePlugin> {
-    const module = await this.moduleOf(snapshot);
+  /** Brings the code to where it can be loaded. */
+  async prepare(snapshot: VerifiedPluginSnapshot): Promise<PreparedNativePlugin> {
+    const { digest, manifest, files } = snapshot;
     const { adapter, document, reportDiagnostic } = this;
-    const resources = await createRuntimeResources(snapshot, { adapter, document, reportDiagnostic });
-    return Object.freeze({ digest: snapshot.digest, manifest: snapshot.manifest, module, resources });
-  }
-
-  private moduleOf(snapshot: VerifiedPluginSnapshot): Promise<NativePluginModule> {
-    const known = this.modules.get(snapshot.digest);
-    if (known) return known;
-    const importing = this.importEntry(snapshot);
-    this.modules.set(snapshot.digest, importing);
-    // A module that threw stays failed at its address: the next try gets another one.
-    importing.catch(() => this.modules.delete(snapshot.digest));
-    return importing;
-  }
-
-  private async importEntry({ manifest, files }: VerifiedPluginSnapshot): Promise<NativePluginModule> {
     const path = manifest.entry;
     const mediaType = "text/javascript; charset=utf-8";
-    const url = await serveResource(this.adapter, { path, bytes: files.get(path)!, mediaType });
-    try {
-      const namespace = (await this.importModule(url)) as NativePluginModule & {
-        readonly default?: NativePluginModule;
-      };
-      return typeof namespace.activate === "function" ? namespace : (namespace.default ?? namespace);
-    } finally {
-      await this.adapter.remove(url).catch(() => undefined);
-    }
+    const known = this.modules.get(digest);
+    const url = known ? null : await serveResource(adapter, { path, bytes: files.get(path)!, mediaType });
+    return {
+      load: async () => {
+        const module = await (known ?? this.importEntry(digest, url!));
+        const resources = await createRuntimeResources(snapshot, { adapter, document, reportDiagnostic });
+        return Object.freeze({ digest, manifest, module, resources });
+      },
+      async release() {
+        if (url !== null) await adapter.remove(url).catch(() => undefined);
+      },
+    };
+  }
+
+  private importEntry(digest: string, url: string): Promise<NativePluginModule> {
+    const importing = this.importModule(url).then((namespace) => {
+      const module = namespace as NativePluginModule & { readonly default?: NativePluginModule };
+      return typeof module.activate === "function" ? module : (module.default ?? module);
+    });
+    this.modules.set(digest, importing);
+    // A module that threw stays failed at its address: the next try gets another one.
+    importing.catch(() => this.modules.delete(digest));
+    return importing;
   }
 }

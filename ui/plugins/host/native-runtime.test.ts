@@ -53,14 +53,17 @@ async function openRuntime(
       if (!(error instanceof PluginHostError) && (error as Error).message !== "broken") throw error;
     },
     loader: {
-      async load({ digest, manifest, files: read }) {
-        const behaviour = new TextDecoder().decode(read.get("main.js"));
-        runs.push(`${manifest.id} ${behaviour}`);
-        const styles = { commit: () => undefined, dispose: () => undefined };
-        const packageAssets = { getUrl: async (path: string) => path };
-        const resources = { packageAssets, createStyleHandle: () => styles, dispose: () => undefined };
-        return { digest, manifest, module: { activate: BEHAVIOURS[behaviour]! }, resources };
-      },
+      prepare: async ({ digest, manifest, files: read }) => ({
+        async load() {
+          const behaviour = new TextDecoder().decode(read.get("main.js"));
+          runs.push(`${manifest.id} ${behaviour}`);
+          const styles = { commit: () => undefined, dispose: () => undefined };
+          const packageAssets = { getUrl: async (path: string) => path };
+          const resources = { packageAssets, createStyleHandle: () => styles, dispose: () => undefined };
+          return { digest, manifest, module: { activate: BEHAVIOURS[behaviour]! }, resources };
+        },
+        release: async () => undefined,
+      }),
     },
   });
   const followed: Promise<void>[] = [];

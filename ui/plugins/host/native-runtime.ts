@@ -6,7 +6,7 @@ import type { PackageRuntime } from "../contracts/runtime";
 import type { PackagedManifest } from "../plugin-api/records/manifest";
 import type { PluginActivationController } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
-import type { NativePluginSnapshotLoader } from "./native-loader";
+import type { NativePluginSnapshotLoader, PreparedNativePlugin } from "./native-loader";
 import type { LoadNativePlugin } from "./native-plugin";
 import type { PluginManager } from "./plugin-manager";
 import { type VerifiedPluginSnapshot, verifyPluginSnapshot } from "./snapshot-check";
@@ -16,7 +16,7 @@ import { activationCancelled } from "./time-limit";
 export interface NativeRuntimeOptions {
   readonly manager: PluginManager;
   readonly host: PluginActivationController;
-  readonly loader: Pick<NativePluginSnapshotLoader, "load">;
+  readonly loader: Pick<NativePluginSnapshotLoader, "prepare">;
   readonly starts: StartNotes;
   readonly reportError: ReportPluginError;
 }
@@ -31,6 +31,7 @@ export class NativePluginRuntime implements PackageRuntime {
   private readonly reportError: ReportPluginError;
   /** By plug-in, so that one that hangs holds up no other. */
   private readonly queues = new WriteQueues();
+  private readonly preparing = new WriteQueues();
   /** Packages that failed here, by plug-in. The same bytes are tried again only when somebody asks for it. */
   private readonly failed = new Map<string, string>();
   private vault: string | null | undefined;
@@ -105,18 +106,21 @@ export class NativePluginRuntime implements PackageRuntime {
   /** Gives what went wrong. */
   private async tryToRun(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
     const { vault } = this;
+    let code: PreparedNativePlugin | null = null;
     try {
-      const snapshot = await this.verify(lease);
-      // A large package takes a while, in which somebody may turn it off or open another vault.
+      // One after the other, and before the plug-in's own time begins: many large packages at once would outlast it.
+      code = await this.preparing.run("", async () => this.loader.prepare(await this.verify(lease)));
+      // Meanwhile somebody may have turned it off or opened another vault.
       if (vault !== this.vault || !this.manager.mayRun(pluginId) || !this.host.acceptingWork) {
         return activationCancelled();
       }
       this.starts.begin(pluginId);
-      return await this.activate(pluginId, () => this.loader.load(snapshot));
+      return await this.activate(pluginId, code.load);
     } catch (error) {
       return this.host.reportContributionDiagnostic(pluginId, error, "activation");
     } finally {
       this.starts.end(pluginId);
+      void code?.release();
     }
   }
 

@@ -1,4 +1,5 @@
 import { compareText, isPlainObject } from "../../../shared/json/values";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import {
   activeOwner,
   failed,
@@ -64,12 +65,12 @@ export class PackageHistory {
       const entry = this.find(vaultIdentity, pluginId, digest);
       const isArchive = archiveBytes instanceof Uint8Array && archiveBytes.length > 0;
       if (!entry || !isArchive || !isPlainObject(packageRecord)) return failed("package-history-invalid");
-      if (entry.archiveBytes && !isSameBytes(entry.archiveBytes, archiveBytes)) return failed("digest-collision");
+      if (entry.archiveBytes && !sameBytes(entry.archiveBytes, archiveBytes)) return failed("digest-collision");
       const needed = entry.archiveBytes ? 0 : archiveBytes.length;
       if (!this.entries.makeRoom(needed, entry)) return failed("cache-capacity");
       const next: SnapshotEntry = {
         ...entry,
-        archiveBytes: entry.archiveBytes ?? Uint8Array.from(archiveBytes),
+        archiveBytes: entry.archiveBytes ?? archiveBytes.slice(),
         packageRecord: structuredClone(packageRecord),
         detachedMetadata: structuredClone(detachedMetadata),
       };
@@ -178,7 +179,7 @@ export class PackageHistory {
     return Object.freeze({
       handle: digest,
       digest,
-      archiveBytes: Uint8Array.from(entry.archiveBytes),
+      archiveBytes: entry.archiveBytes.slice(),
       packageRecord: structuredClone(entry.packageRecord),
       detachedMetadata: structuredClone(entry.detachedMetadata),
       release: this.entries.hold(entry),
@@ -193,8 +194,4 @@ export class PackageHistory {
 
 function recordedAt({ packageRecord }: SnapshotEntry): string {
   return packageRecord?.recordedAt ?? "";
-}
-
-function isSameBytes(a: Uint8Array, b: Uint8Array): boolean {
-  return a.length === b.length && a.every((byte, index) => byte === b[index]);
 }

@@ -1,8 +1,8 @@
 import type { PluginResourcesBridge } from "../../../shared/bridge/plugin-resources";
 import { PLUGIN_RESOURCES_PATH } from "../../../shared/bridge/plugin-resources";
 import { fileNameOf } from "../../../shared/fs/paths";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { PluginHostError } from "../contracts/errors";
-import { computeSha256Digest } from "../plugin-api/records/package-digest";
 
 /** Gives bytes an address of the application's own, under which they stay as they are. */
 export interface PluginResourceAdapter {
@@ -49,10 +49,7 @@ export async function serveResource(
       throw new PluginHostError("plugin.platform-loader-unsafe-url", message);
     }
     const served = await adapter.readBytes(url);
-    const [expected, found] = await Promise.all(
-      [file.bytes, served].map((bytes) => bytes && computeSha256Digest(bytes)),
-    );
-    if (found === expected) return url;
+    if (served && sameBytes(served, file.bytes)) return url;
     const message = `The materialized plugin resource "${file.path}" failed byte verification.`;
     throw new PluginHostError("plugin.resource-corrupt", message);
   } catch (error) {

@@ -156,7 +156,7 @@ export class PluginSnapshotCache {
       getFile(path) {
         if (!files) throw new Error("Plugin snapshot lease has been released.");
         const bytes = files.get(path);
-        return bytes ? Uint8Array.from(bytes) : null;
+        return bytes?.slice() ?? null;
       },
       release() {
         files = null;

@@ -1,4 +1,5 @@
 import { encodeText } from "../../../shared/encode-text";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginSnapshotLease } from "../contracts/inventory";
 import { verifyEditorExtensionBuildProof } from "../plugin-api/records/build-proof";
@@ -39,7 +40,8 @@ export async function verifyPluginSnapshot(
     throw refusal("snapshot-payload-mismatch", "The immutable plugin snapshot payload is not closed.");
   }
   const manifestBytes = encodeText(canonicalManifestText(manifest));
-  if (!isSameBytes(lease.getFile("manifest.json"), manifestBytes)) {
+  const stored = lease.getFile("manifest.json");
+  if (!stored || !sameBytes(stored, manifestBytes)) {
     throw refusal("snapshot-corrupt", "The cached plugin manifest bytes failed verification.");
   }
   const files = new Map<string, Uint8Array<ArrayBuffer>>();
@@ -76,10 +78,6 @@ function checkBuildProof(manifest: PackagedManifest, files: ReadonlyMap<string, 
   if (result.ok) return;
   const [{ code, message }] = result.issues;
   throw new PluginHostError(code, message);
-}
-
-function isSameBytes(a: Uint8Array | null, b: Uint8Array): boolean {
-  return a !== null && a.length === b.length && a.every((byte, index) => byte === b[index]);
 }
 
 function refusal(code: string, message: string): PluginHostError {
