@@ -194,7 +194,7 @@ it("asks nobody anything before somebody signs in, and only shows a vault whose 
   await writeFile(path.join(application.vault, ".quimbel/sync-binding.json"), "{");
   await application.open();
   const again = application.page;
-  await again.getByText("This vault can only be read.").waitFor();
+  await again.locator("#quimbel-toast-container").getByText("This vault can only be read.").waitFor();
   await again.getByRole("treeitem", { name: "Plan" }).click();
   const text = again.locator(".cm-content").filter({ hasText: "xylophone" });
   await text.click();
