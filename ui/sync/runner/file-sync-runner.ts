@@ -38,6 +38,9 @@ const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satis
 /** Whoever quits waits at most so long for the last words to arrive. What hasn't left goes with the next start. */
 const DELIVERY_PATIENCE_MS = 3000;
 
+/** Hundreds of files may go by in a second. */
+const PROGRESS_MS = 100;
+
 /** Syncs the files of the open folder with a vault of the account. */
 export class FileSyncRunner implements SyncRunner {
   readonly review = null;
@@ -57,6 +60,7 @@ export class FileSyncRunner implements SyncRunner {
   private sync: RunningSync | null = null;
   /** Undo what sync at work has begun, the last first. */
   private readonly endings: (() => unknown)[] = [];
+  private progressTimer: ReturnType<typeof setTimeout> | undefined;
   private isSuspended = false;
 
   constructor(
@@ -180,6 +184,7 @@ export class FileSyncRunner implements SyncRunner {
       handwriting,
       transfer: new BlobTransfer(serverUrl),
       send: (message) => line.send(message as object),
+      onProgress: () => this.showProgressSoon(),
       onError: (error) => console.warn("[sync]", error),
       now: Date.now,
     });
@@ -195,7 +200,6 @@ export class FileSyncRunner implements SyncRunner {
     });
     if (this.isSuspended) line.suspend();
     this.endings.push(
-      engine.onProgress(() => this.showProgress()),
       () => line.close(),
       () => engine.stop(),
       storage.watcher.subscribe(storage.vaultRoot, (event) => engine.look(pathsOf(event))),
@@ -240,10 +244,17 @@ export class FileSyncRunner implements SyncRunner {
     else void this.ownership?.claim();
   }
 
+  private showProgressSoon(): void {
+    this.progressTimer ??= setTimeout(() => this.showProgress(), PROGRESS_MS);
+  }
+
   private showProgress(): void {
+    clearTimeout(this.progressTimer);
+    this.progressTimer = undefined;
     if (!this.sync) return;
     const { engine, line } = this.sync;
-    const { pendingLocal, pendingRemote, conflicts } = engine.progress();
+    const { pendingLocal, pendingRemote } = engine.progress();
+    const conflicts = engine.conflicts();
     const details = { conflictCount: conflicts.length, conflicts };
     this.setStatus({ ...this.statusOf(line.state, pendingLocal, pendingRemote), ...details });
   }

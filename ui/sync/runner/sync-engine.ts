@@ -19,6 +19,8 @@ export interface SyncEngineOptions {
   };
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
+  /** Called whenever there may be more or less to do than before. */
+  onProgress(): void;
   onError(error: unknown): void;
   now(): number;
 }
@@ -30,8 +32,8 @@ export interface SyncEngine extends SyncEndpoint {
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: VaultServerFrame): void;
   progress(): SyncEngineProgress;
-  /** Called whenever the progress may be another one. */
-  onProgress(listener: () => void): () => void;
+  /** Files that wait for somebody to choose a version. */
+  conflicts(): readonly SyncConflictSummary[];
 }
 
 export interface SyncEngineProgress {
@@ -39,7 +41,6 @@ export interface SyncEngineProgress {
   readonly pendingLocal: number;
   /** Changes of others that aren't in the vault yet. */
   readonly pendingRemote: number;
-  readonly conflicts: readonly SyncConflictSummary[];
 }
 
 export type CreateSyncEngine = (options: SyncEngineOptions) => SyncEngine;
