@@ -1,74 +1,12 @@
-import { execFile } from "node:child_process";
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import os from "node:os";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
-import { promisify } from "node:util";
 import type { Page } from "playwright-core";
-import { expect, it, onTestFinished, vi } from "vitest";
-import { type RunningServer, startAccountServer } from "../../server/account-server";
-import { readSettings } from "../../server/settings";
+import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
-import { PATIENCE_MS } from "../patience";
 import { Application } from "./application";
+import { openSyncSettings, PASSPHRASE, PASSWORD, Server } from "./sync-server";
 
-const PASSWORD = "violet tram 9";
-const PASSPHRASE = "correct horse battery";
 const files = { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nxylophone\n" };
-
-/** The real server, which can go away and come back. */
-class Server {
-  private running: RunningServer | null = null;
-  private port = 0;
-  address = "";
-
-  private constructor(readonly folder: string) {}
-
-  static async start(): Promise<Server> {
-    const server = new Server(await mkdtemp(path.join(os.tmpdir(), "quimbel-server-")));
-    onTestFinished(async () => {
-      await server.stop();
-      await rm(server.folder, { recursive: true, force: true });
-    });
-    await server.resume();
-    return server;
-  }
-
-  async resume(): Promise<void> {
-    const env = { QUIMBEL_SERVER_FOLDER: this.folder, QUIMBEL_SERVER_PORT: String(this.port) };
-    this.running = await startAccountServer(readSettings(env), (error) => console.error(error));
-    ({ port: this.port, address: this.address } = this.running);
-  }
-
-  async stop(): Promise<void> {
-    await this.running?.close();
-    this.running = null;
-  }
-
-  /** The link of an e-mail that has arrived, or will. */
-  link(page: "verify" | "reset"): Promise<string> {
-    const found = async () => {
-      const mails = await readdir(path.join(this.folder, "mail"));
-      const texts = await Promise.all(mails.map((name) => readFile(path.join(this.folder, "mail", name), "utf8")));
-      return new RegExp(`^http.*/${page}[?#].*$`, "m").exec(texts.join("\n"))![0];
-    };
-    return vi.waitFor(found, { timeout: PATIENCE_MS });
-  }
-
-  /** Whether a text lies anywhere in what the server keeps. */
-  async holds(text: string): Promise<boolean> {
-    const search = promisify(execFile)("grep", ["-raqF", "--", text, this.folder]);
-    return search.then(
-      () => true,
-      () => false,
-    );
-  }
-}
-
-async function openSyncSettings(page: Page): Promise<void> {
-  await page.keyboard.press("Control+k");
-  await page.keyboard.type("settings sync");
-  await page.getByRole("option", { name: /Settings: Sync/ }).click();
-}
 
 async function startProfile(server: Server): Promise<Application> {
   const application = await Application.start({ files, env: { QUIMBEL_ACCOUNT_SERVER: server.address } });
@@ -110,12 +48,13 @@ it("takes a vault from one profile to another, through a server that learns noth
   await page.getByText("No vaults yet. Create one to get started.").waitFor();
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Create new vault");
   await page.keyboard.press("Enter");
+  await page.getByLabel("Vault name").waitFor();
   await page.keyboard.type("Personal");
   await page.keyboard.press("Enter");
   await page.getByLabel("Passphrase", { exact: true }).fill(PASSPHRASE);
   await page.getByLabel("Repeat passphrase", { exact: true }).fill(PASSPHRASE);
   await page.keyboard.press("Enter");
-  await page.getByText("Connected to your account.").waitFor();
+  await page.getByText("Everything is in sync.").waitFor();
   for (const secret of ["xylophone", PASSWORD, PASSPHRASE]) expect(await server.holds(secret)).toBe(false);
   const kept = await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }));
   expect(kept + (await laptop.read(".quimbel/sync-binding.json"))).not.toMatch(/token|xylophone|passphrase/i);
@@ -143,7 +82,7 @@ it("takes a vault from one profile to another, through a server that learns noth
   await other.keyboard.type(code.toLowerCase());
   await other.getByLabel("Passphrase of the vault", { exact: true }).fill(PASSPHRASE);
   await other.keyboard.press("Enter");
-  await other.getByText("Connected to your account.").waitFor();
+  await other.getByText("Everything is in sync.").waitFor();
   const vaultIn = async (profile: Application) =>
     JSON.parse((await profile.read(".quimbel/sync-binding.json"))!).vaultId;
   expect(await vaultIn(phone)).toBe(await vaultIn(laptop));
@@ -157,7 +96,7 @@ it("takes a vault from one profile to another, through a server that learns noth
   await other.getByRole("button", { name: "Try again" }).press("Enter");
   await other.getByText("Connected on this device").waitFor();
   await other.keyboard.press("Escape");
-  await other.getByText("Connected to your account.").waitFor();
+  await other.getByText("Everything is in sync.").waitFor();
 
   // A new password signs out whoever had the old one. A start finds the session and the vault again.
   await other.getByRole("button", { name: "Sign out" }).press("Enter");
@@ -175,9 +114,9 @@ it("takes a vault from one profile to another, through a server that learns noth
   await page.getByRole("button", { name: "Create account" }).waitFor();
   await other.getByRole("dialog", { name: "Sign in" }).getByLabel("Password", { exact: true }).fill("yellow ferry 7");
   await other.keyboard.press("Enter");
-  await other.getByText("Connected to your account.").waitFor();
+  await other.getByText("Everything is in sync.").waitFor();
   await phone.restart();
-  await phone.page.getByText("Connected to your account.").waitFor();
+  await phone.page.getByText("Everything is in sync.").waitFor();
 });
 
 it("asks nobody anything before somebody signs in, and only shows a vault whose owner can't be told", async () => {

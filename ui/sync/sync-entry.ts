@@ -1,6 +1,9 @@
 import type { IVaultFs } from "../../shared/fs/types";
+import { handwritingMerger } from "../ink/merge/merge-ink-file";
+import { getDeviceIdentity } from "../platform/device-identity";
 import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
 import { watchPageHide } from "../shell/kit/page-hide";
+import { liveDocs, pauseNoteSessionInput } from "../shell/note-session/note-sessions";
 import { windowVault } from "../shell/window-vault";
 import { requireVaultData, setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { derivePasswordKey } from "../vault/locked/password-key";
@@ -10,14 +13,17 @@ import { DeviceSessionStore } from "./account/auth-session-store";
 import { HttpRequester } from "./account/http-requester";
 import { getDefaultServerUrl } from "./account/server-choice";
 import { WebSocketConnector } from "./account/socket-connector";
+import { FileSyncEngine } from "./engine/file-sync-engine";
 import type { WorkspaceSyncStatus } from "./records/sync-handle";
 import { readSyncBinding } from "./runner/binding-file";
-import { IdleRunner } from "./runner/idle-runner";
+import { FileSyncRunner, type RunnerWindow } from "./runner/file-sync-runner";
 import { createSyncController, type SyncController, unavailableWorkspace } from "./runner/sync-controller";
 import { VaultFlows } from "./runner/vault-flows";
+import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runtime-identity";
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
+import { showVaultOwner } from "./vault-write-owner";
 
 /** The account of this device, which every window and folder shares. */
 export interface DeviceAccount {
@@ -57,12 +63,29 @@ export function openFolderController(): SyncController {
       secrets,
       network: new WebSocketConnector(),
       device: localStorage,
-      createRunner: (options) => new IdleRunner(options),
+      createRunner: (options) => new FileSyncRunner(options, runnerWindow()),
       publishWorkspace: setActiveWorkspaceContext,
       holdInput: () => quiesceForVaultSwitch(),
     },
     getDefaultServerUrl(),
   );
+}
+
+function runnerWindow(): RunnerWindow {
+  const device = getDeviceIdentity();
+  return {
+    liveDocs,
+    pauseNotes: pauseNoteSessionInput,
+    identity: {
+      runnerLabel: device.label,
+      runnerSessionId: getRuntimeTabSessionId(),
+      ownerLiveness: createRuntimeLiveness(device.id),
+      isForeground: () => document.hasFocus(),
+    },
+    holdName,
+    createEngine: (options) => new FileSyncEngine(options),
+    handwriting: handwritingMerger,
+  };
 }
 
 /** All that Settings → Sync works with. */
@@ -86,6 +109,7 @@ function followWindow(): void {
     resume: () => sync.resumeFromAppBackground(),
   });
   sync.onWorkspaceStatusChange((status) => void tellOfWorkspace(status));
+  sync.onStatusChange(showVaultOwner);
   watchPageHide(() => void sync.flushLiveDocs().catch(() => {}));
   window.addEventListener("quimbel:claim-vault-lock", () => void sync.claimVaultLock().catch(() => {}));
 }

@@ -1,5 +1,5 @@
 import { messageOf } from "../../shared/error-message";
-import type { ToastAction, ToastOptions } from "../shell/kit/toast";
+import { showToast, type ToastAction, type ToastOptions } from "../shell/kit/toast";
 
 const OWNER_TOAST_MS = 12_000;
 
@@ -18,6 +18,18 @@ export function vaultEditedElsewhereMessage(action: string): string | null {
     owner &&
     `${action}: this vault is being edited in ${owner.label}, so this window is read-only. Take ownership to make changes here.`
   );
+}
+
+let notice: { readonly label: string; readonly dismiss: () => void } | null = null;
+
+/** Says who has the vault to themselves for as long as that is so. To be called whenever it may have changed. */
+export function showVaultOwner(): void {
+  const label = vaultEditedElsewhere()?.label;
+  if (label === notice?.label) return;
+  notice?.dismiss();
+  const message = `This vault is being edited in ${label}, so this window is read-only.`;
+  const action = takeVaultOwnershipAction();
+  notice = label === undefined ? null : { label, dismiss: showToast({ message, action, duration: 0 }) };
 }
 
 export function takeVaultOwnershipAction(): ToastAction {

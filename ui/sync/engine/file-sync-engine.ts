@@ -63,6 +63,15 @@ export class FileSyncEngine implements SyncEndpoint {
     return buildSubscribe(this.engine, vaultKey);
   }
 
+  /** How many changes wait to be sent, and to be taken in: at least one while more may come. */
+  progress(): { readonly pendingLocal: number; readonly pendingRemote: number } {
+    const { manifest, incoming, line } = this.engine;
+    return {
+      pendingLocal: Math.max(manifest.summary().dirtyCount, manifest.outboxSize),
+      pendingRemote: Math.max(incoming.size, line === "live" ? 0 : 1),
+    };
+  }
+
   /** Files that wait for somebody to choose a version. */
   conflicts(): readonly SyncConflictSummary[] {
     return this.engine.manifest.summary().conflicts.map((entry) => {

@@ -29,6 +29,8 @@ export interface FileSyncEngineOptions {
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   /** Whether the vault's own rules keep a path on this device. */
   isIgnored?(path: string): boolean;
+  /** Called whenever there may be more or less to do than before. */
+  onProgress?(): void;
   /** Told of what must not happen. */
   onError(error: unknown): void;
   now(): number;

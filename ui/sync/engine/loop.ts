@@ -78,6 +78,7 @@ export class EngineLoop {
           // Whatever wanted to know something asks again over the next line.
           if (!(error instanceof LineLostError)) throw error;
         });
+        this.engine.options.onProgress?.();
       }
     } catch (error) {
       this.engine.options.onError(error);

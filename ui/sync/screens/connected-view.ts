@@ -16,14 +16,22 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
     kind: "primary",
     onClick: () => run(reconnect, error, () => openReconnect(context)),
   });
-  const vault = createSettingsRow("", " ", buttons(needsPassphrase(controller.status()) && reconnect), {
-    id: "sync-vault",
-    keywords: "passphrase status",
+  const takeOver = createButton({
+    label: "Take Ownership",
+    kind: "primary",
+    onClick: () => run(takeOver, error, () => controller.claimVaultLock()),
   });
+  const status = controller.status();
+  const vault = createSettingsRow(
+    "",
+    " ",
+    buttons(needsPassphrase(status) && reconnect, status.kind === "observer" && takeOver),
+    { id: "sync-vault", keywords: "passphrase status ownership" },
+  );
   vault.querySelector(".settings-label")!.prepend(live(() => controller.syncMeta()?.vaultName ?? "This vault"));
-  const status = vault.querySelector(".settings-label-desc")!;
-  status.setAttribute("role", "status");
-  status.replaceChildren(live(() => describeSyncStatus(controller.status())));
+  const description = vault.querySelector(".settings-label-desc")!;
+  description.setAttribute("role", "status");
+  description.replaceChildren(live(() => describeSyncStatus(controller.status())));
   const pair = createButton({
     label: "Show pairing code",
     onClick: () => run(pair, error, async () => showPairingCode(await flows.mintPairingCode())),

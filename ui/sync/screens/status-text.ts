@@ -8,7 +8,7 @@ export function describeSyncStatus(status: SyncStatus): string {
     case "idle":
       return status.reason === "missing-key"
         ? "Enter the vault’s passphrase to sync on this device."
-        : "Connected to your account. This version of Quimbel doesn’t send files yet: they stay on this device.";
+        : "Sync rests. What you write stays on this device.";
     case "initializing": {
       const { label, detail } = describeSyncStartProgress(status.startup);
       return status.startup?.total ? `${label} ${detail}` : label;

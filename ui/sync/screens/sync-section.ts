@@ -87,6 +87,7 @@ class SyncSection {
       controller.currentVaultId(),
       getDefaultServerUrl(),
       needsPassphrase(controller.status()),
+      controller.status().kind === "observer",
     ]);
     if (shown !== this.shown) {
       this.shown = shown;

@@ -1,0 +1,133 @@
+import { execFile } from "node:child_process";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { promisify } from "node:util";
+import type { Page } from "playwright-core";
+import { onTestFinished, vi } from "vitest";
+import { type RunningServer, startAccountServer } from "../../server/account-server";
+import { readSettings } from "../../server/settings";
+import { pickVault } from "../driven-application";
+import { PATIENCE_MS } from "../patience";
+import { Application } from "./application";
+
+export const PASSWORD = "violet tram 9";
+export const PASSPHRASE = "correct horse battery";
+
+/** The real server, which can go away and come back. */
+export class Server {
+  private running: RunningServer | null = null;
+  private port = 0;
+  address = "";
+
+  private constructor(readonly folder: string) {}
+
+  static async start(): Promise<Server> {
+    const server = new Server(await mkdtemp(path.join(os.tmpdir(), "quimbel-server-")));
+    onTestFinished(async () => {
+      await server.stop();
+      await rm(server.folder, { recursive: true, force: true });
+    });
+    await server.resume();
+    return server;
+  }
+
+  async resume(): Promise<void> {
+    const env = { QUIMBEL_SERVER_FOLDER: this.folder, QUIMBEL_SERVER_PORT: String(this.port) };
+    this.running = await startAccountServer(readSettings(env), (error) => console.error(error));
+    ({ port: this.port, address: this.address } = this.running);
+  }
+
+  async stop(): Promise<void> {
+    await this.running?.close();
+    this.running = null;
+  }
+
+  /** The link of an e-mail that has arrived, or will. */
+  link(page: "verify" | "reset"): Promise<string> {
+    const found = async () => {
+      const mails = await readdir(path.join(this.folder, "mail"));
+      const texts = await Promise.all(mails.map((name) => readFile(path.join(this.folder, "mail", name), "utf8")));
+      return new RegExp(`^http.*/${page}[?#].*$`, "m").exec(texts.join("\n"))![0];
+    };
+    return vi.waitFor(found, { timeout: PATIENCE_MS });
+  }
+
+  /** Whether a text lies anywhere in what the server keeps. */
+  async holds(text: string): Promise<boolean> {
+    const search = promisify(execFile)("grep", ["-raqF", "--", text, this.folder]);
+    return search.then(
+      () => true,
+      () => false,
+    );
+  }
+}
+
+export async function openSyncSettings(page: Page): Promise<void> {
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("settings sync");
+  await page.getByRole("option", { name: /Settings: Sync/ }).click();
+}
+
+/** Another installation of the application, on a folder of its own or on one that another has open. */
+export async function startProfile(
+  server: Server,
+  files: Readonly<Record<string, string>>,
+  folder?: string,
+): Promise<Application> {
+  const application = await Application.start({ files, env: { QUIMBEL_ACCOUNT_SERVER: server.address } });
+  if (folder) await application.chooseFolder(folder);
+  await pickVault(application.page);
+  await application.page.getByText("No note selected").waitFor();
+  return application;
+}
+
+/** Two computers of one person, with a vault that both have. The second begins with an empty folder. */
+export async function startTwoComputers(
+  files: Readonly<Record<string, string>>,
+): Promise<{ readonly server: Server; readonly laptop: Application; readonly desk: Application }> {
+  const server = await Server.start();
+  const [laptop, desk] = await Promise.all([startProfile(server, files), startProfile(server, {})]);
+  await createSyncedVault(laptop.page);
+  await signIn(desk.page);
+  await desk.page.getByRole("button", { name: "Choose or create a vault" }).press("Enter");
+  await desk.page.getByRole("button", { name: /Personal/ }).press("Enter");
+  await enterPassphrase(desk.page);
+  await desk.page.getByText("Everything is in sync.").waitFor();
+  return { server, laptop, desk };
+}
+
+/** A new account, and the open folder as its first vault. */
+export async function createSyncedVault(page: Page): Promise<void> {
+  await openSyncSettings(page);
+  await page.getByRole("button", { name: "Create account" }).press("Enter");
+  for (const text of ["ada@example.org", PASSWORD, PASSWORD]) {
+    await page.keyboard.type(text);
+    await page.keyboard.press("Tab");
+    if (text === PASSWORD) await page.keyboard.press("Tab");
+  }
+  await page.keyboard.press("Enter");
+  await page.getByText("We’ve sent a verification email to ada@example.org").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Choose or create a vault" }).press("Enter");
+  await page.getByRole("button", { name: "Create new vault" }).press("Enter");
+  await page.getByLabel("Vault name").fill("Personal");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Repeat passphrase", { exact: true }).fill(PASSPHRASE);
+  await enterPassphrase(page);
+  await page.getByText("Everything is in sync.").waitFor();
+}
+
+export async function signIn(page: Page): Promise<void> {
+  await openSyncSettings(page);
+  await page.getByRole("button", { name: "Sign in" }).press("Enter");
+  await page.getByRole("textbox", { name: "Email" }).fill("ada@example.org");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type(PASSWORD);
+  await page.keyboard.press("Enter");
+}
+
+export async function enterPassphrase(page: Page): Promise<void> {
+  await page.getByLabel("Passphrase", { exact: true }).fill(PASSPHRASE);
+  await page.keyboard.press("Enter");
+}

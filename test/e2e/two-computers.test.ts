@@ -1,0 +1,62 @@
+import { expect, it } from "vitest";
+import type { Application } from "./application";
+import { createSyncedVault, enterPassphrase, Server, signIn, startProfile, startTwoComputers } from "./sync-server";
+
+const FILES = { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nFirst line\n\nLast line\n" };
+
+async function openPlan({ page }: Application) {
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const text = page.locator(".cm-content").filter({ hasText: "First line" });
+  await text.click();
+  return text;
+}
+
+it("shows the words of one computer in the open note of the other, while both type", async () => {
+  const { laptop, desk } = await startTwoComputers(FILES);
+  const [here, there] = [await openPlan(laptop), await openPlan(desk)];
+  await laptop.page.keyboard.press("Control+Home");
+  await laptop.page.keyboard.type("Laptop. ");
+  await there.filter({ hasText: "Laptop. First line" }).waitFor();
+  await desk.page.keyboard.press("Control+End");
+  await desk.page.keyboard.type("Desk.");
+  await here.filter({ hasText: "Desk." }).waitFor();
+  // Neither waits for the other.
+  await Promise.all([
+    laptop.page.keyboard.type("Here too. ", { delay: 100 }),
+    desk.page.keyboard.type(" There too.", { delay: 100 }),
+  ]);
+  const both = /Laptop\. Here too\. First line.*Desk\. There too\./s;
+  await Promise.all([here, there].map((text) => text.filter({ hasText: both }).waitFor()));
+  await expect.poll(() => laptop.read("Plan.md")).toMatch(both);
+  expect(await desk.read("Plan.md")).toBe(await laptop.read("Plan.md"));
+});
+
+it("lets one window write in a synced folder, and another one take it over", async () => {
+  const server = await Server.start();
+  const first = await startProfile(server, FILES);
+  await createSyncedVault(first.page);
+  const second = await startProfile(server, {}, first.vault);
+  await signIn(second.page);
+  await second.page.getByRole("button", { name: "Enter passphrase" }).press("Enter");
+  await enterPassphrase(second.page);
+  await second.page.getByText("so this window is read-only").waitFor();
+  const there = await openPlan(second);
+  await second.page.keyboard.type("Never");
+  const here = await openPlan(first);
+  await first.page.keyboard.press("Control+Home");
+  await first.page.keyboard.type("First. ");
+  await second.page.getByRole("button", { name: "Take Ownership" }).click();
+  await there.filter({ hasText: "First. First line" }).waitFor();
+  await first.page.getByText("so this window is read-only").waitFor();
+  await there.click();
+  await second.page.keyboard.press("Control+End");
+  await second.page.keyboard.type("Second.");
+  await here.filter({ hasText: "Second." }).waitFor();
+  expect(await first.read("Plan.md")).toMatch(/^First\. First line.*Second\.$/ms);
+  await second.stop();
+  await first.page.getByText("so this window is read-only").waitFor({ state: "detached" });
+  await here.click();
+  await first.page.keyboard.press("Control+Home");
+  await first.page.keyboard.type("Again. ");
+  await expect.poll(() => first.read("Plan.md")).toContain("Again. First. ");
+});
