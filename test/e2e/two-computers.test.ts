@@ -29,6 +29,10 @@ it("shows the words of one computer in the open note of the other, while both ty
   await Promise.all([here, there].map((text) => text.filter({ hasText: both }).waitFor()));
   await expect.poll(() => laptop.read("Plan.md")).toMatch(both);
   expect(await desk.read("Plan.md")).toBe(await laptop.read("Plan.md"));
+  // Whoever closes one computer goes on at the other.
+  await laptop.page.keyboard.type("Bye. ");
+  await laptop.stop();
+  await there.filter({ hasText: "Bye." }).waitFor();
 });
 
 it("lets one window write in a synced folder, and another one take it over", async () => {

@@ -120,9 +120,11 @@ export class FileSyncRunner implements SyncRunner {
     return () => this.listeners.delete(listener);
   }
 
+  /** The last words still leave: whoever closes one device goes on at another one. */
   async suspendForAppBackground(): Promise<void> {
     this.isSuspended = true;
-    this.sync?.line.suspend();
+    await this.flushLiveDocs();
+    if (this.isSuspended) this.sync?.line.suspend();
   }
 
   async resumeFromAppBackground(): Promise<void> {

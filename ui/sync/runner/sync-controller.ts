@@ -171,7 +171,7 @@ export class SyncController implements SyncHandle {
   async suspendForAppBackground(): Promise<void> {
     if (this.isSuspended) return;
     this.isSuspended = true;
-    await Promise.allSettled([this.inUse?.runner.suspendForAppBackground(), this.flushLiveDocs()]);
+    await Promise.allSettled([this.inUse?.runner.suspendForAppBackground()]);
   }
 
   async resumeFromAppBackground(): Promise<void> {

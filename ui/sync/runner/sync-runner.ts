@@ -38,6 +38,7 @@ export interface SyncRunner {
   stop(): Promise<void>;
   status(): SyncStatus;
   onStatusChange(listener: (status: SyncStatus) => void): () => void;
+  /** Saves and sends what was typed, as `flushLiveDocs` does, and lets go of the line. */
   suspendForAppBackground(): Promise<void>;
   resumeFromAppBackground(): Promise<void>;
   /** Writes what was typed into open notes, and waits until it was taken up. */
