@@ -7,7 +7,7 @@ import { caretPosition } from "./caret";
 import type { TextRange } from "./contracts/view-modes";
 import { changesViewMode } from "./hidden-ranges";
 import { getStructureIndex } from "./structure/structure-index";
-import type { TextInView } from "./visible-lines";
+import { type TextInView, withoutCrowdedLines } from "./visible-lines";
 
 /** Longer lines are drawn in parts. */
 const MAX_LINE_LENGTH = 2000;
@@ -23,14 +23,16 @@ export class DrawnLines {
   decorations: DecorationSet;
   private drawn: readonly TextRange[];
   private isMovable: boolean;
+  private readonly build: (text: TextInView) => DecorationSet;
 
   constructor(
     view: TextInView,
-    private readonly build: (text: TextInView) => DecorationSet,
+    draw: (text: TextInView) => DecorationSet,
     /** Such a decoration tells its own place in the text, so it can't just be moved. */
     private readonly knowsPlace: (decoration: Decoration) => boolean = () => false,
   ) {
-    this.decorations = build(view);
+    this.build = (text) => draw(withoutCrowdedLines(text));
+    this.decorations = this.build(view);
     this.drawn = view.visibleRanges;
     this.isMovable = this.canMove(this.decorations);
   }

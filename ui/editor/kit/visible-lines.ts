@@ -1,5 +1,6 @@
 import type { EditorState, Text } from "@codemirror/state";
 import type { TextRange } from "./contracts/view-modes";
+import { isCrowded } from "./markdown/long-text";
 import type { LineRecord } from "./structure/fenced-lines";
 
 /** What is drawn of an editor's text: all that it shows, or a part of it. */
@@ -10,6 +11,23 @@ export interface TextInView {
 
 /** Everything that draws lines asks for the same ones, at each key. */
 const known = new WeakMap<readonly TextRange[], { readonly doc: Text; readonly lines: readonly LineRecord[] }>();
+
+/** What is in view without lines that are full of signs: to draw each of them would take forever. */
+export function withoutCrowdedLines({ state, visibleRanges }: TextInView): TextInView {
+  const crowded = visibleLines({ state, visibleRanges }).filter(({ text }) => isCrowded(text));
+  if (crowded.length === 0) return { state, visibleRanges };
+  const ranges = visibleRanges.flatMap((range) => {
+    const parts: TextRange[] = [];
+    let { from } = range;
+    for (const line of crowded) {
+      if (line.to < from || line.from > range.to) continue;
+      if (line.from > from) parts.push({ from, to: line.from - 1 });
+      from = line.to + 1;
+    }
+    return from <= range.to ? [...parts, { from, to: range.to }] : parts;
+  });
+  return { state, visibleRanges: ranges };
+}
 
 /** The lines in view, each once, top to bottom. */
 export function visibleLines({ state, visibleRanges }: TextInView): readonly LineRecord[] {

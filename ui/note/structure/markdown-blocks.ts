@@ -14,7 +14,7 @@ export interface MarkdownBlock {
   readonly anchorId: string | null;
 }
 
-const QUOTE = /^ {0,3}>/;
+export const QUOTE = /^ {0,3}>/;
 /** A line that is a block of its own, whatever stands around it. */
 export const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 

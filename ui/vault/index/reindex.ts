@@ -3,6 +3,7 @@ import { isHiddenVaultPath, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
+import { prepareLinks } from "../../note/links/link-destinations";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
@@ -88,6 +89,9 @@ export async function reindexPaths(
     if (slices.due()) await slices.rest();
     try {
       const finding = await result;
+      checkActive?.();
+      // Between the keys of whoever is writing: a long text of links takes a moment.
+      if (finding.kind === "text") await prepareLinks(finding.source.body);
       checkActive?.();
       if (finding.kind === "folder") present.push(item.path);
       if (finding.kind === "missing") (finding.replaces ? gone : vanished).push(item.path);

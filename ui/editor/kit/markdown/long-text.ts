@@ -9,43 +9,37 @@ const LONGEST_LINKED_TEXT = 20_000;
 /** Each key reads its paragraph again, letter by letter. For a picture written out as text that takes seconds. */
 const LONGEST_FORMATTED_TEXT = 200_000;
 
-/** In runs of signs such as "**". The parser compares each with all before it, too. */
-const MOST_EMPHASIS = 2000;
+/** What is of more signs than that is no text that anybody writes, and each would be drawn and compared by itself. */
+const MOST_SIGNS = 4000;
+const SIGN = /[[\]`*_~$=\\<!&#@^{|]/g;
 
-const crowded = new WeakMap<InlineContext, boolean>();
-
-function isCrowded(context: InlineContext): boolean {
-  let found = crowded.get(context);
-  if (found === undefined) {
-    found = context.text.length > MOST_EMPHASIS && (context.text.match(/[*_~]+/g)?.length ?? 0) > MOST_EMPHASIS;
-    crowded.set(context, found);
-  }
-  return found;
+/** Whether a text is full of signs that could be markup. Nothing in it is. */
+export function isCrowded(text: string): boolean {
+  if (text.length <= MOST_SIGNS) return false;
+  let signs = 0;
+  SIGN.lastIndex = 0;
+  while (signs <= MOST_SIGNS && SIGN.test(text)) signs += 1;
+  return signs > MOST_SIGNS;
 }
 
 export function isTooLongForLinks({ text }: Pick<InlineContext, "text">): boolean {
   return text.length > LONGEST_LINKED_TEXT;
 }
 
-/** Takes the brackets and web addresses of a text that is too long as plain text, and all of a far longer one. */
+/** Takes the brackets and web addresses of a text that is too long as plain text, and all of a far longer or a crowded one. */
 export const longText: MarkdownConfig = {
   parseInline: [
+    {
+      name: "CrowdedText",
+      before: "Escape",
+      parse: ({ text, offset, end }, _, position) => (position === offset && isCrowded(text) ? end : -1),
+    },
     {
       name: "LongText",
       before: "Link",
       parse: (context, next, position) => {
         if (context.text.length > LONGEST_FORMATTED_TEXT) return context.end;
         return isTooLongForLinks(context) && beginsLink(next) ? position + 1 : -1;
-      },
-    },
-    {
-      name: "CrowdedEmphasis",
-      before: "Emphasis",
-      parse: (context, next, position) => {
-        if (!EMPHASIS.includes(next) || !isCrowded(context)) return -1;
-        let end = position;
-        while (context.char(end) === next) end += 1;
-        return end;
       },
     },
     {
@@ -69,4 +63,3 @@ function beginsLink(char: number): boolean {
 const LINE_FEED = 10;
 const BLANK = 32;
 const UNDERSCORE = 95;
-const EMPHASIS = [42, UNDERSCORE, 126];

@@ -1,5 +1,5 @@
 import { type EditorState, type Line, StateField, type Text, type Transaction } from "@codemirror/state";
-import { LIST_ITEM, type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
+import { LIST_ITEM, type MarkdownBlock, QUOTE, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 
@@ -138,6 +138,10 @@ function blockEndingAt(state: EditorState, line: number): MarkdownBlock | null {
   };
   const isBlock = (index: number) => (classes.levels[index] ?? 0) > 0 || LIST_ITEM.test(state.doc.line(index + 1).text);
   if (isApart(line)) return null;
+  const isQuote = (index: number) => QUOTE.test(state.doc.line(index + 1).text);
+  // Most lines of a long paragraph are told by the next one, without a look at all before.
+  const goesOn = !isBlock(line) && !isApart(line + 1) && !isBlock(line + 1) && isQuote(line) === isQuote(line + 1);
+  if (goesOn) return null;
   let first = line;
   while (!isBlock(first) && !isApart(first - 1)) first -= 1;
   const end = isApart(line + 1) ? line : line + 1;
