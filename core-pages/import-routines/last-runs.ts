@@ -1,4 +1,5 @@
 import { asPlainObject } from "../../shared/json/values";
+import type { ImportRoutineRunRecord } from "../../ui/import-jobs/records";
 import {
   ACTIVE_VAULT_KEY,
   type DeviceStore,
@@ -6,25 +7,23 @@ import {
   readDeviceKey,
   writeDeviceKey,
 } from "../../ui/vault/startup/device-keys";
+import { OUTCOME_LABELS } from "./automation";
 
 export type RunOutcome = "applied" | "partial" | "cancelled" | "failed";
 
-const LABELS: Readonly<Record<RunOutcome, string>> = {
-  applied: "Applied",
-  partial: "Partially applied",
-  cancelled: "Cancelled",
-  failed: "Failed",
-};
-
-/** When each routine has changed notes last, on this device. */
+/** When each routine has run last on this device, by somebody's hand or by itself. */
 export class LastRuns {
   constructor(private readonly store: DeviceStore) {}
 
-  describe(routineId: string): string {
-    const { outcome, finishedAt } = asPlainObject(this.read()[routineId]);
-    if (typeof finishedAt !== "string" || !Object.hasOwn(LABELS, String(outcome))) return "Not run on this device yet";
+  describe(routineId: string, ownRun: ImportRoutineRunRecord | null = null): string {
+    const byHand = asPlainObject(this.read()[routineId]);
+    const isOwnLater = ownRun !== null && ownRun.finishedAt > String(byHand["finishedAt"] ?? "");
+    const { outcome, finishedAt } = isOwnLater ? ownRun : byHand;
+    if (typeof finishedAt !== "string" || !Object.hasOwn(OUTCOME_LABELS, String(outcome))) {
+      return "Not run on this device yet";
+    }
     const time = new Date(finishedAt).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
-    return `${LABELS[outcome as RunOutcome]} · ${time}`;
+    return `${OUTCOME_LABELS[outcome as RunOutcome]} · ${time}`;
   }
 
   record(routineId: string, outcome: RunOutcome): void {

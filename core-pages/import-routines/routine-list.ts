@@ -2,9 +2,11 @@ import { ChartNoAxesGantt } from "lucide";
 import { countOf } from "../../shared/count-of";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
 import type { ImportRoutineDiagnostic } from "../../ui/import/routines/routine-document";
+import type { ImportRoutineJobsController } from "../../ui/import-jobs/jobs-controller";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
 import { openMenu } from "../../ui/shell/kit/menu";
+import { automationLabel, createAutomationControls } from "./automation";
 import type { LastRuns } from "./last-runs";
 import { scopeSummary, sourceSummary } from "./summaries";
 
@@ -13,6 +15,9 @@ export interface RoutineListOptions {
   /** What is stored among them and can't be used. */
   readonly problems: readonly ImportRoutineDiagnostic[];
   readonly lastRuns: LastRuns;
+  readonly jobs: ImportRoutineJobsController;
+  /** Ends what follows the routines' own runs. */
+  readonly signal: AbortSignal;
   create(): void;
   importJson(): void;
   run(routine: ImportRoutine): void;
@@ -55,10 +60,20 @@ export function createRoutineList(options: RoutineListOptions): readonly HTMLEle
 
 function createCard(routine: ImportRoutine, options: RoutineListOptions): HTMLElement {
   const { name, id } = routine;
+  const { jobs, signal } = options;
+  const label = buildElement("span", { class: "kit-chip" });
+  const lastRun = buildElement("span");
+  const show = () => {
+    const status = jobs.status(id);
+    label.textContent = automationLabel(routine, status);
+    lastRun.textContent = options.lastRuns.describe(id, status?.lastRun);
+  };
+  show();
+  signal.addEventListener("abort", jobs.subscribe(show));
   const facts = [
     ["Source", sourceSummary(routine.source)],
     ["Scope", scopeSummary(routine)],
-    ["Last run", options.lastRuns.describe(id)],
+    ["Last run", lastRun],
   ] as const;
   const more = createIconButton({
     label: `More for ${name}`,
@@ -79,11 +94,13 @@ function createCard(routine: ImportRoutine, options: RoutineListOptions): HTMLEl
     "li",
     { class: "kit-card import-card" },
     buildElement("h2", { class: "import-card-title", text: name }),
+    label,
     buildElement(
       "dl",
       { class: "import-facts" },
-      facts.map(([label, text]) => [buildElement("dt", { text: label }), buildElement("dd", { text })]),
+      facts.map(([term, fact]) => [buildElement("dt", { text: term }), buildElement("dd", null, fact)]),
     ),
+    routine.automation.autoApply ? createAutomationControls(routine, jobs, signal) : null,
     buildElement(
       "div",
       { class: "import-card-actions" },

@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { exportTextFile } from "../../ui/import/file-export";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
+import { openImportJobs } from "../../ui/shell/import-jobs";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createEmptyState } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
@@ -27,6 +28,8 @@ export class RoutinesPage {
   /** What stands in place of the list. */
   private view: { destroy(): void; mayLeave?(): Promise<boolean> } | null = null;
   private isDestroyed = false;
+  /** Ends what follows the list. */
+  private listEnd = new AbortController();
   /** Counts what was asked for, so that a late answer draws nothing over it. */
   private generation = 0;
 
@@ -85,12 +88,17 @@ export class RoutinesPage {
       return;
     }
     try {
-      const [routines, problems] = await Promise.all([data.listImportRoutines(), data.listImportRoutineProblems()]);
+      const [routines, problems, jobs] = await Promise.all([
+        data.listImportRoutines(),
+        data.listImportRoutineProblems(),
+        openImportJobs(),
+      ]);
       if (this.isOver(generation)) return;
       const list = createRoutineList({
         routines,
         problems,
         lastRuns: this.lastRuns,
+        ...{ jobs, signal: this.listEnd.signal },
         create: () => this.design(null),
         importJson: () => void this.importJson(data),
         run: (routine) => this.run(data, routine),
@@ -199,6 +207,8 @@ export class RoutinesPage {
 
   private leaveView(): void {
     this.generation += 1;
+    this.listEnd.abort();
+    this.listEnd = new AbortController();
     this.view?.destroy();
     this.view = null;
   }

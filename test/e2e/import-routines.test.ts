@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
@@ -11,15 +13,19 @@ const csv = (...rows: string[]) => ({
   buffer: Buffer.from(["\ufeffAccount;DE12", "", "No;Name;Stage;Since", ...rows, ""].join("\r\n")),
 });
 
-it("imports the same table every week, and changes only what was seen and chosen", async () => {
-  const application = await Application.start({ files: { "Customers/Ada.md": ada, "Customers/Old.md": old } });
-  const { page } = application;
+async function beginRoutine(page: Application["page"]): Promise<void> {
   await pickVault(page);
   await page.getByText("Customers").waitFor();
   await page.getByRole("button", { name: "Settings" }).click();
   await page.getByRole("tab", { name: "Import routines" }).click();
   await page.getByRole("button", { name: "New routine" }).click();
   await page.getByLabel("Routine name").fill("Customers");
+}
+
+it("imports the same table every week, and changes only what was seen and chosen", async () => {
+  const application = await Application.start({ files: { "Customers/Ada.md": ada, "Customers/Old.md": old } });
+  const { page } = application;
+  await beginRoutine(page);
   const firstWeek = csv(
     "A-1;Ada;won;2025-01-31",
     '"A-3";"Max; Moritz";lead;2025-02-01',
@@ -88,4 +94,52 @@ it("imports the same table every week, and changes only what was seen and chosen
   ]);
   await page.getByRole("button", { name: "Whole run" }).first().click();
   await page.getByText("1 retained property change").waitFor();
+});
+
+it("imports a file of the vault by itself once this device may, and leaves alone what was changed by hand since", async () => {
+  const application = await Application.start({
+    files: { "Customers/Ada.md": ada, "Lists/customers.csv": "No,Stage\nA-1,won\n" },
+  });
+  const { page } = application;
+  const write = (name: string, text: string) => writeFile(path.join(application.vault, name), text);
+  await beginRoutine(page);
+  await page.getByLabel("A file in this vault").check();
+  await page.getByLabel("Vault file").selectOption("Lists/customers.csv");
+  await page.getByText("1 row", { exact: false }).waitFor();
+  const next = page.getByRole("button", { name: "Next", exact: true });
+  await next.click();
+  await page.getByPlaceholder("Sales/Prospects").fill("Customers");
+  await page.keyboard.press("Tab");
+  await page.getByLabel("Matching note property").selectOption("customer");
+  await next.click();
+  await page.getByRole("button", { name: "All", exact: true }).click();
+  await next.click();
+  await next.click();
+  await page.getByLabel("Apply automatically").check();
+  await page.getByRole("button", { name: "Save routine" }).click();
+  await page.getByRole("button", { name: "Back to routines" }).click();
+  await page.getByText("Approval required").waitFor();
+  await page.getByRole("button", { name: "Approve automatic writes" }).click();
+  await page.getByTestId("confirm-dialog-confirm").click();
+  await page.getByText("Runner device required").waitFor();
+  expect(await application.read("Customers/Ada.md")).toBe(ada);
+  await page.getByRole("button", { name: "Use this device" }).click();
+  await page.getByTestId("confirm-dialog-confirm").click();
+  await expect.poll(() => application.read("Customers/Ada.md")).toContain("stage: won");
+  await page.getByText("Automatic apply ready").waitFor();
+  await page.getByText("Applied ·").waitFor();
+
+  // Another program changes the file: a row more, and the same row as before.
+  await write("Customers/Ada.md", (await application.read("Customers/Ada.md"))!.replace("won", "asleep"));
+  await write("Customers/Old.md", old);
+  await write("Lists/customers.csv", "No,Stage\nA-1,lost\nA-2,won\n");
+  await expect.poll(() => application.read("Customers/Old.md")).toContain("stage: won");
+  await expect.poll(() => application.read("Customers/Ada.md")).toContain("stage: lost");
+  await page.getByText("Applied ·").waitFor();
+
+  await write("Customers/Ada.md", (await application.read("Customers/Ada.md"))!.replace("lost", "asleep"));
+  await application.restart();
+  await application.page.getByRole("tab", { name: "Import routines" }).click();
+  await application.page.getByText("Preview refreshed ·").waitFor();
+  expect(await application.read("Customers/Ada.md")).toContain("stage: asleep");
 });

@@ -16,6 +16,7 @@ import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
+import { followImportRoutines } from "./import-jobs";
 import { createButton } from "./kit/controls";
 import { keepFocusInPlace } from "./kit/focus-place";
 import { keepMediaKeys } from "./kit/media-keys";
@@ -213,6 +214,7 @@ async function openWorkspace(): Promise<void> {
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([open.visiblePagesMounted, patience]);
   followPlugins();
+  followImportRoutines();
   // Whoever begins with something else opens a note next.
   requestIdleCallback(() => void (notesPage && loadCorePageModule(notesPage).catch(() => {})));
   await lastNoteIsReplaceable();

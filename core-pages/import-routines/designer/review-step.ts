@@ -2,6 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { draftToRoutineInput } from "../draft/draft";
 import { scopeSummary, sourceSummary } from "../summaries";
+import { createCheck } from "./fields";
 import type { DesignerState } from "./state";
 
 /** The whole routine at a glance, before it is saved. */
@@ -32,6 +33,7 @@ export function createReviewStep(state: DesignerState): HTMLElement {
           text: `Only confirmed columns are imported: ${countOf(rest, "column is", "columns are")} left out.`,
         })
       : null,
+    createAutomation(state),
     hasProblem
       ? buildElement("p", {
           class: "kit-notice kit-notice--danger",
@@ -39,5 +41,33 @@ export function createReviewStep(state: DesignerState): HTMLElement {
           text: errors.save || errors.stale || "Fix the marked fields before saving.",
         })
       : null,
+  ]);
+}
+
+/** Whether the routine runs by itself when its file changes. */
+function createAutomation(state: DesignerState): HTMLElement {
+  const { automation, source } = state.draft;
+  const choose = (change: Partial<typeof automation>) => {
+    Object.assign(automation, change);
+    state.draw();
+  };
+  const hint = source.filePerRun
+    ? "Choose a vault file in Source before watch or automatic apply can be enabled."
+    : "Approval is local to this device. Changing the source, scope, identity, mappings, create settings, or audit settings invalidates it.";
+  return buildElement("fieldset", { class: "import-choices" }, [
+    buildElement("legend", { class: "kit-field-label", text: "Automation" }),
+    createCheck(
+      "Watch source: refresh previews when this vault file changes",
+      automation.watchSource && !source.filePerRun,
+      (watchSource) => choose(watchSource ? { watchSource } : { watchSource, autoApply: false }),
+      { "data-field": "watch-source", disabled: source.filePerRun },
+    ),
+    createCheck(
+      "Apply automatically: requires separate approval and a runner device after saving",
+      automation.autoApply && !source.filePerRun,
+      (autoApply) => choose(autoApply ? { watchSource: true, autoApply } : { autoApply }),
+      { "data-field": "auto-apply", disabled: source.filePerRun },
+    ),
+    buildElement("p", { class: "kit-field-hint", text: hint }),
   ]);
 }

@@ -2,10 +2,10 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import type { NormalizedTable } from "../../../ui/import/normalized-table";
 import type { ImportSource } from "../../../ui/import/routines/routine";
 import type { CellConversion } from "../../../ui/import/tables/convert-cell";
+import { type ReadProgress, readFileWithinLimit, SourceFileError } from "../../../ui/import/tables/read-file";
 import { IMPORT_SOURCE_BYTE_LIMITS } from "../../../ui/import/tables/read-source";
-import { type ReadProgress, readFileWithinLimit, SourceFileError } from "../reading/read-file";
-import { readTable } from "../reading/read-table";
-import type { DetectedSource } from "../reading/table-worker";
+import { readTable } from "../../../ui/import/tables/read-table";
+import type { DetectedSource } from "../../../ui/import/tables/table-worker";
 import type { DraftSource } from "./draft";
 import { suggestConversions } from "./suggestions";
 

@@ -1,7 +1,5 @@
 import type { NormalizedTable } from "../../../ui/import/normalized-table";
-import { templateColumns } from "../../../ui/import/preview/template";
 import { foldedName } from "../../../ui/import/routines/names";
-import type { ImportRoutine } from "../../../ui/import/routines/routine";
 
 /** A column that a routine needs, and the one of the file that stands for it; empty while there is none. */
 export interface HeaderMatch {
@@ -9,18 +7,6 @@ export interface HeaderMatch {
   readonly actual: string;
   /** Found by its name. */
   readonly automatic: boolean;
-}
-
-/** The columns that a routine reads, what identifies the rows first. */
-export function expectedColumns({ identity, mappings, create }: ImportRoutine): readonly string[] {
-  const templates = create.enabled ? [create.titleTemplate, create.bodyTemplate ?? ""] : [];
-  return [
-    ...new Set([
-      identity.sourceField,
-      ...mappings.map(({ sourceField }) => sourceField),
-      ...templates.flatMap(templateColumns),
-    ]),
-  ];
 }
 
 /** Only letter case, blanks and signs may differ: whatever is less alike may be something else. */

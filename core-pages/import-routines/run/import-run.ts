@@ -7,15 +7,15 @@ import {
   isSuccess,
 } from "../../../ui/import/apply/contracts";
 import type { ImportPreviewV1 } from "../../../ui/import/preview/contracts";
-import { planImportRoutinePreview } from "../../../ui/import/preview/plan-preview";
 import type { ImportRoutine, ImportSource } from "../../../ui/import/routines/routine";
+import { type ReadProgress, readFileWithinLimit } from "../../../ui/import/tables/read-file";
 import { IMPORT_SOURCE_BYTE_LIMITS, sourceFingerprint } from "../../../ui/import/tables/read-source";
-import { vaultPlannerPorts } from "../../../ui/import/vault/planner-ports";
+import { type ReadTable, readTable } from "../../../ui/import/tables/read-table";
+import { expectedColumns, planRoutine } from "../../../ui/import/vault/plan-routine";
+import { readVaultSource } from "../../../ui/import/vault/read-vault-source";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { codeOf, describeSourceProblem } from "../draft/inspect-sample";
-import { type ReadProgress, readFileWithinLimit, SourceFileError } from "../reading/read-file";
-import { type ReadTable, readTable } from "../reading/read-table";
-import { applyHeaderMatches, expectedColumns, type HeaderMatch, matchExpectedHeaders } from "./header-matches";
+import { applyHeaderMatches, type HeaderMatch, matchExpectedHeaders } from "./header-matches";
 import { describeImportFailure, describePreflightFailure } from "./texts";
 
 export interface RunProgress {
@@ -23,9 +23,6 @@ export interface RunProgress {
   readonly loaded?: number;
   readonly total?: number;
 }
-
-/** Somebody may be typing in a note, or another program write one: the notes are looked up once more. */
-const MAX_TRIES = 5;
 
 type Step = "source" | "planning" | "preview" | "applying" | "results";
 
@@ -92,7 +89,7 @@ export class ImportRun {
     this.runId = `run-${crypto.randomUUID()}`;
     this.changed();
     try {
-      const preview = await this.planOnce(signal, 1);
+      const preview = await this.planNotes(signal);
       signal.throwIfAborted();
       if (this.isDestroyed) return;
       this.preview = preview;
@@ -108,32 +105,14 @@ export class ImportRun {
     this.changed();
   }
 
-  private async planOnce(signal: AbortSignal, tries: number): Promise<ImportPreviewV1> {
-    const { routine, data } = this;
+  private planNotes(signal: AbortSignal): Promise<ImportPreviewV1> {
     const readSource = async (source: ImportSource) => {
       const { table, fingerprint } = await this.read(source, signal);
       this.fileHeaders = table.headers.filter((header) => header !== "");
       this.tell({ label: "Matching notes" });
-      const matched = applyHeaderMatches(table, this.matches);
-      // A title may need a column that no property does.
-      const missing = expectedColumns(routine).find((column) => !matched.headers.includes(column));
-      if (missing !== undefined) throw Object.assign(new Error(), { code: "missing-header-column", field: missing });
-      return { table: matched, fingerprint, label: this.sourceLabel };
+      return { table: applyHeaderMatches(table, this.matches), fingerprint, label: this.sourceLabel };
     };
-    const ports = vaultPlannerPorts(data, { readSource }, signal);
-    const getRoutine = async (routineId: string) => {
-      const current = await data.getImportRoutine(routineId);
-      if (current && current.revision !== routine.revision) {
-        throw Object.assign(new Error(), { code: "routine-revision-changed" });
-      }
-      return current;
-    };
-    try {
-      return await planImportRoutinePreview(routine.id, { ...ports, routine: { getRoutine } });
-    } catch (error) {
-      if (codeOf(error) !== "lookup-stale" || tries === MAX_TRIES || signal.aborted) throw error;
-      return this.planOnce(signal, tries + 1);
-    }
+    return planRoutine(this.data, this.routine, readSource, signal);
   }
 
   private offerMatching(): void {
@@ -285,9 +264,6 @@ export class ImportRun {
     if (source.filePerRun || assetPath === null) {
       return readFileWithinLimit(this.file, { maxBytes, signal, ...(onProgress && { onProgress }) });
     }
-    const stat = await this.data.statFile(assetPath);
-    if (!stat) throw new SourceFileError("source-missing");
-    if (stat.kind !== "file" || stat.size > maxBytes) throw new SourceFileError("source-size-limit");
-    return this.data.readFile(assetPath, { maxBytes, signal });
+    return readVaultSource(this.data, source, signal);
   }
 }

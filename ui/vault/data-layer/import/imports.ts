@@ -3,10 +3,11 @@ import type { NoteFrontmatter } from "../../../note/text/records";
 import { buildNoteMeta } from "../../index/build-records";
 import type { DataLayerInternals } from "../internals";
 import type { ImportOperations } from "../operations/imports";
-import { IMPORT_ROUTINES_PATH } from "../vault-files";
+import { IMPORT_ROUTINES_PATH, IMPORT_RUNNERS_PATH } from "../vault-files";
 
 /** What answers at once, and what can be loaded first. */
-type AnsweredAtOnce = "onImportRoutinesChange" | "evaluateProposedFinalIndexedProperties";
+type AnsweredAtOnce =
+  "hasImportRoutines" | "onImportRoutinesChange" | "onImportRunnersChange" | "evaluateProposedFinalIndexedProperties";
 export type ImportWork = Omit<ImportOperations, AnsweredAtOnce>;
 
 /** Import routines, and what they do to notes. Most people never import, so the work is loaded with the first call. */
@@ -17,7 +18,9 @@ export function importOperations(data: DataLayerInternals): ImportOperations {
     return work;
   };
   return {
+    hasImportRoutines: async () => (await data.fs.stat(IMPORT_ROUTINES_PATH)) !== null,
     onImportRoutinesChange: (listener) => data.index.subscribeVaultFile(IMPORT_ROUTINES_PATH, listener),
+    onImportRunnersChange: (listener) => data.index.subscribeVaultFile(IMPORT_RUNNERS_PATH, listener),
     evaluateProposedFinalIndexedProperties(scope, { id, title, path }, values) {
       const { filename, subdir } = splitPath(path);
       const matchesScope = scope.matches(

@@ -59,6 +59,8 @@ export interface ImportOperations {
   /** What is stored as a routine, but can't be used as one. */
   listImportRoutineProblems(): Promise<readonly ImportRoutineDiagnostic[]>;
   getImportRoutine(routineId: string): Promise<ImportRoutine | null>;
+  /** Whether the vault has ever held any. */
+  hasImportRoutines(): Promise<boolean>;
   onImportRoutinesChange(listener: () => void): () => void;
   createImportRoutine(input: ImportRoutineInput): Promise<ImportRoutine>;
   /** Changes what `update` names. Fails with the present routine when it isn't the expected one any more. */
@@ -72,6 +74,7 @@ export interface ImportOperations {
   /** Takes over a routine that was exported, under its own id. */
   importImportRoutine(text: string): Promise<ImportRoutine>;
 
+  onImportRunnersChange(listener: () => void): () => void;
   /** By the ids of the routines. */
   readImportRoutineRunnerHints(): Promise<ReadonlyMap<string, ImportRunnerHint>>;
   setImportRoutineRunnerHint(routineId: string, hint: ImportRunnerHint | null): Promise<void>;

@@ -1,6 +1,6 @@
-import type { CsvRecord } from "../../../ui/import/csv";
-import type { NormalizedTable } from "../../../ui/import/normalized-table";
-import { ownMemory, runTask } from "../../../ui/import/worker-task";
+import type { CsvRecord } from "../csv";
+import type { NormalizedTable } from "../normalized-table";
+import { ownMemory, runTask } from "../worker-task";
 import type { TableAnswer, TableRequest } from "./table-worker";
 
 export interface ReadTable extends Omit<TableAnswer, "table"> {

@@ -1,11 +1,11 @@
-import type { CsvRecord } from "../../../ui/import/csv";
-import type { NormalizedTable } from "../../../ui/import/normalized-table";
-import type { ImportSource } from "../../../ui/import/routines/routine";
-import { sendRows } from "../../../ui/import/row-batches";
-import { type DetectedCsv, detectCsvTable, findHeaderRow } from "../../../ui/import/tables/detect-table";
-import { readImportSource, type SourceFingerprint, sourceFingerprint } from "../../../ui/import/tables/read-source";
-import { answerTasks } from "../../../ui/import/worker-task";
-import { readXlsxGrid } from "../../../ui/import/xlsx/read-grid";
+import type { CsvRecord } from "../csv";
+import type { NormalizedTable } from "../normalized-table";
+import type { ImportSource } from "../routines/routine";
+import { sendRows } from "../row-batches";
+import { answerTasks } from "../worker-task";
+import { readXlsxGrid } from "../xlsx/read-grid";
+import { type DetectedCsv, detectCsvTable, findHeaderRow } from "./detect-table";
+import { readImportSource, type SourceFingerprint, sourceFingerprint } from "./read-source";
 
 export interface TableRequest {
   readonly bytes: Uint8Array;

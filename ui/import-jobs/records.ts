@@ -1,0 +1,89 @@
+import { isPlainObject } from "../../shared/json/values";
+
+/** Why a routine doesn't run by itself, or runs and writes nothing. */
+export type ImportJobPause =
+  | "app-suspended"
+  | "vault-not-ready"
+  | "source-unavailable"
+  | "preview-only"
+  | "approval-required"
+  | "runner-not-designated"
+  | "runner-taken-over"
+  | "initial-catch-up";
+
+const OUTCOMES = ["preview", "applied", "partial", "cancelled", "failed", "timeout"] as const;
+/** "preview": nothing was to be written, or nothing could be without the person. */
+export type ImportJobOutcome = (typeof OUTCOMES)[number];
+
+export interface ImportRoutineRunRecord {
+  readonly outcome: ImportJobOutcome;
+  readonly finishedAt: string;
+}
+
+/** Consent to write without asking, on this device, for a routine that does exactly what it did then. */
+export interface ImportAutomationApproval {
+  readonly id: string;
+  readonly materialSignature: string;
+}
+
+/** What this device remembers of a routine. */
+export interface ImportRoutineJobState {
+  readonly approval: ImportAutomationApproval | null;
+  /** Whether it was chosen here to write by itself. The vault tells all devices which one that is. */
+  readonly localRunner: boolean;
+  readonly lastRun: ImportRoutineRunRecord | null;
+  /** Under which the file as it is was last written into notes. */
+  readonly runId: string | null;
+}
+
+/** How a routine is doing on this device. */
+export interface ImportRoutineJobStatus {
+  /** Whether its file is there, to be watched. */
+  readonly watching: boolean;
+  readonly running: boolean;
+  readonly approved: boolean;
+  readonly localRunner: boolean;
+  /** The device that all devices know of. */
+  readonly expectedRunner: { readonly label: string; readonly isThisDevice: boolean } | null;
+  readonly automationPausedReason: ImportJobPause | null;
+  readonly lastRun: ImportRoutineRunRecord | null;
+}
+
+export const NO_STATE: ImportRoutineJobState = Object.freeze({
+  approval: null,
+  localRunner: false,
+  lastRun: null,
+  runId: null,
+});
+
+/** All that this device has stored of one vault's routines, by their ids. */
+export function readJobStates(stored: unknown): Map<string, ImportRoutineJobState> {
+  const routines = isPlainObject(stored) && stored["version"] === 1 ? stored["routines"] : null;
+  return new Map(Object.entries(isPlainObject(routines) ? routines : {}).map(([id, state]) => [id, readState(state)]));
+}
+
+export function writeJobStates(states: ReadonlyMap<string, ImportRoutineJobState>): unknown {
+  return { version: 1, routines: Object.fromEntries(states) };
+}
+
+function readState(stored: unknown): ImportRoutineJobState {
+  if (!isPlainObject(stored)) return NO_STATE;
+  const { approval, localRunner, lastRun, runId } = stored;
+  return {
+    approval: readApproval(approval),
+    localRunner: localRunner === true,
+    lastRun: readRun(lastRun),
+    runId: typeof runId === "string" ? runId : null,
+  };
+}
+
+function readApproval(stored: unknown): ImportAutomationApproval | null {
+  const { id, materialSignature } = isPlainObject(stored) ? stored : {};
+  return typeof id === "string" && typeof materialSignature === "string" ? { id, materialSignature } : null;
+}
+
+function readRun(stored: unknown): ImportRoutineRunRecord | null {
+  const { outcome, finishedAt } = isPlainObject(stored) ? stored : {};
+  const known = OUTCOMES.find((each) => each === outcome);
+  return known && typeof finishedAt === "string" ? { outcome: known, finishedAt } : null;
+}

@@ -1,0 +1,74 @@
+import { canonicalJson } from "../../shared/json/canonical-json";
+import { sha256Hex } from "../../shared/json/digest";
+import type { ImportPreviewV1 } from "../import/preview/contracts";
+import type { ImportRoutine, ImportSource } from "../import/routines/routine";
+import { sourceFingerprint } from "../import/tables/read-source";
+import { readTable } from "../import/tables/read-table";
+import { planRoutine } from "../import/vault/plan-routine";
+import { readVaultSource } from "../import/vault/read-vault-source";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { ImportApplyOptions } from "../vault/data-layer/operations/imports";
+import type { ImportJobOutcome } from "./records";
+
+/** The consent under which a run writes without the person. */
+export interface AutomaticWrites extends NonNullable<ImportApplyOptions["automationPolicy"]> {
+  readonly approvalId: string;
+  /** The same run for the same `work` until another came in between: what it has written stays the person's to change. */
+  runIdOf(work: string): string;
+}
+
+export interface ImportRoutineJobRequest {
+  readonly data: VaultDataLayer;
+  readonly routine: ImportRoutine;
+  /** Null where the run may only find out what there is to do. */
+  readonly writes: AutomaticWrites | null;
+  readonly signal: AbortSignal;
+}
+
+/** Plans a routine for the file that it watches, and applies exactly that if it may. */
+export async function runImportRoutineJob({
+  data,
+  routine,
+  writes,
+  signal,
+}: ImportRoutineJobRequest): Promise<ImportJobOutcome> {
+  const label = routine.source.assetPath ?? "";
+  const read = async (source: ImportSource) =>
+    readTable({ bytes: await readVaultSource(data, source, signal), fileName: label, source, detects: false }, signal);
+  let table: ReturnType<typeof read> | null = null;
+  const readSource = async (source: ImportSource) => {
+    table ??= read(source);
+    return { ...(await table), label };
+  };
+  const preview = await planRoutine(data, routine, readSource, signal);
+  if (!writes || preview.operations.length === 0) return "preview";
+  const { status, preflightFailure, detail } = await data.applyImportPreview(
+    {
+      preview,
+      acceptedPreviewId: preview.token.id,
+      runId: writes.runIdOf(automaticRunId(preview)),
+      execution: { mode: "automation", approvalId: writes.approvalId },
+      signal,
+    },
+    {
+      source: {
+        readCurrentSource: async (source) => ({
+          ...preview.source,
+          fingerprint: await sourceFingerprint(await readVaultSource(data, source, signal)),
+        }),
+      },
+      automationPolicy: writes,
+    },
+  );
+  // All that differs has been written before, and changed by a person since.
+  if (detail?.counts.attempted === 0) return "preview";
+  if (status !== "invalid") return status;
+  throw new Error(`The preview could not be applied: ${preflightFailure}.`);
+}
+
+/** Names what is written: this file, by this routine as it is. */
+function automaticRunId({ routine, source }: ImportPreviewV1): string {
+  const { id: routineId, materialConfigurationSignature } = routine;
+  const sourceFingerprint = source.fingerprint;
+  return `auto-${sha256Hex(canonicalJson({ routineId, materialConfigurationSignature, sourceFingerprint }))}`;
+}

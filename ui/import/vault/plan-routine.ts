@@ -1,0 +1,55 @@
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { ImportPlannerPorts, ImportPreviewV1 } from "../preview/contracts";
+import { planImportRoutinePreview } from "../preview/plan-preview";
+import { templateColumns } from "../preview/template";
+import type { ImportRoutine } from "../routines/routine";
+import { vaultPlannerPorts } from "./planner-ports";
+
+/** Somebody may be typing in a note, or another program write one: the notes are looked up once more. */
+const MAX_TRIES = 5;
+
+/** The columns that a routine reads, what identifies the rows first. */
+export function expectedColumns({ identity, mappings, create }: ImportRoutine): readonly string[] {
+  const templates = create.enabled ? [create.titleTemplate, create.bodyTemplate ?? ""] : [];
+  return [
+    ...new Set([
+      identity.sourceField,
+      ...mappings.map(({ sourceField }) => sourceField),
+      ...templates.flatMap(templateColumns),
+    ]),
+  ];
+}
+
+/** Finds out what a routine would do to the notes of the open vault, if it is still the one that is given. */
+export async function planRoutine(
+  data: VaultDataLayer,
+  routine: ImportRoutine,
+  readSource: ImportPlannerPorts["source"]["readSource"],
+  signal: AbortSignal,
+): Promise<ImportPreviewV1> {
+  const source: ImportPlannerPorts["source"] = {
+    async readSource(...given) {
+      const read = await readSource(...given);
+      // A title may need a column that no property does.
+      const missing = expectedColumns(routine).find((column) => !read.table.headers.includes(column));
+      if (missing !== undefined) throw Object.assign(new Error(), { code: "missing-header-column", field: missing });
+      return read;
+    },
+  };
+  const getRoutine = async (routineId: string) => {
+    const current = await data.getImportRoutine(routineId);
+    if (current && current.revision !== routine.revision) {
+      throw Object.assign(new Error(), { code: "routine-revision-changed" });
+    }
+    return current;
+  };
+  const ports = { ...vaultPlannerPorts(data, source, signal), routine: { getRoutine } };
+  for (let tries = 1; ; tries += 1) {
+    try {
+      return await planImportRoutinePreview(routine.id, ports);
+    } catch (error) {
+      const isStale = (error as { readonly code?: unknown }).code === "lookup-stale";
+      if (!isStale || tries === MAX_TRIES || signal.aborted) throw error;
+    }
+  }
+}
