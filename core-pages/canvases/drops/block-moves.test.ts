@@ -18,9 +18,9 @@ const SOURCE = "First\nMoved\nLast\n";
 const MOVED = { from: 6, to: 11 };
 
 it.each([
-  ["before a line", "One\nTwo", "before", 1, "One\nMoved\nTwo"],
-  ["after a line", "One\nTwo\n", "after", 0, "One\nMoved\nTwo\n"],
-  ["after the last line without a place", "One\nTwo", "after", null, "One\nTwo\nMoved"],
+  ["before a line", "One\n\nTwo", "before", 2, "One\n\nMoved\n\nTwo"],
+  ["after a line", "One\n\nTwo\n", "after", 0, "One\n\nMoved\n\nTwo\n"],
+  ["after the last line without a place", "One\nTwo", "after", null, "One\nTwo\n\nMoved"],
 ] as const)("moves a block %s of another note", async (_, target, intent, targetLine, expected) => {
   const { bodies, dataApi } = notes({ a: SOURCE, b: target });
   const move = { dataApi, sourceNoteId: "a", targetNoteId: "b", sourceRange: MOVED, targetLine, intent };
@@ -30,15 +30,15 @@ it.each([
 
 it("follows both notes when other programs write them meanwhile", async () => {
   const { bodies, dataApi } = notes(
-    { a: SOURCE, b: "One\nTwo\n" },
+    { a: SOURCE, b: "One\n\nTwo\n" },
     {
       a: () => (bodies["a"] = `New\n${bodies["a"]}`),
       b: () => (bodies["b"] = `Zero\n${bodies["b"]}`),
     },
   );
-  const place = { targetNoteId: "b", targetLine: 1, intent: "before" } as const;
+  const place = { targetNoteId: "b", targetLine: 2, intent: "before" } as const;
   await moveCanvasBlockBetweenNotes({ dataApi, sourceNoteId: "a", sourceRange: MOVED, ...place });
-  expect(bodies).toEqual({ a: "New\nFirst\nLast\n", b: "Zero\nOne\nMoved\nTwo\n" });
+  expect(bodies).toEqual({ a: "New\nFirst\nLast\n", b: "Zero\nOne\n\nMoved\n\nTwo\n" });
 });
 
 it("leaves a block that was changed meanwhile in its note, and says so", async () => {

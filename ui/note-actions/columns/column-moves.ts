@@ -1,3 +1,5 @@
+import { Text } from "@codemirror/state";
+import { insertionOf, removalOf } from "../../editor/kit/commands/block-gaps";
 import { type Column, type ColumnsDocument, parseColumnsDocument } from "../../note/structure/columns-document";
 import type { ColumnsMoveRequest, ColumnsOperationResult } from "./contracts";
 
@@ -53,14 +55,13 @@ export function planMoveIntoColumn(document: ColumnsDocument, request: ColumnsMo
   const text = columnTextOf(rest, target);
   const at = request.targetInsertAt ?? text.length;
   if (!isOffset(at, text)) return refuse("invalid-target");
-  const { before, after } = separators(text, at, target.lineEnding);
-  const moved = before + (request.insertText ?? sourceText) + after;
-  const edit = replaceColumnText(target, text.slice(0, at) + moved + text.slice(at));
+  const moved = insertedBlock(text, at, request.insertText ?? sourceText, target.lineEnding);
+  const edit = replaceColumnText(target, text.slice(0, at) + moved.insert + text.slice(at));
   const result = parseColumnsDocument(applyEdits(rest.source, [edit]));
   if (!keepsRegions(rest, result) || !findColumn(result, targetRegionId, targetColumnId)) {
     return refuse("invalid-result");
   }
-  return { ok: true, edits: [...cut.edits, edit], insertedAt: at + before.length };
+  return { ok: true, edits: [...cut.edits, edit], insertedAt: at + moved.start };
 }
 
 export function planMoveToParent(document: ColumnsDocument, request: ColumnsMoveRequest): MovePlanResult {
@@ -82,13 +83,14 @@ export function planMoveToParent(document: ColumnsDocument, request: ColumnsMove
     if (!isOffset(wanted, source)) return refuse("invalid-target");
     const [deleted] = cut.edits;
     if (deleted && wanted > deleted.from && wanted < deleted.to) return { ok: true, status: "unchanged" };
-    at = deleted && wanted >= deleted.to ? wanted - (deleted.to - deleted.from) : wanted;
+    const isBelow = deleted && wanted >= deleted.to;
+    at = isBelow ? wanted - (deleted.to - deleted.from) + deleted.insert.length : wanted;
     if (rest.regions.some(({ sourceRange: { from, to } }) => at > from && at <= to)) return refuse("invalid-target");
   }
-  const { before, after } = separators(rest.source, at, lineEnding);
-  const edit = { from: at, to: at, insert: before + request.sourceText + after };
+  const { insert, start } = insertedBlock(rest.source, at, request.sourceText, lineEnding);
+  const edit = { from: at, to: at, insert };
   if (!keepsRegions(rest, parseColumnsDocument(applyEdits(rest.source, [edit])))) return refuse("invalid-result");
-  return { ok: true, edits: [...cut.edits, edit], insertedAt: at + before.length };
+  return { ok: true, edits: [...cut.edits, edit], insertedAt: at + start };
 }
 
 export function applyEdits(text: string, edits: readonly BodyEdit[]): string {
@@ -124,27 +126,36 @@ function resolveMoveSource(
   }
   if (text.slice(from, to) !== sourceText) return refuse("stale");
 
-  let deleted = { from: start + from, to: start + to };
-  if (column && from === 0 && to === text.length) deleted = { from: deleted.from, to: column.framingRange.to };
-  else if (lineBreakAfter(text, to) !== "") deleted = { ...deleted, to: deleted.to + lineBreakAfter(text, to).length };
-  else deleted = { ...deleted, from: deleted.from - lineBreakBefore(text, from).length };
-  return { edits: [{ ...deleted, insert: "" }] };
+  if (column && from === 0 && to === text.length) {
+    return { edits: [{ from: start, to: column.framingRange.to, insert: "" }] };
+  }
+  const removal = removalOf(linesOf(text), { from, to });
+  return { edits: [{ ...removal, from: start + removal.from, to: start + removal.to }] };
 }
 
-function separators(text: string, at: number, lineEnding: string): { readonly before: string; readonly after: string } {
-  const standsApart = (sign: string | undefined) => sign === undefined || sign === "\n" || sign === "\r";
-  return {
-    before: standsApart(text[at - 1]) ? "" : lineEnding,
-    after: standsApart(text[at]) ? "" : lineEnding,
-  };
+/** The moved text with the line breaks that part it from its new neighbours. */
+function insertedBlock(text: string, at: number, block: string, lineEnding: string) {
+  const lines = linesOf(text);
+  const line = lines.lineAt(at);
+  if (at > line.from && at < line.to) {
+    const gap = lineEnding + lineEnding;
+    return { insert: gap + block + gap, start: gap.length };
+  }
+  const { insert, start } = insertionOf(lines, at, block, true);
+  const [before, after] = [insert.slice(0, start), insert.slice(start + block.length)];
+  // Below the last line there is nothing to part it from.
+  const end = at === text.length ? "" : after.replaceAll("\n", lineEnding);
+  const begin = before.replaceAll("\n", lineEnding);
+  return { insert: begin + block + end, start: begin.length };
+}
+
+/** Offsets stay what they are in the text, whatever its line ends. */
+function linesOf(text: string): Text {
+  return Text.of(text.split("\n"));
 }
 
 function lineBreakAfter(text: string, at: number): string {
   return /^(?:\r\n|\n|\r)/.exec(text.slice(at, at + 2))?.[0] ?? "";
-}
-
-function lineBreakBefore(text: string, at: number): string {
-  return /(?:\r\n|\n|\r)$/.exec(text.slice(Math.max(0, at - 2), at))?.[0] ?? "";
 }
 
 function keepsRegions(before: ColumnsDocument, after: ColumnsDocument): boolean {

@@ -166,9 +166,9 @@ const from = (id: string, document: string, text: string): ColumnsMoveRequest =>
 const into = (id: string, targetInsertAt?: number) => ({ targetRegionId: "r", targetColumnId: id, targetInsertAt });
 
 it.each([
-  ["a whole column", from("a", "1\n2\n3", "1\n2\n3"), into("b"), "applied", noteWith("", "abcdef\n1\n2\n3")],
-  ["a line between others", from("a", "1\n2\n3", "2"), into("b", 3), "applied", noteWith("1\n3", "abc\n2\ndef")],
-  ["the last line", from("a", "1\n2\n3", "3"), into("b", 0), "applied", noteWith("1\n2", "3\nabcdef")],
+  ["a whole column", from("a", "1\n2\n3", "1\n2\n3"), into("b"), "applied", noteWith("", "abcdef\n\n1\n2\n3")],
+  ["a line between others", from("a", "1\n2\n3", "2"), into("b", 3), "applied", noteWith("1\n3", "abc\n\n2\n\ndef")],
+  ["the last line", from("a", "1\n2\n3", "3"), into("b", 0), "applied", noteWith("1\n2", "3\n\nabcdef")],
   ["text that changed", from("a", "1\n2", "2"), into("b"), "stale", null],
   ["into the same column", from("a", "1\n2\n3", "2"), into("a"), "same-column-target", null],
   ["half a marker", { sourceKind: "foreign", sourceText: "```" } as const, into("a", 0), "invalid-result", null],
@@ -186,7 +186,7 @@ it("moves text out of a column, but never into the middle of a region", () => {
     "invalid-target",
   );
   controller.moveTextToParent({ ...line, targetRegionId: "r", targetBoundary: "after" });
-  expect(body()).toBe(noteWith("1", "b", "2\nbelow"));
+  expect(body()).toBe(noteWith("1", "b", "2\n\nbelow"));
   controller.moveColumnTextToParent({ ...from("b", "b", "b"), targetInsertAt: 0, targetDocument: body() });
-  expect(body()).toBe(`b\n${noteWith("1", "", "2\nbelow")}`);
+  expect(body()).toBe(`b\n\n${noteWith("1", "", "2\n\nbelow")}`);
 });

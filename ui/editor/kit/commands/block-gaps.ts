@@ -6,15 +6,15 @@ import { isBlank } from "./list-depth";
 
 // Blocks are told apart by the empty lines between them. Whoever takes one out or puts one in keeps those in order.
 
-type LineKind = "item" | "heading" | "rule" | "code" | "html" | "quote" | "table" | "words";
+/** Headings, the fences of code and comments are "closed": they join no neighbour. */
+type LineKind = "item" | "closed" | "rule" | "html" | "quote" | "table" | "words";
 
 function kindOf(text: string): LineKind {
   const { quote, marker, level } = readLineStart(text);
   if (quote !== "") return "quote";
   if (/^ {0,3}(?:([-*_])(?:[ \t]*\1){2,}|--+|=+)[ \t]*$/.test(text)) return "rule";
   if (marker !== "") return "item";
-  if (level > 0) return "heading";
-  if (openFence(text)) return "code";
+  if (level > 0 || openFence(text) || /^ {0,3}<!--/.test(text)) return "closed";
   if (/^\s*\|/.test(text)) return "table";
   return /^\s*<[!/?a-z]/i.test(text) ? "html" : "words";
 }
@@ -29,10 +29,10 @@ export function joins(above: string, below: string): boolean {
   if (isBlank(above) || isBlank(below)) return false;
   const [upper, lower] = [kindOf(above), kindOf(below)];
   if (upper === "html") return true;
-  if (upper === "heading" || upper === "rule" || upper === "code") return false;
+  if (upper === "closed" || upper === "rule") return false;
   // Items of one quote belong together.
   const isItem = lower === "item" || (upper === "quote" && lower === "quote" && readLineStart(below).marker !== "");
-  return lower !== "heading" && lower !== "code" && !isItem;
+  return lower !== "closed" && !isItem;
 }
 
 /** A range without the empty lines at its end, which only divide it from what follows. */

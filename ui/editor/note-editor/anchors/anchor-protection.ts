@@ -96,7 +96,9 @@ function gapAround(state: EditorState, position: number): number | null {
  * letter that is seen, and an anchor goes only together with its block.
  */
 export const protectBlockAnchors = EditorState.transactionFilter.of((transaction) => {
-  if (!transaction.docChanged || !isUserEdit(transaction)) return transaction;
+  // A copied line stands beside its first one, and changes none.
+  if (!transaction.docChanged || !isUserEdit(transaction) || transaction.isUserEvent("input.copyline"))
+    return transaction;
   const changes = changesOf(transaction);
   const state = transaction.startState;
   const entries = changes.flatMap(({ from, to }) => listBlockAnchors(state, from, to));
@@ -134,7 +136,10 @@ function aroundAnchors(
   }
   const set = state.changes(around);
   if (set.empty) return {};
+  const isTypedOver = changes.length === 1 && changes[0]!.insert !== "" && transaction.newSelection.main.empty;
   const ranges = state.selection.ranges.map(({ anchor, head, from, to, empty }) => {
+    // The next letter comes behind the first.
+    if (isTypedOver && !empty) return EditorSelection.cursor(set.mapPos(from, -1) + changes[0]!.insert.length);
     if (empty) return EditorSelection.cursor(set.mapPos(gapAround(state, head) ?? head, 1));
     const [start, end] = [set.mapPos(from, 1), set.mapPos(gapAround(state, to) ?? to, -1)];
     return anchor <= head ? EditorSelection.range(start, end) : EditorSelection.range(end, start);
@@ -166,6 +171,7 @@ function aroundAnchor(state: EditorState, { from, to, insert }: Change, entry: B
 
 /** A copy of a block can't have the same anchor, or links would lead to either. */
 export const keepAnchorsUnique = EditorState.transactionFilter.of((transaction) => {
+  if (transaction.isUserEvent("input.copyline")) return withoutCopiedAnchors(transaction);
   if (!transaction.isUserEvent("input.paste")) return transaction;
   const { startState } = transaction;
   const changes = changesOf(transaction);
@@ -188,6 +194,20 @@ export const keepAnchorsUnique = EditorState.transactionFilter.of((transaction) 
     userEvent: "input.paste",
   };
 });
+
+/** Of a line and its copy, the one that the caret goes on in is the new one. */
+function withoutCopiedAnchors(transaction: Transaction): readonly TransactionSpec[] {
+  const { newDoc, newSelection } = transaction;
+  const changes = newSelection.ranges.flatMap((range) => {
+    const from = newDoc.lineAt(range.from).from;
+    const text = newDoc.sliceString(from, newDoc.lineAt(range.to).to);
+    return Array.from(text.matchAll(PASTED_ANCHOR), ({ 0: anchor, index }) => ({
+      from: from + index,
+      to: from + index + anchor.length,
+    }));
+  });
+  return changes.length === 0 ? [transaction] : [transaction, { changes, sequential: true }];
+}
 
 const PASTED_ANCHOR = /(?<![ \t])[ \t]*(?:<!--\^=([A-Za-z0-9_-]{8,})-->|(?<=[ \t])\^([A-Za-z0-9-]+)(?=[ \t]*$))/gm;
 

@@ -1,3 +1,4 @@
+import { copyLineDown, copyLineUp } from "@codemirror/commands";
 import { EditorState, type TransactionSpec } from "@codemirror/state";
 import fc from "fast-check";
 import { expect, it } from "vitest";
@@ -112,6 +113,23 @@ it("gives a pasted copy of a block no second anchor of the same name", () => {
   expect(paste(`one ${anchor}\n\n`, `one ${anchor}\nx ^2\n`)).toBe(`one ${anchor}\n\none\nx ^2\n`);
   expect(paste("two ^id\n\n", "two ^id")).toBe("two ^id\n\ntwo");
   expect(paste("", "two ^id")).toBe("two ^id");
+});
+
+it("goes on behind the first letter that is typed over the end of an anchored block", () => {
+  const doc = `one two ${anchor}\n\nthree four`;
+  const selection = { anchor: 4, head: doc.indexOf(" four") };
+  let state = EditorState.create({ doc, selection, extensions: [structureIndexField, protectBlockAnchors] });
+  for (const letter of "xyz") state = state.update(state.replaceSelection(letter), { userEvent: "input.type" }).state;
+  expect(state.doc.toString()).toBe(`one xyz four ${anchor}`);
+});
+
+it.each([
+  ["down", copyLineDown, "one ^id\n\ntwo", "one ^id\none\n\ntwo"],
+  ["up", copyLineUp, `- one ${anchor}`, `- one\n- one ${anchor}`],
+] as const)("copies a line %s without its anchor", (_, command, doc, expected) => {
+  let state = EditorState.create({ doc, extensions: [structureIndexField, keepAnchorsUnique, protectBlockAnchors] });
+  command({ state, dispatch: (transaction) => (state = transaction.state) });
+  expect(state.doc.toString()).toBe(expected);
 });
 
 it("leaves what is typed like an anchor where it is typed, until the note is opened again", () => {
