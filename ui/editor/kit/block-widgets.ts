@@ -70,18 +70,6 @@ export function roomBesideBlocks(
     view.dispatch({ changes: { from: head, insert: gap }, selection: { anchor }, userEvent: "input.type" });
   };
   return [
-    EditorView.domEventHandlers({
-      // The browser may show a selection of nothing but a block as a caret, and would then write in front of it.
-      beforeinput({ inputType, data }, view) {
-        const { state } = view;
-        const { main } = state.selection;
-        if (inputType !== "insertText" || !data || main.empty || !getSelection()?.isCollapsed) return false;
-        const block = blockAt(state, main.from);
-        if (!block || caretEdge(state, block) !== "from") return false;
-        view.dispatch(state.replaceSelection(data), { userEvent: "input.type", scrollIntoView: true });
-        return true;
-      },
-    }),
     EditorView.domEventObservers({
       beforeinput({ inputType }, view) {
         if (inputType.startsWith("insert")) openLine(view);

@@ -7,10 +7,12 @@ import { noteMarkdown } from "./markdown/language";
 import type { KitEntries } from "./positions";
 import { keepReadOnlyText } from "./read-only";
 import { structureIndexField } from "./structure/structure-index";
+import { typeOverSelection } from "./type-over-selection";
 
 export const kitEntries: KitEntries = {
   closingMarkerEscape,
   editContextCaret,
+  typeOverSelection,
   history: () => history(),
   keyBindings: editorKeyBindings,
   markdownLanguage: [noteMarkdown, structureIndexField, keepReadOnlyText],

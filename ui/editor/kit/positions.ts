@@ -15,6 +15,7 @@ export const KIT_POSITIONS = [
   "wikilinkKeys",
   "closingMarkerEscape",
   "editContextCaret",
+  "typeOverSelection",
   "commandKeys",
   "history",
   "listContinuation",
