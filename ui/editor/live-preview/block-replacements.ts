@@ -122,7 +122,8 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
           const { enter } = options;
           if (!enter) return entry;
           const isShown = !options.isRevealed(state, entry);
-          return { ...entry, isShown, enter: (view, forward) => enter(view, entry, forward) };
+          const isApart = (options.gap?.length ?? 0) > 1;
+          return { ...entry, isShown, isApart, enter: (view, forward) => enter(view, entry, forward) };
         }),
       ),
     ],
@@ -131,6 +132,8 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
 
 interface DrawnBlock extends Replacement {
   readonly isShown?: boolean;
+  /** Text right below would become a part of it. */
+  readonly isApart?: boolean;
   readonly enter?: (view: EditorView, forward: boolean) => void;
 }
 
@@ -162,7 +165,7 @@ function enterBlock(view: EditorView, forward: boolean): boolean {
 }
 
 /** From the edge of a block, the end of the line above or the start of the one below, the next step leads into it. */
-function enterBeside(view: EditorView, forward: boolean): boolean {
+function enterBeside(view: EditorView, forward: boolean, deletes = false): boolean {
   const { state } = view;
   const { head, empty } = state.selection.main;
   if (!empty || state.readOnly) return false;
@@ -171,15 +174,18 @@ function enterBeside(view: EditorView, forward: boolean): boolean {
   const block = state
     .facet(drawnBlocks)
     .flatMap((list) => list(state))
-    .find(({ from, to, isShown }) => isShown && edge === (forward ? from : to));
+    .find(({ from, to, isShown, isApart }) => {
+      const isBehindGap = deletes && !forward && isApart && head === line.from && to === head - 2;
+      return isShown && (edge === (forward ? from : to) || isBehindGap);
+    });
   block?.enter?.(view, forward);
   return block !== undefined;
 }
 
-/** Deleting the line break beside a block would take the text into it. The caret goes there instead. */
+/** Deleting the line breaks beside a block would take the text into it. The caret goes there instead. */
 function deleteBeside(view: EditorView, forward: boolean): boolean {
   const { doc, selection } = view.state;
-  return doc.lineAt(selection.main.head).text.trim() !== "" && enterBeside(view, forward);
+  return doc.lineAt(selection.main.head).text.trim() !== "" && enterBeside(view, forward, true);
 }
 
 export const arrowsEnterBlocks: Extension = Prec.high(

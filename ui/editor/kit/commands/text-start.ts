@@ -1,6 +1,8 @@
-import { EditorSelection, EditorState, type Extension, type Line } from "@codemirror/state";
+import { foldedRanges } from "@codemirror/language";
+import { EditorSelection, EditorState, type Extension, type Line, type SelectionRange } from "@codemirror/state";
 import { type Command, type EditorView, keymap } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
+import type { TextRange } from "../contracts/view-modes";
 import { getStructureIndex } from "../structure/structure-index";
 
 /** Where the text of a line begins, behind the signs that `signsOf` counts. */
@@ -17,24 +19,50 @@ export function firstCaret(text: string): number {
 }
 
 /** Home goes to where the text of a line begins, and from there before its signs. */
-function moveHome(view: EditorView, extend: boolean): boolean {
+function homeOf(view: EditorView, range: SelectionRange): number {
   const { state } = view;
-  const ranges = state.selection.ranges.map((range) => {
-    const line = state.doc.lineAt(range.head);
-    const start = textStart(state, line, (text) => readLineStart(text).textFrom);
-    const boundary = view.moveToLineBoundary(range, false);
-    // Further rows of a long line begin where they are wrapped.
-    const isFirstRow = boundary.head <= start;
-    const head = !isFirstRow ? boundary.head : range.head === start ? line.from : start;
-    return extend ? EditorSelection.range(range.anchor, head) : EditorSelection.cursor(head, 1);
-  });
-  const selection = EditorSelection.create(ranges, state.selection.mainIndex);
-  if (!selection.eq(state.selection)) view.dispatch({ selection, scrollIntoView: true, userEvent: "select" });
-  return true;
+  const line = state.doc.lineAt(range.head);
+  const start = textStart(state, line, (text) => readLineStart(text).textFrom);
+  const boundary = view.moveToLineBoundary(range, false);
+  // Further rows of a long line begin where they are wrapped.
+  const isFirstRow = boundary.head <= start;
+  return !isFirstRow ? boundary.head : range.head === start ? line.from : start;
 }
 
-const cursorHome: Command = (view) => moveHome(view, false);
-const selectHome: Command = (view) => moveHome(view, true);
+/** End goes to where the words of a line end, and not behind what is folded below them. */
+function endOf(view: EditorView, range: SelectionRange): number {
+  return besideFold(view.state, view.moveToLineBoundary(range, true).head, false);
+}
+
+/** `side` keeps the caret in its row, where a long line is wrapped. */
+function moveTo(edgeOf: typeof homeOf, side: 1 | -1, extend: boolean): Command {
+  return (view) => {
+    const { state } = view;
+    const ranges = state.selection.ranges.map((range) => {
+      const head = edgeOf(view, range);
+      return extend ? EditorSelection.range(range.anchor, head) : EditorSelection.cursor(head, side);
+    });
+    const selection = EditorSelection.create(ranges, state.selection.mainIndex);
+    if (!selection.eq(state.selection, true)) view.dispatch({ selection, scrollIntoView: true, userEvent: "select" });
+    return true;
+  };
+}
+
+/** What is folded away around a position, or right before it. */
+function foldAt(state: EditorState, position: number): TextRange | null {
+  let fold: TextRange | null = null;
+  foldedRanges(state).between(position, position, (from, to) => {
+    if (from < position && !(fold && fold.from < from)) fold = { from, to };
+  });
+  return fold;
+}
+
+/** A step to the right from before a fold goes on behind it. All others that lead into it end before it. */
+function besideFold(state: EditorState, position: number, isStepRight: boolean): number {
+  const fold = foldAt(state, position);
+  if (!fold) return position;
+  return isStepRight && fold.to < state.doc.length ? fold.to + 1 : fold.from;
+}
 
 /**
  * Whoever comes to an item from another line, or by a click, wants to write in it. A letter before the bullet or
@@ -44,14 +72,16 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
   const { selection, startState, docChanged } = transaction;
   if (!selection || docChanged || selection.ranges.length > 1 || !selection.main.empty) return transaction;
   if (!transaction.isUserEvent("select")) return transaction;
-  const { head, assoc, bidiLevel, goalColumn } = selection.main;
+  const { assoc, bidiLevel, goalColumn } = selection.main;
+  const isSideways = goalColumn === undefined && !transaction.isUserEvent("select.pointer");
+  const before = startState.selection.main.head;
+  const head = besideFold(startState, selection.main.head, isSideways && before < selection.main.head);
   const line = startState.doc.lineAt(head);
   const start = textStart(startState, line, firstCaret);
-  const before = startState.selection.main.head;
-  const isSideways = goalColumn === undefined && !transaction.isUserEvent("select.pointer");
   const isStep = isSideways && before >= line.from && before <= line.to;
-  if (head >= start || (isStep && head === line.from)) return transaction;
-  const place = isStep && head < before ? line.from : start;
+  const isInPlace = head >= start || (isStep && head === line.from);
+  const place = isInPlace ? head : isStep && head < before ? line.from : start;
+  if (place === selection.main.head) return transaction;
   const caret = EditorSelection.cursor(place, assoc, bidiLevel ?? undefined, goalColumn);
   return [transaction, { selection: EditorSelection.create([caret]) }];
 });
@@ -59,5 +89,8 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
 /** Leads the caret to the text of a line, past the signs before it. */
 export const caretInText: Extension = [
   arriveInText,
-  keymap.of([{ key: "Home", run: cursorHome, shift: selectHome, preventDefault: true }]),
+  keymap.of([
+    { key: "Home", run: moveTo(homeOf, 1, false), shift: moveTo(homeOf, 1, true), preventDefault: true },
+    { key: "End", run: moveTo(endOf, -1, false), shift: moveTo(endOf, -1, true), preventDefault: true },
+  ]),
 ];

@@ -1,4 +1,4 @@
-import { EditorState } from "@codemirror/state";
+import { EditorState, type Extension, Prec } from "@codemirror/state";
 import { EditorView, type KeyBinding, keymap } from "@codemirror/view";
 import { inlineEditorExtensions } from "../../kit/nested-editors";
 import { editorLinkPolicy, editorNoteContext, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
@@ -16,6 +16,21 @@ export interface CellEditorOptions {
   readonly point?: { readonly x: number; readonly y: number };
 }
 
+/** A key that is held down since before the cell was there has deleted the text around it, and stops at the cell. */
+function ignoreHeldDeletion(): Extension {
+  let isHeld = true;
+  return Prec.highest(
+    keymap.of([
+      {
+        any: (_, { key, repeat }) => {
+          isHeld &&= repeat;
+          return isHeld && (key === "Backspace" || key === "Delete");
+        },
+      },
+    ]),
+  );
+}
+
 /** Opens one cell's text for editing: a single line, with the links, tags and formats of the note's own text. */
 export function openCellEditor(options: CellEditorOptions): EditorView {
   const { state } = options.around;
@@ -26,6 +41,7 @@ export function openCellEditor(options: CellEditorOptions): EditorView {
       doc: options.text,
       selection: { anchor: options.text.length },
       extensions: [
+        ignoreHeldDeletion(),
         inlineEditorExtensions({ linkPolicy, keys: keymap.of(options.keys) }),
         editorLinkPolicy.of(linkPolicy),
         editorSourceNoteId.of(state.facet(editorSourceNoteId)),

@@ -50,7 +50,7 @@ const typedTable = StateField.define<number | null>({
     const { state, docChanged, changes } = transaction;
     if (!docChanged && !transaction.selection) return value;
     const { head } = state.selection.main;
-    const isTyping = docChanged && isTyped(transaction);
+    const isTyping = docChanged && isTyped(transaction) && !deletesEmptyLines(transaction);
     if (transaction.isUserEvent("select.search")) return head;
     if (transaction.isUserEvent("input.paste") || transaction.isUserEvent("input.drop")) return null;
     const line = state.doc.lineAt(head);
@@ -67,6 +67,15 @@ function isTyped(transaction: Transaction): boolean {
   return (
     (transaction.isUserEvent("input") || transaction.isUserEvent("delete")) && !transaction.isUserEvent("input.table")
   );
+}
+
+/** Whoever deletes the empty lines beside a table has arrived at it, and changed nothing in it. */
+function deletesEmptyLines({ startState, changes }: Transaction): boolean {
+  let isEmpty = true;
+  changes.iterChanges((from, to, _from, _to, inserted) => {
+    isEmpty &&= inserted.length === 0 && /^\s*\n\s*$/.test(startState.sliceDoc(from, to));
+  });
+  return isEmpty;
 }
 
 function isSameTable(state: EditorState, a: number, b: number): boolean {
