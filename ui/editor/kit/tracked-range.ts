@@ -18,7 +18,8 @@ const followed = StateField.define<ReadonlyMap<object, TextRange>>({
     if (docChanged && ranges.size > 0) {
       next = new Map(
         Array.from(ranges, ([key, { from, to }]) => {
-          const start = changes.mapPos(from, 1);
+          // What is typed on at a place in the text comes behind it.
+          const start = changes.mapPos(from, from === to ? -1 : 1);
           return [key, { from: start, to: from === to ? start : Math.max(start, changes.mapPos(to, -1)) }];
         }),
       );

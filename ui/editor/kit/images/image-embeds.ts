@@ -124,8 +124,9 @@ function writeWidth(view: EditorView, element: HTMLElement, width: number): void
   if (!range) return;
   // Inside a table a bare "|" would end the cell.
   const bar = embed.raw.includes("\\|") || view.state.doc.lineAt(range.from).text.trim().startsWith("|") ? "\\|" : "|";
+  const caption = embed.alt === embed.filename ? "" : bar + embed.alt;
   view.dispatch({
-    changes: { ...range, insert: `![[${embed.filename}${bar}${width}]]` },
+    changes: { ...range, insert: `![[${embed.filename}${caption}${bar}${width}]]` },
     userEvent: "input.image",
   });
 }

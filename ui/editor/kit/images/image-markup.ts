@@ -1,5 +1,5 @@
 import { assetExtension } from "../../../../shared/asset-viewer-registry/extensions";
-import { isImageTarget } from "../preview/asset-links";
+import { isImageTarget, readPictureEmbed } from "../preview/asset-links";
 import { parseWikilinkParts } from "../preview/wikilinks";
 import { isOutsideImage } from "./vault-image";
 
@@ -18,7 +18,7 @@ export interface ImageEmbed {
   readonly externalUrl: string | null;
 }
 
-const WIKI_EMBED = /!\[\[([^[\]|\r\n]+?)(?:\\?\|(\d+)(?:x(\d+))?)?\]\]/g;
+const WIKI_EMBED = /!\[\[([^[\]\r\n]+)\]\]/g;
 const MARKDOWN_IMAGE =
   /!\[([^[\]\r\n]*)\]\((?:<([^<>\r\n]+)>|([^\s()]+(?:\([^\s()]*\)[^\s()]*)*))(?:[ \t]+(?:"[^"\r\n]*"|'[^'\r\n]*'|\([^)\r\n]*\)))?[ \t]*\)/g;
 
@@ -26,10 +26,11 @@ const MARKDOWN_IMAGE =
 export function findImageEmbeds(line: string): ImageEmbed[] {
   if (!line.includes("![")) return [];
   const found: ImageEmbed[] = [];
-  for (const { 0: raw, 1: filename = "", 2: width, 3: height, index } of line.matchAll(WIKI_EMBED)) {
-    if (!isImageTarget(filename)) continue;
-    const size = { width: width ? Number(width) : null, height: height ? Number(height) : null };
-    found.push({ index, raw, filename: filename.trim(), alt: filename, ...size, wikiSyntax: true, externalUrl: null });
+  for (const { 0: raw, 1: inner = "", index } of line.matchAll(WIKI_EMBED)) {
+    const picture = readPictureEmbed(inner);
+    if (!picture) continue;
+    const { name: filename, caption, width, height } = picture;
+    found.push({ index, raw, filename, alt: caption || filename, width, height, wikiSyntax: true, externalUrl: null });
   }
   for (const { 0: raw, 1: alt = "", 2: quoted, 3: bare, index } of line.matchAll(MARKDOWN_IMAGE)) {
     const filename = quoted ?? bare ?? "";

@@ -1,22 +1,12 @@
 import type { EditorView } from "@codemirror/view";
+import { readLineStart } from "../../../note/text/line-start";
 import { openEditorData } from "../open-vault-data";
+import { trackRange } from "../tracked-range";
 import { showImageNameDialog } from "./image-name-dialog";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 
 /** Where the vault keeps files that are given without a folder. */
 export const ATTACHMENTS_FOLDER = "assets";
-
-/** Stores a picture with the vault's attachments and shows it at the caret. Nothing happens when the name is cancelled. */
-export async function saveImageAndEmbed(
-  view: EditorView,
-  anchor: HTMLElement | null,
-  file: File,
-  suffix = "",
-  asksForName = true,
-): Promise<void> {
-  const name = await saveImage(anchor, file, suffix, asksForName);
-  if (name !== null) insertImageEmbed(view, name);
-}
 
 /** Null when the person cancels the name. */
 async function saveImage(
@@ -58,7 +48,10 @@ export async function findFreeName(wanted: string): Promise<string> {
   }
 }
 
-/** Stores all pictures of a paste or a drop. Only a single one is asked about. */
+/**
+ * Stores all pictures of a paste or a drop, and shows them where the caret was: whoever has written on meanwhile goes on
+ * where they are. Only a single picture is asked about; nothing happens when its name is cancelled.
+ */
 export async function insertImageFiles(
   view: EditorView,
   anchor: HTMLElement | null,
@@ -66,17 +59,20 @@ export async function insertImageFiles(
 ): Promise<void> {
   // A transfer is empty once its event is over, so its files are read before anything else.
   const files = Array.isArray(source.files) ? (source.files as File[]) : imageFilesFromTransfer(source as DataTransfer);
-  const [only] = files;
-  if (only && files.length === 1) return saveImageAndEmbed(view, anchor, only);
+  const { head } = view.state.selection.main;
+  const place = trackRange(view, { from: head, to: head });
+  const isSingle = files.length === 1;
   const names: string[] = [];
   try {
     for (const [index, file] of files.entries()) {
-      const name = await saveImage(anchor, file, String(index + 1), false);
+      const name = await saveImage(anchor, file, isSingle ? "" : String(index + 1), isSingle);
       if (name !== null) names.push(name);
     }
   } finally {
+    const at = place.read()?.from ?? view.state.doc.length;
+    place.release();
     // All at once, so that one undo takes them back.
-    if (names.length > 0) insertEmbeds(view, names);
+    if (names.length > 0) insertEmbeds(view, names, at, view.state.selection.main.head === at);
   }
 }
 
@@ -85,18 +81,25 @@ export function insertImageEmbed(view: EditorView, name: string, position?: numb
   insertEmbeds(view, [name], position);
 }
 
-function insertEmbeds(view: EditorView, names: readonly string[], position = view.state.selection.main.head): void {
+function insertEmbeds(
+  view: EditorView,
+  names: readonly string[],
+  position = view.state.selection.main.head,
+  takesCaret = true,
+): void {
   const { doc } = view.state;
   const at = Math.max(0, Math.min(position, doc.length));
   const line = doc.lineAt(at);
-  const isBlank = line.text.trim() === "";
-  const from = isBlank ? at : line.to;
-  const insert = view.state.toText((isBlank ? "" : "\n") + names.map((name) => `![[${name}]]`).join("\n"));
+  const { quote, indent, marker, textFrom } = readLineStart(line.text);
+  const isEmpty = line.text.slice(textFrom).trim() === "";
+  const from = isEmpty ? Math.max(at, line.from + textFrom) : line.to;
+  // In an item or a quote, pictures stand below its words.
+  const begin = `\n${quote}${marker === "" ? indent : " ".repeat(indent.length + marker.length + 1)}`;
+  const insert = view.state.toText((isEmpty ? "" : begin) + names.map((name) => `![[${name}]]`).join(begin));
   view.dispatch({
     changes: { from, insert },
-    selection: { anchor: from + insert.length },
-    scrollIntoView: true,
+    ...(takesCaret && { selection: { anchor: from + insert.length }, scrollIntoView: true }),
     userEvent: "input.image",
   });
-  view.focus();
+  if (takesCaret) view.focus();
 }

@@ -56,6 +56,28 @@ it("stores every picture under a name that is free", async () => {
   expect(readMarked(view)).toContain("end\n![[x.png]]|");
 });
 
+it.each([
+  ["- |", "- ![[x.png]]|"],
+  ["> - a|", "> - a\n>   ![[x.png]]|"],
+])("keeps a picture in its list or quote: %j", (marked, expected) => {
+  const view = openMarkedEditor(marked);
+  insertImageEmbed(view, "x.png");
+  expect(readMarked(view)).toBe(expected);
+});
+
+it("shows a picture where it was pasted, and leaves the caret to whoever has written on", async () => {
+  let finish = () => {};
+  const saved = new Promise<void>((resolve) => (finish = resolve));
+  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null });
+  const view = openMarkedEditor("See:|\nend");
+  const stored = insertImageFiles(view, null, { files: [picture("a"), picture("b")] });
+  view.dispatch(view.state.replaceSelection("\nA sent"), { userEvent: "input.type" });
+  finish();
+  await stored;
+  view.dispatch(view.state.replaceSelection("ence"), { userEvent: "input.type" });
+  expect(readMarked(view)).toMatch(/^See:\n!\[\[.*\]\]\n!\[\[.*\]\]\nA sentence\|\nend$/);
+});
+
 it("keeps a dropped document as a file, and not its bytes as words", async () => {
   const saveAsset = vi.fn(async () => {});
   openEditorVault({ saveAsset, resolveAssetPath: async () => null });
@@ -117,6 +139,7 @@ it("finds what dropped items stand for", async () => {
 it.each([
   ["![[photo.PNG]]", { filename: "photo.PNG", width: null }],
   ["![[photo.png\\|300x200]]", { width: 300, height: 200, wikiSyntax: true }],
+  ["![[photo.png|A caption|300]]", { filename: "photo.png", alt: "A caption", width: 300 }],
   ['![a](<my photo.png> "Title")', { filename: "my photo.png", alt: "a", externalUrl: null }],
   ["![](https://a.org/x)", { externalUrl: "https://a.org/x", alt: "https://a.org/x" }],
 ])("finds the picture in %s", (line, expected) => {
@@ -124,7 +147,7 @@ it.each([
 });
 
 it("tells pictures from embedded notes", () => {
-  expect(findImageEmbeds("![[photo.png|caption]] ![[Meeting notes]]")).toEqual([]);
+  expect(findImageEmbeds("![[Meeting notes|photo.png]] ![[Meeting notes]]")).toEqual([]);
   expect(transclusionTargetOf("Meeting notes")).toEqual({ title: "Meeting notes" });
   expect(transclusionTargetOf("Plan#Goals^b1")).toEqual({ title: "Plan", heading: "Goals", blockId: "b1" });
   expect(transclusionTargetOf("photo.png|300")).toBeNull();

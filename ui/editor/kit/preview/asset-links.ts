@@ -24,6 +24,24 @@ export function isImageTarget(target: string): boolean {
   return assetOpenRoute(target.trim()) === "image";
 }
 
+/** A picture as an embed names it: `pic.png|A caption|300x200`, of which all but the name may be missing. */
+export interface PictureEmbed {
+  readonly name: string;
+  readonly caption: string;
+  readonly width: number | null;
+  readonly height: number | null;
+}
+
+/** Reads what stands between the brackets of an embed; null for one of something else. */
+export function readPictureEmbed(inner: string): PictureEmbed | null {
+  const [name = "", ...parts] = inner.split(/\\?\|/).map((part) => part.trim());
+  if (!isImageTarget(name)) return null;
+  const isSize = (part: string) => /^\d+(?:x\d+)?$/.test(part);
+  const [width, height] = parts.findLast(isSize)?.split("x").map(Number) ?? [];
+  const caption = parts.filter((part) => part !== "" && !isSize(part)).join(" ");
+  return { name, caption, width: width ?? null, height: height ?? null };
+}
+
 /**
  * The file that a target names, or null when it names no file. A note of that very title comes first: a title may
  * end like a file name.

@@ -10,7 +10,7 @@ import { createIcon } from "../../../shell/kit/icons";
 import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement } from "../math/math-element";
-import { isImageTarget, openLinkData } from "./asset-links";
+import { openLinkData, readPictureEmbed } from "./asset-links";
 import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
@@ -167,12 +167,12 @@ function isSharedPath(path: string): boolean {
 }
 
 function createEmbed(inner: string, context: InlineContext): HTMLElement {
-  const size = /^(.*?)\\?\|\s*(\d+)(?:x\d+)?\s*$/s.exec(inner);
-  const name = (size?.[1] ?? inner).trim();
-  if (isImageTarget(name) && (!context.untrustedSharedContent || isSharedPath(name))) {
-    const image = buildElement("img", { class: "md-image-img", alt: name, loading: "lazy" });
-    if (size) {
-      image.style.width = `${Number(size[2])}px`;
+  const picture = readPictureEmbed(inner);
+  if (picture && (!context.untrustedSharedContent || isSharedPath(picture.name))) {
+    const { name, caption, width } = picture;
+    const image = buildElement("img", { class: "md-image-img", alt: caption || name, loading: "lazy" });
+    if (width !== null) {
+      image.style.width = `${width}px`;
       image.style.maxWidth = "100%";
     }
     return buildElement("div", { class: "md-image-embed", "data-filename": name }, image);
