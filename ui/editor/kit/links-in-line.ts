@@ -14,16 +14,16 @@ export interface LinkSpan extends TextRange {
 
 const LINK = /(?<!!)\[([^[\]\r\n]*)\]\(([^\s()]*(?:\([^\s()]*\)[^\s()]*)*)\)/g;
 
-/** The labelled links of a line, outside code. */
+/** The labelled links of a line that lead out of the vault, outside code. */
 export function linksInLine(
   state: EditorState,
   { from: lineStart, text }: { readonly from: number; readonly text: string },
+  isWanted = (address: string) => address.startsWith(PDF_LINK_PREFIX) || isLinkableDestination(address),
 ): LinkSpan[] {
   if (!text.includes("](")) return [];
   return Array.from(text.matchAll(LINK)).flatMap(({ 0: link, 1: label = "", 2: address = "", index }) => {
     const from = lineStart + index;
-    if (!address.startsWith(PDF_LINK_PREFIX) && !isLinkableDestination(address)) return [];
-    if (isCode(state, from)) return [];
+    if (!isWanted(address) || isCode(state, from)) return [];
     return [{ from, to: from + link.length, labelFrom: from + 1, labelTo: from + 1 + label.length }];
   });
 }
@@ -37,7 +37,7 @@ export function allLinksInLine(state: EditorState, line: { readonly from: number
     labelFrom: line.from + end - 2 - raw.length + raw.indexOf("|") + 1,
     labelTo: line.from + end - 2,
   }));
-  return [...wikilinks, ...linksInLine(state, line)];
+  return [...wikilinks, ...linksInLine(state, line, () => true)];
 }
 
 const CODE = new Set(["InlineCode", "FencedCode", "CodeBlock"]);

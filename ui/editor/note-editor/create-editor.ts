@@ -147,7 +147,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       view.dispatch({
         ...(!hasOne && { changes: { from: 0, insert: "\n" } }),
         selection: { anchor: 0 },
-        effects: EditorView.scrollIntoView(0, { y: "start" }),
+        scrollIntoView: true,
         userEvent: "input",
       });
       view.focus();

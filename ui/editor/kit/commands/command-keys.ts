@@ -2,9 +2,10 @@ import type { Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import type { EditorKitOptions } from "../contracts/kit-options";
 import { bindEditorKeys } from "../editor-keys";
+import { copyWithoutContext } from "./copied-text";
 import { toggleHeadingLevel } from "./heading-levels";
 import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
-import { pasteItems } from "./item-paste";
+import { pasteItems, pasteLines } from "./item-paste";
 import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { moveBlockDown, moveBlockUp } from "./move-at-caret";
 import { pasteTable } from "./table-paste";
@@ -41,5 +42,7 @@ export function blockCommands({ blockMarkdown }: EditorKitOptions): Extension {
     listAwareIndentation.of(true),
     EditorView.domEventHandlers({ paste: pasteTable }),
     pasteItems,
+    pasteLines,
+    copyWithoutContext,
   ];
 }

@@ -1,5 +1,6 @@
 import type { EditorState } from "@codemirror/state";
 import { linksInLine } from "../links-in-line";
+import { copiedLines } from "./copied-text";
 
 const MARKERS = { bold: "**", italic: "*", strikethrough: "~~", highlight: "==", code: "`" } as const;
 
@@ -32,5 +33,5 @@ export function selectedMarkdownWithLinks(state: EditorState, from: number, to: 
       range.to = Math.max(range.to, link.to);
     }
   }
-  return state.sliceDoc(range.from, range.to);
+  return copiedLines(state, range);
 }

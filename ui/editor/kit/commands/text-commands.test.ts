@@ -6,6 +6,7 @@ import { afterEach, expect, it } from "vitest";
 import { listFoldedRanges } from "../hidden-ranges";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./continue-markup";
+import { copiedLines } from "./copied-text";
 import {
   decreaseHeadingLevels,
   increaseHeadingLevels,
@@ -17,7 +18,7 @@ import { headingPathMap } from "./heading-queries";
 import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
 import { selectedMarkdownWithLinks, toggleInlineMarkup } from "./inline-text";
 import { insertTagCommand, insertWikilinkCommand } from "./insertions";
-import { pasteItems } from "./item-paste";
+import { pasteItems, pasteLines } from "./item-paste";
 import { deleteCurrentLine, deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { setSubheadingsFolded } from "./subheading-folds";
 import { tableFromTabSeparatedText } from "./table-paste";
@@ -145,8 +146,10 @@ it.each([
   ["- [ ] |", "- [x] b", "- [x] b"],
   ["- a|", "- b", "- b"],
   ["- |", "plain\n- b", "plain\n- b"],
-])("pastes items into an empty one: %j, %j", (before, pasted, expected) => {
-  view = openMarkedEditor(before, pasteItems);
+  ["    - a|", "- b\n    - c", "\n    - b\n        - c"],
+  ["> a|", "b\n\nc", "b\n> \n> c"],
+])("pastes lines as parts of what they come into: %j, %j", (before, pasted, expected) => {
+  view = openMarkedEditor(before, pasteItems, pasteLines);
   const { state } = view;
   expect(state.facet(EditorView.clipboardInputFilter).reduce((text, filter) => filter(text, state), pasted)).toBe(
     expected,
@@ -187,6 +190,19 @@ it("folds what stands below a heading, and leaves its own text open", () => {
   expect(folded()).toEqual(["## B", "### C"]);
   setSubheadingsFolded(view, false);
   expect(folded()).toEqual([]);
+});
+
+it.each([
+  ["> one |two\n> three| four", "two\nthree"],
+  ["    - |one\n        - two\n    - three|", "- one\n    - two\n- three"],
+  ["- one |two\n  three|", "two\nthree"],
+  ["- [x] |one\n- [ ] two|", "- [x] one\n- [ ] two"],
+  ["## |Title\ntext|", "## Title\ntext"],
+  ["|> one\n> two|", "> one\n> two"],
+  ["- |one| two", "one"],
+])("copies lines without what stands around them: %j", (marked, expected) => {
+  view = openMarkedEditor(marked);
+  expect(copiedLines(view.state, view.state.selection.main)).toBe(expected);
 });
 
 it("copies a link whole when its label is selected", () => {

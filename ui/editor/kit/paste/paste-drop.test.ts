@@ -30,6 +30,9 @@ function paste(marked: string, transfer: DataTransfer) {
 
 it.each([
   ["a |word| b", "https://a.org/x_(y)", "a [word](https://a.org/x_%28y%29)| b"],
+  ["see [|the| docs](https://b.org) b", "https://a.org", "see [the docs](https://a.org)| b"],
+  ["a [[Note]]| b|", "https://a.org", "a [[Note]][ b](https://a.org)|"],
+  ["a |![b](c.png)|", "https://a.org", "a https://a.org|"],
   ["a |b\nc|", "https://a.org", "a https://a.org|"],
   ["a |word|", "see https://a.org", "a see https://a.org|"],
   ["a |https://b.org| b", "https://a.org", "a https://a.org| b"],

@@ -11,8 +11,9 @@ import {
 } from "../../../shell/navigation-drawer/records/vault-drag";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { linkInnerForNote } from "../block-links/link-text";
+import type { TextRange } from "../contracts/view-modes";
 import { wordRangeAt } from "../formatting/text-ranges";
-import { allLinksInLine } from "../links-in-line";
+import { allLinksInLine, isCode } from "../links-in-line";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
 import { getStructureIndex } from "../structure/structure-index";
@@ -22,6 +23,8 @@ import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
 
 const WEB_ADDRESS = /^https?:\/\/\S+$/;
+
+const EMBED = /!\[(?:\[[^\]]*\]\]|[^\]]*\]\([^)]*\))/g;
 
 /** Takes pictures, files and addresses into the text as they are meant there. */
 export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Extension {
@@ -62,14 +65,33 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
   });
 }
 
-/** An address that is pasted over words becomes their link. Over another address, or in code, it is only a text. */
+/**
+ * An address that is pasted over words becomes their link, in place of the one that they have. Over another address, or
+ * in code, it is only a text.
+ */
 function linkSelection(view: EditorView, address: string): boolean {
-  const { doc, selection } = view.state;
-  const { from, to, empty } = selection.main;
-  const words = doc.sliceString(from, to);
-  if (empty || words.includes("\n") || WEB_ADDRESS.test(words.trim())) return false;
-  if (getStructureIndex(view.state).fenced[doc.lineAt(from).number - 1]) return false;
-  const insert = markdownLink(words, address);
+  const { state } = view;
+  const { main } = state.selection;
+  const line = state.doc.lineAt(main.from);
+  if (main.empty || main.to > line.to || WEB_ADDRESS.test(state.sliceDoc(main.from, main.to).trim())) return false;
+  if (getStructureIndex(state).fenced[line.number - 1] || isCode(state, main.from)) return false;
+  const isTouched = ({ from, to }: TextRange) => from < main.to && to > main.from;
+  const embeds = Array.from(line.text.matchAll(EMBED), ({ 0: { length }, index }) => ({
+    from: line.from + index,
+    to: line.from + index + length,
+  }));
+  // The words of a picture can be no link.
+  if (embeds.some(isTouched)) return false;
+  const links = allLinksInLine(state, line).filter(isTouched);
+  const from = Math.min(main.from, ...links.map((link) => link.from));
+  const to = Math.max(main.to, ...links.map((link) => link.to));
+  let words = "";
+  let at = from;
+  for (const link of links.sort((a, b) => a.from - b.from)) {
+    words += state.sliceDoc(at, link.from) + state.sliceDoc(link.labelFrom, link.labelTo);
+    at = link.to;
+  }
+  const insert = markdownLink(words + state.sliceDoc(at, to), address);
   view.dispatch({
     changes: { from, to, insert },
     selection: { anchor: from + insert.length },
