@@ -35,7 +35,7 @@ function changeOf(base: string, next: string): { readonly from: number; readonly
 }
 
 const LINES = /[^\n]*\n|[^\n]+/g;
-const WORDS = /[\p{L}\p{M}\p{N}_]+|\s+|./gsu;
+const WORDS = /[\p{L}\p{M}\p{N}_]+|\n|[^\S\n]+|./gsu;
 
 /** Words of longer passages aren't compared: it would take too long, and such passages have little in common. */
 const MAX_COMPARED_LENGTH = 20_000;
@@ -64,7 +64,25 @@ function mergeParts(
 
 function mergeWords(base: string, typed: string, written: string, before: string): string {
   if (base.length + typed.length + written.length > MAX_COMPARED_LENGTH) return keepBoth(base, typed, written, before);
-  return mergeParts(WORDS, base, typed, written, before, keepBoth);
+  return mergeParts(WORDS, base, typed, withLineEnds(base, typed, written), before, keepBoth);
+}
+
+/**
+ * What the other program wrote, with the blanks that it trimmed from the lines in which somebody writes: they go on
+ * behind the blank that they typed last.
+ */
+function withLineEnds(base: string, typed: string, written: string): string {
+  const lines = written.split("\n");
+  const untouched = new Set(typed.split("\n"));
+  let at = 0;
+  for (const line of base.split("\n")) {
+    const trimmed = line.trimEnd();
+    const found = trimmed === line || untouched.has(line) ? -1 : lines.indexOf(trimmed, at);
+    if (found < 0) continue;
+    lines[found] = line;
+    at = found + 1;
+  }
+  return lines.join("\n");
 }
 
 /** Makes one text of two that took the place of the same words. What either side has written is in it. */
