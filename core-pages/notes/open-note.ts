@@ -1,3 +1,4 @@
+import { firstCaret } from "../../ui/editor/kit/commands/text-start";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import { createEditorPane } from "../../ui/editor/pane/editor-pane";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";
@@ -133,7 +134,11 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
 
   const caret = takeNewNoteCaret(noteId);
   if (caret !== null) {
-    focusNewNoteEditor(() => pane.getEditor()?.getView(), { isCurrent: () => isOpen, caret });
+    focusNewNoteEditor(() => pane.getEditor()?.getView(), {
+      isCurrent: () => isOpen,
+      caret,
+      startOf: ({ state }) => firstCaret(state.doc.toString()),
+    });
   }
   return {
     noteId,

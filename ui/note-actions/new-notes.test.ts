@@ -54,11 +54,11 @@ describe("templates", () => {
   it("gives a new note text, caret and fields, and nothing of the template's own", async () => {
     const applied = await templates.resolveAndApply({
       templateId: "meeting",
-      existingFields: { title: "Monday", type: "meeting", status: "" },
+      existingFields: { title: "Monday", type: "meeting", status: "", tags: ["mine"] },
     });
     expect(applied).toEqual({
       applied: true,
-      fields: { title: "Monday", type: "meeting", status: "", tags: ["work"], room: "Monday room" },
+      fields: { title: "Monday", type: "meeting", status: "", tags: ["mine", "work"], room: "Monday room" },
       body: "# Monday\n and {{cursor}}",
       cursorOffset: 9,
     });

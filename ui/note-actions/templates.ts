@@ -228,12 +228,16 @@ export function isTemplateCompatibleWithType(
   return chain.length > 0 ? chain.includes(target) : target === targetType;
 }
 
-/** Fills what a new note leaves empty. False, 0 and an empty list are values. */
+/** Fills what a new note leaves empty, and joins the tags. False, 0 and an empty list are values. */
 export function mergeFrontmatter(existing: Fields = {}, template: Fields = {}): Fields {
   const merged: Record<string, FrontmatterValue | undefined> = { ...existing };
   for (const [key, value] of Object.entries(template)) {
     if (["id", "created", "updated", "title"].includes(key)) continue;
     const known = Object.hasOwn(merged, key) ? merged[key] : undefined;
+    if (key === "tags" && Array.isArray(known) && Array.isArray(value)) {
+      merged[key] = [...new Set([...known, ...value])] as FrontmatterValue;
+      continue;
+    }
     if (known === undefined || known === null || known === "") merged[key] = value;
   }
   return merged;

@@ -54,7 +54,7 @@ export function isOutlineViewEnabled(): boolean {
 export interface FocusableEditor {
   readonly state: {
     readonly selection: { readonly main: { readonly head: number } };
-    readonly doc: { readonly length: number };
+    readonly doc: { readonly length: number; toString(): string };
   };
   readonly hasFocus: boolean;
   dispatch(change: { selection: { anchor: number; head: number } }): void;
@@ -67,7 +67,16 @@ export interface FocusableEditor {
  */
 export function focusNewNoteEditor(
   getEditor: () => FocusableEditor | null | undefined,
-  { isCurrent = () => true, caret = 0 }: { readonly isCurrent?: () => boolean; readonly caret?: number } = {},
+  {
+    isCurrent = () => true,
+    caret = 0,
+    startOf = () => 0,
+  }: {
+    readonly isCurrent?: () => boolean;
+    readonly caret?: number;
+    /** Where an editor has its caret as long as nobody has moved it or written anything. */
+    readonly startOf?: (editor: FocusableEditor) => number;
+  } = {},
 ): void {
   let focused: FocusableEditor | null = null;
   let left = FRAMES_WITHOUT_EDITOR;
@@ -87,7 +96,9 @@ export function focusNewNoteEditor(
       const place = Math.min(focused?.state.selection.main.head ?? caret, editor.state.doc.length);
       focused = editor;
       // Who was faster than this has the caret behind the first letters, where the next ones belong.
-      if (editor.state.selection.main.head === 0) editor.dispatch({ selection: { anchor: place, head: place } });
+      const { head } = editor.state.selection.main;
+      const isUntouched = head === 0 || head === startOf(editor);
+      if (isUntouched && place > 0) editor.dispatch({ selection: { anchor: place, head: place } });
       editor.focus();
     }
     settle();

@@ -73,6 +73,19 @@ it("focuses the editor of a new note when it comes, and never takes the caret fr
   vi.unstubAllGlobals();
 });
 
+it.each([
+  [14, 6, [14]],
+  [0, 6, []],
+  [14, 9, []],
+])("puts the caret where a template wants it (%d), also if it begins with a checkbox", (caret, head, carets) => {
+  const dispatch = vi.fn();
+  const doc = { length: 20, toString: () => "- [ ] Prepare soon" };
+  const editor = { state: { selection: { main: { head } }, doc }, hasFocus: false, dispatch, focus: vi.fn() };
+  focusNewNoteEditor(() => editor, { caret, startOf: () => 6 });
+  vi.advanceTimersByTime(50);
+  expect(dispatch.mock.calls.map(([change]) => change.selection.anchor)).toEqual(carets);
+});
+
 it.each([true, false])(
   "waits for a new note beyond its last frame; it takes the focus itself: %s",
   async (hasFocus) => {
