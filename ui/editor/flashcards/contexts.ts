@@ -5,6 +5,7 @@ import { buildBlockWikilinkInner, linkTargetForNote, plainBlockText } from "../k
 import type { TextRange } from "../kit/contracts/view-modes";
 import { editorSourceNoteId } from "../kit/state-values";
 import { documentText } from "../kit/structure/document-text";
+import { offsetInSentence } from "../translate/words";
 import type { FlashcardData } from "./card-data";
 
 const HEADING = "Contexts";
@@ -47,7 +48,7 @@ export async function buildFlashcardContext(
     ({ lineStart, lineEnd }) => lineStart <= line && line <= lineEnd,
   );
   if (!noteId || !block) throw new Error(NO_SOURCE_BLOCK);
-  const marked = markText(sentence, state.sliceDoc(from, to));
+  const marked = markText(sentence, state.sliceDoc(from, to), offsetInSentence(state, { from, to }));
   const { title = "Untitled", subdir = "" } = data.getFile(noteId) ?? {};
   const noteTarget = linkTargetForNote({ id: noteId, title, subdir }, data);
   const link = await buildBlockWikilinkInner({
@@ -71,8 +72,13 @@ function shortLabel(text: string): string {
   return `${cut.slice(0, Math.max(cut.lastIndexOf(" "), LABEL_LENGTH / 2)).trimEnd()}…`;
 }
 
-function markText(sentence: string, text: string): string {
-  const at = sentence.indexOf(text);
-  if (text.trim() === "" || at < 0) return sentence;
-  return `${sentence.slice(0, at)}**${text}**${sentence.slice(at + text.length)}`;
+/** Marks the word that was met, and not the first place where its letters occur. */
+function markText(sentence: string, text: string, met: number): string {
+  if (text.trim() === "") return sentence;
+  let at = sentence.indexOf(text);
+  // The sentence may have changed a little since it was read.
+  for (let next = at; next >= 0; next = sentence.indexOf(text, next + 1)) {
+    if (Math.abs(next - met) < Math.abs(at - met)) at = next;
+  }
+  return at < 0 ? sentence : `${sentence.slice(0, at)}**${text}**${sentence.slice(at + text.length)}`;
 }

@@ -20,7 +20,20 @@ export function wordAt(state: EditorState, position: number): TextRange | null {
 }
 
 /** The sentence that holds a range, as far as it stands on the range's first line, as it reads: without its markup. */
-export function sentenceAround(state: EditorState, { from, to }: TextRange): string {
+export function sentenceAround(state: EditorState, range: TextRange): string {
+  const [before, after] = sentenceParts(state, range);
+  return plainBlockText(before + after);
+}
+
+/** How far behind the start of that sentence the range begins. */
+export function offsetInSentence(state: EditorState, range: TextRange): number {
+  const [before, after] = sentenceParts(state, range);
+  // A sign that no text holds goes through the removal of the markup with the word behind it.
+  return plainBlockText(`${before}\uE001${after}`).indexOf("\uE001");
+}
+
+/** The sentence up to the range, and from there on. */
+function sentenceParts(state: EditorState, { from, to }: TextRange): [before: string, after: string] {
   const line = state.doc.lineAt(from);
   // The signs of a hidden comment end no sentence.
   const text = withoutComments(line.text, (comment) => " ".repeat(comment.length));
@@ -29,5 +42,5 @@ export function sentenceAround(state: EditorState, { from, to }: TextRange): str
   let sentenceStart = start;
   while (sentenceStart > 0 && !SENTENCE_END.test(text[sentenceStart - 1]!)) sentenceStart--;
   const rest = text.slice(end).search(SENTENCE_END);
-  return plainBlockText(text.slice(sentenceStart, rest < 0 ? text.length : end + rest + 1));
+  return [text.slice(sentenceStart, start), text.slice(start, rest < 0 ? text.length : end + rest + 1)];
 }
