@@ -22,13 +22,11 @@ export interface ColumnMenuOptions {
   readonly handle: HTMLElement;
   readonly column: HTMLElement;
   readonly onClose: () => void;
-  /** Called once the columns were drawn anew. */
-  readonly focusHandle: (columnId: string) => void;
 }
 
 /** What can be done with a column, and how it and its region look. */
 export function openColumnMenu(options: ColumnMenuOptions): PopoverHandle {
-  const { surface, handle, column, onClose, focusHandle } = options;
+  const { surface, handle, column, onClose } = options;
   const { regionId, writes } = surface;
   const columnId = column.dataset.columnId!;
   const ids = surface.region().columns.map(({ id }) => id);
@@ -37,10 +35,10 @@ export function openColumnMenu(options: ColumnMenuOptions): PopoverHandle {
   const isEmpty = found !== undefined && columnTextOf(surface.document(), found).trim() === "";
   const cleanups: (() => void)[] = [];
 
-  const act = (work: () => ColumnsOperationResult, focused = columnId) => {
+  const act = (work: () => ColumnsOperationResult, written = columnId) => {
     const result = work();
     surface.report(result);
-    if (result.ok) focusHandle(focused);
+    if (result.ok) surface.writeIn(written);
   };
   const add = (place: { readonly beforeColumnId: string } | { readonly afterColumnId: string }) => () => {
     const plan = addColumn({ document: surface.document(), regionId, ...place });
@@ -63,7 +61,7 @@ export function openColumnMenu(options: ColumnMenuOptions): PopoverHandle {
 
   const form = createLayoutForm(surface, columnId, cleanups, () => {
     popover.close();
-    focusHandle(columnId);
+    surface.writeIn(columnId);
   });
   const popover = openPopover(
     {

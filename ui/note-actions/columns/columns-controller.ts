@@ -100,6 +100,7 @@ class Controller implements ColumnsController {
       document: () => this.document(),
       report: (result) => this.report(result),
       focusHandle: (columnId, kind) => this.focusHandle(regionId, columnId, kind),
+      writeIn: (columnId) => this.writeIn({ regionId, columnId }),
       focusColumn: (columnId, x, y) => this.editors.get(keyOf({ regionId, columnId }))?.editor.focusAtCoords(x, y),
       onResize: () => this.parent?.requestMeasure(),
     });
@@ -372,6 +373,16 @@ class Controller implements ColumnsController {
     const { dom } = editor.getView();
     dom.addEventListener("keydown", (event) => this.handleColumnKey(record, event), { capture: true, signal });
     dom.addEventListener("beforeinput", (event) => this.undoByMenu(record, event), { capture: true, signal });
+    // The handles beside the text have no history of their own.
+    host.parentElement?.addEventListener(
+      "keydown",
+      (event) => {
+        if (host.contains(event.target as Node) || !this.undoByKey(record, event)) return;
+        event.preventDefault();
+        this.writeIn(place);
+      },
+      { signal },
+    );
     host.addEventListener(
       "focusin",
       () => {
@@ -523,6 +534,13 @@ class Controller implements ColumnsController {
       const view = [...this.regions.values()].find((region) => region.regionId === regionId);
       const handle = view?.handle(columnId, kind) ?? this.parent?.contentDOM;
       handle?.focus({ preventScroll: true });
+    });
+  }
+
+  private writeIn(place: ColumnPlace): void {
+    queueMicrotask(() => {
+      const view = this.editors.get(keyOf(place))?.editor.getView() ?? this.parent;
+      view?.contentDOM.focus({ preventScroll: true });
     });
   }
 

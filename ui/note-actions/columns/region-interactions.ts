@@ -20,6 +20,8 @@ export interface RegionSurface {
   showWidths(widths: readonly number[]): void;
   /** Where the note tells a person what went wrong. */
   report(result: ColumnsOperationResult): void;
+  /** What is drawn anew loses the focus. Whoever has moved a column writes on in it, and can undo the move there. */
+  writeIn(columnId: string): void;
 }
 
 const DRAG_THRESHOLD = 5;
@@ -66,7 +68,9 @@ export function startColumnDrag(
       onEnd(moved);
       if (!committed || !chosen) return;
       const [id, targetId] = [column.dataset.columnId!, chosen.column.dataset.columnId!];
-      surface.report(surface.writes.moveColumn(surface.regionId, id, targetId, chosen.placement));
+      const result = surface.writes.moveColumn(surface.regionId, id, targetId, chosen.placement);
+      surface.report(result);
+      if (result.ok) surface.writeIn(id);
     },
   });
 }
@@ -111,6 +115,7 @@ export function startColumnResize(
       const result = committed ? saveWidths(surface, document, next) : null;
       if (!result?.ok) surface.showWidths(widths);
       if (result) surface.report(result);
+      if (result?.ok) surface.writeIn(region.columns[index]!.id);
     },
   });
 }

@@ -17,6 +17,8 @@ export interface RegionViewPorts {
   report(result: ColumnsOperationResult): void;
   /** Focuses a handle of the region, which may have been drawn anew since. */
   focusHandle(columnId: string, kind: HandleKind): void;
+  /** Puts the caret into the text of a column, which may have been drawn anew since. */
+  writeIn(columnId: string): void;
   /** A press beside the text of a column belongs to it, too. */
   focusColumn(columnId: string, x: number, y: number): void;
   /** The region has another height now. */
@@ -159,6 +161,10 @@ export class RegionView implements RegionSurface {
     if (!result.ok) this.ports.report(result);
   }
 
+  writeIn(columnId: string): void {
+    this.ports.writeIn(columnId);
+  }
+
   private updateLayout(): void {
     const { available, gap } = this.space();
     if (available <= 0 || this.isResizing) return;
@@ -242,7 +248,6 @@ export class RegionView implements RegionSurface {
             onClose: () => {
               this.menu = null;
             },
-            focusHandle: (id) => this.ports.focusHandle(id, "drag"),
           });
         },
         onKeydown: (event) => {
