@@ -24,7 +24,7 @@ import { resolveVaultDragTargets } from "./vault-drag-targets";
 
 const WEB_ADDRESS = /^https?:\/\/\S+$/;
 
-const EMBED = /!\[(?:\[[^\]]*\]\]|[^\]]*\]\([^)]*\))/g;
+const EMBED = /!\[(?:\[[^[\]]*\]\]|[^[\]]*\]\([^()]*\))/g;
 
 /** Takes pictures, files and addresses into the text as they are meant there. */
 export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Extension {
