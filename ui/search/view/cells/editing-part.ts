@@ -7,6 +7,7 @@ import { setTaskDone } from "../../../note/text/task-boxes";
 import { isChecked } from "../../../note/yes-no";
 import { claimFocus } from "../../../shell/kit/focus";
 import { openWhenLoaded } from "../../../shell/kit/keep-typing";
+import { editRun } from "../../../vault/history/edit-run";
 import { patchRowFromMeta } from "../../live/row-changes";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
@@ -92,7 +93,7 @@ class Editing implements EditingPart {
     let latest: unknown = start;
     // Both change more than a value: a title the file's name, a file without an id its place in lists.
     const waitsForEnd = name === "title" || row.bareRef !== undefined;
-    const origin = { origin: view.originToken, sessionId: crypto.randomUUID() };
+    const origin = { origin: view.originToken, sessionId: editRun() };
     const openButton = cell.querySelector<HTMLElement>(".quimbel-search-open-float");
     cell.dataset["originalHeight"] = String(cell.offsetHeight);
     cell.style.setProperty("--cell-height", `${cell.offsetHeight}px`);

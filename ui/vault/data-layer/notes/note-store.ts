@@ -9,6 +9,7 @@ import { ownValue, recordFrom } from "../../../note/properties/plain-data";
 import { patchNoteFile } from "../../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/types/type-names";
+import { editRun } from "../../history/edit-run";
 import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -175,9 +176,10 @@ export async function doUpdate(
     if (!kept || replacesNews(change, file, kept)) {
       // A session keeps one version of what it replaces itself, but every text that somebody else wrote meanwhile.
       if (!isFirst || !options.skipSnapshot) {
-        await (sessionId === undefined || isForeign(data, noteId, file)
+        const run = sessionId ?? (source === "manual" && change.body === undefined ? editRun(data.now()) : undefined);
+        await (run === undefined || isForeign(data, noteId, file)
           ? data._snapshotNote(noteId, meta, source, file.rawText)
-          : data._snapshotNoteForSession(noteId, meta, source, sessionId, file.rawText));
+          : data._snapshotNoteForSession(noteId, meta, source, run, file.rawText));
       }
       kept = file;
     }

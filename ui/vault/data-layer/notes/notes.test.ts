@@ -30,6 +30,16 @@ it("changes what was asked for and keeps the rest of the file as the person wrot
   expect(data.index.getNoteMeta("a")).toMatchObject({ status: "done" });
 });
 
+it("keeps one version for a run of edits to properties, and every text of another program", async () => {
+  const before = noteText("a", "Plan", "text");
+  const { data, fs, versions } = await open({ "Plan.md": before });
+  for (let count = 0; count < 9; count += 1) await data.update("a", { count });
+  expect(await versions("a")).toEqual([before]);
+  await fs.write("Plan.md", new TextEncoder().encode(noteText("a", "Plan", "from outside")));
+  await data.update("a", { count: 9 });
+  expect((await versions("a")).join()).toContain("from outside");
+});
+
 it("writes nothing when the old text can't be kept first", async () => {
   const { data, fs, text } = await open({ "Plan.md": noteText("a", "Plan", "old") });
   fs.beforeStep = ({ path }) => {
