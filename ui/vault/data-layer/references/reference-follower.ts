@@ -111,11 +111,19 @@ async function finishRepair(
     ...repair,
     stage: repair.moves.length > 0 ? "moved" : "complete",
   };
-  await data._saveReferenceOperation(moved);
+  const tellDelayed = (paths: readonly string[]) =>
+    data.deps.onLinksDelayed?.(paths.map((path) => pathAfterMoves(path, moved.moves)));
+  try {
+    await data._saveReferenceOperation(moved);
+  } catch (error) {
+    // The record of before the moves is left. What they came to can be told by the files.
+    tellDelayed(moved.plans.map((plan) => plan.record.source.path));
+    throw error;
+  }
   await data._repairReferences(moved, changeSet).catch((error) => {
     // What fails stays in that record, for another try.
     console.warn("Some references could not follow moved files", error);
-    data.deps.onLinksDelayed?.(moved.failures.map((path) => pathAfterMoves(path, moved.moves)));
+    tellDelayed(moved.failures);
   });
 }
 

@@ -184,6 +184,23 @@ it("lets references follow later when the disk fails right after a move", async 
   expect(await text("Z.md")).toContain("[p](img/c.png) ![x](img/c.png)");
 });
 
+it("says so when links can't follow on a full disk, and lets them at the next start, whatever was tried meanwhile", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const onLinksDelayed = vi.fn();
+  const first = await open({ ...FILES, "D.md": noteText("d", "D", "[a](A.md)") }, { onLinksDelayed });
+  await first.data._referenceSources().ensurePrepared();
+  first.fs.beforeStep = ({ operation }) => {
+    if (first.fs.texts()["img/c.png"] && /write/i.test(operation)) throw new Error("The disk is full.");
+  };
+  await first.data.renameVaultFile("img/b.png", "c.png");
+  expect(onLinksDelayed.mock.calls.flat(2)).toContain("A.md");
+  await expect(first.data.rename("a", "Z")).rejects.toThrow("full");
+  first.fs.beforeStep = null;
+  const { text } = await open(first.fs.restart());
+  await expect.poll(() => text("A.md")).toContain("[p](img/c.png) ![x](img/c.png)");
+  await expect.poll(() => text("Board.canvas.json")).toBe(canvas("img/c.png"));
+});
+
 it("mends every link after a folder's rename, wherever the application died in it", async () => {
   const files = {
     "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![x](b.png)"),

@@ -91,10 +91,15 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
   };
 }
 
+/** Names a file of plans takes in turn, so that the last ones stay until the state names the new ones. */
+const PLANS_ENDINGS = [".plans", ".plans-2"] as const;
+
 /** The record of the last repair, as two files: the plans, which are long and stay the same, and its state. */
 class RepairRecords {
   private current: ReferenceRecoveryRecord | null = null;
   private savedPlans: ReferenceRecoveryRecord["plans"] | null = null;
+  /** That of the plans on the disk, once it is known. */
+  private plansEnding: string | null = null;
 
   constructor(private readonly data: DataLayerInternals) {
     data.workspace.onReset(() => this.forget());
@@ -109,32 +114,36 @@ class RepairRecords {
     return `${stem}-${encodeURIComponent(key)}.json`;
   }
 
+  /** On a full disk, the record of before stays as it was. */
   async save(record: ReferenceRecoveryRecord): Promise<void> {
     const { fs } = this.data;
     const { path } = this;
     const { plans, ...state } = record;
+    const before = this.plansEnding ?? plansEndingOf(await this.readState().catch(() => null));
+    let ending = before;
     if (plans !== this.savedPlans) {
       const bytes = encode(plans);
       if (bytes.length > MAX_PLANS_BYTES) {
         throw new Error("Reference repair exceeds the operation capacity; move fewer files at once");
       }
-      // The state of another repair doesn't go with these plans.
-      if (this.current?.id !== record.id) await fs.delete(path);
+      ending = PLANS_ENDINGS.find((other) => other !== before)!;
       // Before the state: a state without its plans would say that nothing is left to do.
-      await fs.write(`${path}.plans`, bytes);
-      this.savedPlans = plans;
+      await fs.write(path + ending, bytes);
     }
-    const bytes = encode(state);
+    const bytes = encode({ ...state, plansEnding: ending });
     if (bytes.length > MAX_OPERATION_BYTES) {
       throw new Error("Reference recovery checkpoint exceeds its size limit");
     }
     await fs.write(path, bytes);
     this.current = record;
+    this.savedPlans = plans;
+    this.plansEnding = ending;
+    if (ending !== before) await fs.delete(path + before).catch(() => {});
   }
 
   /** Tells without the plans, which may be long. */
   async isPending(): Promise<boolean> {
-    const state = this.current ?? (await this.readFile(this.path, MAX_OPERATION_BYTES));
+    const state = this.current ?? (await this.readState());
     return state !== null && asPlainObject(state)["stage"] !== "complete";
   }
 
@@ -145,9 +154,9 @@ class RepairRecords {
       return this.current;
     }
     const { policy, isPersonal } = this.data.workspace;
-    const state = await this.readFile(this.path, MAX_OPERATION_BYTES);
+    const state = await this.readState();
     if (state === null) return null;
-    const plans = await this.readFile(`${this.path}.plans`, MAX_PLANS_BYTES);
+    const plans = await this.readFile(this.path + plansEndingOf(state), MAX_PLANS_BYTES);
     const record = parseReferenceRecoveryRecord({ ...asPlainObject(state), plans });
     if (!isPersonal) {
       for (const { to } of record.moves) policy.assertCanRead(to, "read");
@@ -172,6 +181,7 @@ class RepairRecords {
   private forget(): void {
     this.current = null;
     this.savedPlans = null;
+    this.plansEnding = null;
   }
 
   /**
@@ -193,6 +203,10 @@ class RepairRecords {
     return { ...record, moves, plans, stage: moves.length > 0 ? "moved" : "complete" };
   }
 
+  private readState(): Promise<unknown> {
+    return this.readFile(this.path, MAX_OPERATION_BYTES);
+  }
+
   private async readFile(path: string, maxBytes: number): Promise<unknown> {
     const { fs } = this.data;
     const stat = await fs.stat(path);
@@ -207,6 +221,11 @@ class RepairRecords {
       throw error;
     }
   }
+}
+
+function plansEndingOf(state: unknown): string {
+  const stored = asPlainObject(state)["plansEnding"];
+  return PLANS_ENDINGS.find((ending) => ending === stored) ?? PLANS_ENDINGS[0];
 }
 
 /** Whether anything was known to be at the path. Notes are planned with files that they may not have. */
