@@ -239,13 +239,14 @@ export class LinkMaintenance {
    * Those in its own folder it can only be told from by the name of its file.
    */
   private qualifyForPreservedTarget(
-    link: WikilinkOccurrence,
+    occurrence: WikilinkOccurrence,
     intent: string,
     port: LinkResolutionPort,
   ): LinkRewriteDecision | null {
     const { notes, warn } = this.ports;
     const note = notes.getNoteMeta(intent);
     if (!note) return null;
+    const link = readAsLinkTo(note, occurrence);
     const namesakes = notes.listNotesByTitle(note.title).filter(({ id }) => id !== intent);
     const folder = shortestFolderQualifier(note, namesakes);
     const nameForm = nameFormOf(link, note);
@@ -255,7 +256,7 @@ export class LinkMaintenance {
       warn("no folder tells the link's note from its namesakes; link unchanged", { noteId: intent, title: note.title });
       return null;
     }
-    const newRaw = replaceLinkTarget(link.raw, path);
+    const newRaw = replaceLinkTarget(link.raw, path, link);
     return newRaw === null ? null : { newRaw, isSideEffect: true };
   }
 }

@@ -1,4 +1,4 @@
-import { folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
+import { fileNameOf, folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
@@ -26,11 +26,13 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
   const source = { before: path, after: pathAfterMoves(path, moves) };
   const edits: ReferenceRepairEdit[] = [];
   for (const entry of record.references) {
-    if (entry.target.kind !== "path" || entry.resolution === "ambiguous" || followsByName(entry)) continue;
+    if (entry.target.kind !== "path" || followsByName(entry)) continue;
     const target = { before: entry.target.path, after: pathAfterMoves(entry.target.path, moves) };
     // Only a relative path depends on where its own file lies.
     const isTouched =
-      target.before !== target.after || (entry.pathStyle === "relative" && source.before !== source.after);
+      target.before !== target.after ||
+      (entry.pathStyle === "relative" && source.before !== source.after) ||
+      mayLeadElsewhere(entry, moves);
     const after = isTouched ? repairedText(entry, source, target) : null;
     if (after === null || after === entry.raw) continue;
     edits.push({ kind: entry.kind, locator: entry.locator, before: entry.raw, after });
@@ -42,6 +44,19 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
 function followsByName({ kind, target }: ReferenceEntry): boolean {
   return (kind === "wikilink" || kind === "wiki-image") && target.kind === "path" && isMarkdownPath(target.path);
 }
+
+/** A name alone finds one file of several. Another one may come before it now. */
+function mayLeadElsewhere({ pathStyle, resolution, target }: ReferenceEntry, moves: readonly PathMove[]): boolean {
+  if (pathStyle !== "wiki" || resolution === "missing" || target.kind !== "path") return false;
+  let names = movedNames.get(moves);
+  if (!names) {
+    names = new Set(moves.flatMap(({ from, to }) => [from, to]).map((path) => fileNameOf(path).toLowerCase()));
+    movedNames.set(moves, names);
+  }
+  return names.has(fileNameOf(target.path).toLowerCase());
+}
+
+const movedNames = new WeakMap<readonly PathMove[], ReadonlySet<string>>();
 
 /** The moves by their old paths: thousands of files may move at once, and all that refers to them asks. */
 const destinations = new WeakMap<readonly PathMove[], ReadonlyMap<string, string>>();
@@ -117,9 +132,7 @@ function withKnownSpelling(path: string, old: string): string {
 function repairedImageProperty(raw: string, target: MovedFile): string | null {
   const value = parseEmbedTarget(raw);
   if (!value) return null;
-  const written = normalizePathSegments(value.target);
-  // A bare name finds its file in any folder.
-  if (written === target.after || (written !== target.before && target.after.endsWith(`/${written}`))) return null;
+  if (normalizePathSegments(value.target) === target.after) return null;
   if (!value.embed) return target.after;
   const text = `![[${target.after}${value.alias && `|${value.alias}`}]]`;
   const back = parseEmbedTarget(text);

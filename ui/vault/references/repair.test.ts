@@ -89,11 +89,11 @@ describe("references after a move", () => {
   it.each([
     ["a/img.png", "b/img.png"],
     ["![[a/img.png|Cover]]", "![[b/img.png|Cover]]"],
-    ["![[img.png]]", undefined],
-    ["img.png", undefined],
+    ["![[img.png]]", "![[b/img.png]]"],
+    ["img.png", "b/img.png"],
   ])("keep the form of the image property %s", (value, after) => {
     const record = recordOf("n.md", `---\ncover: "${value}"\n---\n`, [IMAGE]);
-    expect(planReferenceRepair(record, [MOVE]).edits.map((edit) => edit.after)).toEqual(after ? [after] : []);
+    expect(planReferenceRepair(record, [MOVE]).edits.map((edit) => edit.after)).toEqual([after]);
   });
 
   it.each([

@@ -167,6 +167,11 @@ function resolveLocalPath(
   const path = isRelative ? relative : canonical;
   const style = isRelative ? "relative" : link.root ? "root" : isWiki ? "wiki" : "canonical";
   if (path === "") return null;
+  if (!isWiki && !link.root && !link.path.startsWith(".") && !context.exists(path)) {
+    // Other programs write the name alone, and it is shown from any folder.
+    const short = shortNameTarget(link.path, context);
+    if (short) return short;
+  }
   if (isWiki && !context.exists(path)) {
     const short = shortNameTarget(link.path, context);
     if (short) return { ...short, pathStyle: style };

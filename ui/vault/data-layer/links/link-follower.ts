@@ -1,10 +1,11 @@
-import { splitPath } from "../../../../shared/fs/paths";
+import { fileNameOf, splitPath } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
 import type { ChangedFile } from "../../../note/links/link-maintenance";
 import { linkIntentKey } from "../../../note/links/link-text";
 import type { LinkRewritePort } from "../../../note/links/ports";
+import type { OutgoingLink, WikilinkTarget } from "../../../note/links/records";
 import { type LinkRewriteFunction, resolveLinkNow } from "../../../note/links/source-rewrites";
-import { extractWikilinks, parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { extractWikilinks, parseWikilinkTarget, signedTitles } from "../../../note/links/wikilinks";
 import { noteTitleKey } from "../../../note/title-key";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -116,20 +117,23 @@ export async function planLinks(
     }
   }
   /** Most links name a moved note by a title that no other file has. They lead there whatever happens. */
-  const isAtStake = (normalized: string, qualified: boolean, target: string) => {
-    const name = normalized.slice(normalized.lastIndexOf("/") + 1);
+  const isAtStake = (link: WikilinkTarget, { normalized, qualified }: OutgoingLink, target: string) => {
+    const name = fileNameOf(normalized);
     const title = changed.get(target);
     if (title !== undefined && (qualified || isRenamed || name !== title)) return true;
-    return taken.has(name) || taken.has(baseNameOf(name)) || index.countFilesNamed(name) > 1;
+    const isContested = (name: string) =>
+      taken.has(name) || taken.has(baseNameOf(name)) || index.countFilesNamed(name) > 1;
+    return isContested(name) || [...signedTitles(link)].some((signed) => isContested(noteTitleKey(fileNameOf(signed))));
   };
   const port = data._refactorDeps();
   const intents: Intent[] = [];
   const slices = new Slices();
   for (const source of sources) {
-    for (const [raw, { normalized, qualified }] of index.links.getOutgoingLinkMap(source)) {
+    for (const [raw, outgoing] of index.links.getOutgoingLinkMap(source)) {
       if (slices.due()) await slices.rest();
-      const target = resolveLinkNow(port, source, parseWikilinkTarget(raw));
-      if (target !== null && isAtStake(normalized, qualified, target)) intents.push([source, raw, target]);
+      const link = parseWikilinkTarget(raw);
+      const target = resolveLinkNow(port, source, link);
+      if (target !== null && isAtStake(link, outgoing, target)) intents.push([source, raw, target]);
     }
   }
   if (intents.length === 0) return null;

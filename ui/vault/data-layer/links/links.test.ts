@@ -62,6 +62,21 @@ it("keeps links on their notes when a new one takes the title, and lets dead lin
   expect(data.index.links.getOutgoingLinks("b").map(({ targetId }) => targetId)).toEqual(["a", "road"]);
 });
 
+it.each(["Lesson #3", "C#", "a^b"])(
+  "keeps links to %s on their note when another one takes that title",
+  async (title) => {
+    const { data, text } = await openTestVault({
+      "Work/Old.md": noteText("old", JSON.stringify(title), "# Part"),
+      "Home/New.md": noteText("new", "New"),
+      "A.md": noteText("a", "A", `[[${title}]] [[${title}#Part|see]]`),
+    });
+    await data.rename("new", title);
+    expect(await text("A.md")).toContain(`[[Work/${title}]] [[Work/${title}#Part|see]]`);
+    await data.moveFile("old", "Deep");
+    expect(await text("A.md")).toContain(`[[Deep/${title}]] [[Deep/${title}#Part|see]]`);
+  },
+);
+
 it("rewrites links in an open note together with what is being typed there", async () => {
   const vault = await open({ "Plan.md": noteText("a", "Plan", ""), "A.md": noteText("b", "A", "[[Plan]]") });
   const { data, text } = vault;

@@ -1,4 +1,5 @@
 import { folderOf, splitPath } from "../../../../shared/fs/paths";
+import { compareText } from "../../../../shared/json/values";
 import { Slices } from "../../../../shared/slices";
 import { isNotePath } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
@@ -15,6 +16,7 @@ import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
 import { joinRepairs } from "./joined-repairs";
+import { withNamesakes } from "./namesakes";
 
 /** So many sources are looked at before a file moves. That takes a moment. */
 const LOOKED_AT_FIRST = 200;
@@ -79,7 +81,7 @@ export class LateReferences {
         await references.flush();
         const followed = [...waiting];
         // As one, since a file without an id is found only by where the last of them has put it.
-        const moves = followed.map((each) => each.moves).reduce(composeMoves);
+        const moves = withNamesakes(data, followed.map((each) => each.moves).reduce(composeMoves), "to");
         const plans = await this.plan(moves);
         check();
         if (plans.length > 0) await this.repair(moves, plans);
@@ -154,9 +156,9 @@ class Past {
           ...now.assetCandidates(filename).map((path) => this.before(path)),
           ...renamed.map(({ from }) => from),
         ];
-        return [...new Set(known)].filter(
-          (path) => isNamed(path, filename) && (folder === "" || `/${folderOf(path)}`.endsWith(`/${folder}`)),
-        );
+        return [...new Set(known)]
+          .filter((path) => isNamed(path, filename) && (folder === "" || `/${folderOf(path)}`.endsWith(`/${folder}`)))
+          .sort(compareText);
       },
     };
   }

@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
@@ -12,6 +13,7 @@ import type { FileFollower, FileMove, PlannedMove } from "../operations/file-ope
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
 import { joinRepairs } from "./joined-repairs";
 import { LateReferences } from "./late-references";
+import { withNamesakes } from "./namesakes";
 
 /** Lets what names moved files by their paths follow them. The record of this repair is one that others know too. */
 export function referenceFollower(data: DataLayerInternals): FileFollower<{ readonly isLate: boolean }> {
@@ -26,7 +28,7 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
       prepared = null;
       if (planned.length === 0) return null;
       if (late.isDue) return { isLate: true };
-      prepared = await prepareRepair(data, planned, id);
+      prepared = await prepareRepair(data, withNamesakes(data, planned, "from"), id);
       return prepared && { isLate: false };
     },
     async apply({ moves, options }, { isLate }) {
@@ -80,7 +82,16 @@ async function affectedSources(
     // One file that can't be read must not keep others from being moved.
     console.warn("Not all references to moved files are known", error);
   });
-  return references.index.affectedByMoves(moves);
+  const sources = new Set(references.index.affectedByMoves(moves));
+  // A name alone may find another file than before.
+  for (const path of new Set(moves.flatMap(({ from, to }) => [from, to]))) {
+    if (isMarkdownPath(path)) continue;
+    for (const source of references.index.dependingOnPath(path)) {
+      const record = references.index.get(source);
+      if (record) sources.add(record);
+    }
+  }
+  return [...sources];
 }
 
 /** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */
@@ -105,7 +116,7 @@ async function finishRepair(
   changeSet?: IndexChangeBatch,
 ): Promise<void> {
   // A taken name, or a failure, makes them others than were planned.
-  const repair = joinRepairs(earlier, made, sources);
+  const repair = joinRepairs(earlier, withNamesakes(data, made, "to"), sources);
   const moved: ReferenceRecoveryRecord = {
     ...record,
     ...repair,

@@ -3,6 +3,7 @@ import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
+import { notePath } from "../../index/path-rules";
 import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
 import { planReferenceRepair } from "../../references/repair-plan";
 import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
@@ -120,6 +121,26 @@ it.each([
   const { data, text } = await open({ "A.md": noteText("a", "A", "![[b.png|200]]"), "img/b.png": "png", ...others });
   await data.renameVaultFile("img/b.png", "c.png");
   expect(await text("A.md")).toContain(expected);
+});
+
+it.each<[string, (data: TestVault["data"]) => Promise<unknown>, string]>([
+  ["another one of that name comes before it", (data) => data.moveVaultFile("zoo/b.png", ""), "img/b.png"],
+  ["another one gets that name", (data) => data.renameVaultFile("a/c.png", "b.png"), "img/b.png"],
+  ["its folder moves behind that of another", (data) => data.renameFolder("img", "zz"), "zz/b.png"],
+  ["the name still finds it", (data) => data.moveVaultFile("img/b.png", "early"), "b.png"],
+  ["only the note moves", (data) => data.moveFile("a", "zoo"), "b.png"],
+])("keeps links by name on their picture when %s", async (_, change, expected) => {
+  const { data, fs } = await open({
+    "Notes/A.md": "---\nid: a\ntitle: A\ncover: b.png\n---\n![[b.png]] [[b.png|see]] ![](b.png)",
+    "img/b.png": "1",
+    "zoo/b.png": "2",
+    "a/c.png": "3",
+    ".quimbel/property-defs.json": JSON.stringify({ cover: { type: "image" } }),
+  });
+  await change(data);
+  const text = fs.texts()[notePath(data.index.getNoteMeta("a")!)];
+  expect(text).toContain(`cover: ${expected}\n`);
+  expect(text).toContain(`![[${expected}]] [[${expected}|see]] ![](${expected})`);
 });
 
 it("goes on by itself with a repair in which the application ended", async () => {

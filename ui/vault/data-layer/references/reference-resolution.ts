@@ -1,5 +1,5 @@
 import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
-import { isPlainObject } from "../../../../shared/json/values";
+import { compareText, isPlainObject } from "../../../../shared/json/values";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
 import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
@@ -34,9 +34,12 @@ export class ReferenceTargets {
       assetCandidates: (reference) => {
         const folder = folderOf(reference);
         const paths = [...(this.names().get(nameKey(reference)) ?? [])];
-        return paths
-          .filter((path) => folder === "" || `/${folderOf(path)}`.endsWith(`/${folder}`))
-          .sort((a, b) => a.split("/").length - b.split("/").length || a.localeCompare(b));
+        return (
+          paths
+            .filter((path) => folder === "" || `/${folderOf(path)}`.endsWith(`/${folder}`))
+            // As `lookupAssetPath` chooses, by which they are shown.
+            .sort(compareText)
+        );
       },
       propertyDefinitions,
     };

@@ -2,7 +2,7 @@ import { isFileChangedError } from "../../../../shared/fs/errors";
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { type PlainObject, readNumber } from "../../../../shared/json/values";
-import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
+import { parseEmbedTarget, parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { replaceLinkTarget } from "../../../note/links/link-text";
 import { rewritePropertyTexts } from "../../../note/links/property-links";
 import type { WikilinkOccurrence } from "../../../note/links/records";
@@ -66,17 +66,25 @@ function withShortName(
   edit: ReferenceRepairEdit,
 ): ReferenceRepairEdit {
   const { kind, before, after } = edit;
-  const old = parseLocalLinkDestination(before)?.path;
-  const path = parseLocalLinkDestination(after)?.path;
-  if ((kind !== "wiki-image" && kind !== "wikilink") || !old || old.includes("/") || !path) return edit;
+  const isNamed = references.some(({ raw, pathStyle }) => raw === before && pathStyle === "wiki");
+  if (!isNamed && kind !== "image-property") return edit;
+  const pathIn = (text: string) =>
+    kind === "image-property" ? parseEmbedTarget(text)?.target : parseLocalLinkDestination(text)?.path;
+  const [old, path] = [pathIn(before), pathIn(after)];
   const wasWhole = references.some(
     ({ raw, target }) => raw === before && target.kind === "path" && target.path === old,
   );
-  const name = fileNameOf(path);
-  const found = index.lookupAssetPath(name);
-  const isClear = found.state === "found" && found.path === path && !found.ambiguous;
-  if (wasWhole || !isClear || index.lookupNoteIdByTitle(name) !== null) return edit;
-  return { ...edit, after: after.replace(/^[^?#]*\//, "") };
+  if (!old || !path || wasWhole) return edit;
+  const leadsThere = (name: string) => {
+    const found = index.lookupAssetPath(name);
+    const isNote = (kind === "wiki-image" || kind === "wikilink") && index.lookupNoteIdByTitle(name) !== null;
+    return found.state === "found" && found.path === path && !isNote ? found : null;
+  };
+  if (leadsThere(old)) return { ...edit, after: before };
+  const isClear = leadsThere(fileNameOf(path))?.ambiguous === false;
+  return old.includes("/") || !isClear || kind === "image-property"
+    ? edit
+    : { ...edit, after: after.replace(/^[^?#]*\//, "") };
 }
 
 async function rewriteNote(
