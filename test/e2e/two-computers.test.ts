@@ -20,14 +20,16 @@ it("shows the words of one computer in the open note of the other, while both ty
   await desk.page.keyboard.press("Control+End");
   await desk.page.keyboard.type("Desk.");
   await here.filter({ hasText: "Desk." }).waitFor();
-  // Neither waits for the other.
+  // Neither waits for the other, and no word is torn or comes twice.
+  const words = (name: string) => Array.from({ length: 30 }, (_, index) => `${name}${index} `).join("");
   await Promise.all([
-    laptop.page.keyboard.type("Here too. ", { delay: 100 }),
-    desk.page.keyboard.type(" There too.", { delay: 100 }),
+    laptop.page.keyboard.type(words("here"), { delay: 30 }),
+    desk.page.keyboard.type(` ${words("there")}`, { delay: 30 }),
   ]);
-  const both = /Laptop\. Here too\. First line.*Desk\. There too\./s;
-  await Promise.all([here, there].map((text) => text.filter({ hasText: both }).waitFor()));
-  await expect.poll(() => laptop.read("Plan.md")).toMatch(both);
+  const both = `\n---\nLaptop. ${words("here")}First line\n\nLast line\nDesk. ${words("there")}`;
+  for (const computer of [laptop, desk]) await expect.poll(() => computer.read("Plan.md")).toContain(both);
+  await Promise.all([here, there].map((text) => text.filter({ hasText: "here29 First line" }).waitFor()));
+  await Promise.all([here, there].map((text) => text.filter({ hasText: "there29" }).waitFor()));
   expect(await desk.read("Plan.md")).toBe(await laptop.read("Plan.md"));
   // Whoever closes one computer goes on at the other.
   await laptop.page.keyboard.type("Bye. ");

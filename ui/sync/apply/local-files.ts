@@ -2,7 +2,6 @@ import { PathIdentityError } from "../../../shared/fs/errors";
 import { folderOf } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
-import { mergeSyncedFile } from "../merge/merge-synced-file";
 import type { RemoteApplyContext } from "../records/apply";
 import type { ManifestEntry } from "../records/manifest";
 import type { SharedBodyAccess, SyncedPathChange } from "../records/synced-vault";
@@ -56,7 +55,8 @@ export class LocalFiles {
         const { bytes, sha256 } = before.onDisk;
         await this.keep(path, bytes, "sync-remote", "clean-replacement");
         await fs.write(path, after, { replaces: { size: bytes.length, sha256 } });
-        this.give(before, path, after);
+        // What was typed since it was read stays in the editor, and is saved like all typing.
+        before.open?.applyMergedBytes(after);
       } else if (!(await this.takeName(() => fs.writeNew(path, after)))) return false;
     } catch (error) {
       // The way there was made first.
@@ -107,13 +107,5 @@ export class LocalFiles {
       // Somebody may have written right after. The next look reads the file.
       lastSeenAt: isUntouched ? this.context.now() : mtime,
     };
-  }
-
-  /** What was typed since the file was read is merged into what the editor gets, and saved like all typing. */
-  private give({ bytes, open }: LocalContent, path: string, after: Uint8Array): void {
-    if (!open) return;
-    const now = open.getCurrentBytes();
-    const merged = mergeSyncedFile({ path, base: bytes, ours: now, theirs: after }, this.context.handwriting);
-    if (merged.kind === "clean") open.applyMergedBytes(merged.bytes);
   }
 }

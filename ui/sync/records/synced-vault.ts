@@ -18,6 +18,7 @@ export interface SharedBodyAccess {
   getCurrentBytes(): Uint8Array;
   /** Whether that differs from the bytes with this SHA-256. */
   isDirtySinceBase(hash: string): boolean;
+  /** The file holds `bytes` now, made from what `getCurrentBytes` gave last. What was typed since stays. */
   applyMergedBytes(bytes: Uint8Array): void;
 }
 
