@@ -42,7 +42,8 @@ it("makes a note that the disk refused once it doesn't, with all that was filled
   await page.getByRole("dialog").getByRole("combobox", { name: "Add tags" }).fill("urgent");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Create", exact: true }).click();
-  await page.getByText("Could not create “Monday”: There is a file where a folder should be.").waitFor();
+  await page.getByRole("dialog", { name: "Could not create “Monday”" }).waitFor();
+  await page.getByText("There is a file where a folder should be.").waitFor();
   await rm(path.join(application.vault, "inbox"));
   await page.getByRole("button", { name: "Try again" }).click();
   await saved("inbox/Monday.md").toMatch(/^tags: .*urgent/m);
@@ -151,14 +152,22 @@ it("writes nothing into the note from before while a new one is made, and leaves
   expect(await page.getByRole("combobox", { name: "Quick Open" }).inputValue()).toBe("road");
 });
 
-it("tells what was typed for a note that could not be made", async () => {
-  const { application, page } = await start({ inbox: "A file where the folder would be." });
+it("keeps the words for a note that could not be made out of the note from before, until it can be made", async () => {
+  const { application, page, saved } = await start({ inbox: "A file where the folder would be." });
   await page.keyboard.press("Alt+N");
   await page.getByRole("textbox", { name: "Title" }).fill("Monday");
   await application.whileHostWaits(() => page.keyboard.type("\nFirst"));
-  await page.getByText("Could not create “Monday”").waitFor();
-  expect(await page.locator(".cm-content:focus").innerText()).not.toContain("First");
-  await page.getByText("What you typed was not written: “First”").waitFor();
+  const words = page.getByRole("textbox", { name: "Text of the new note" });
+  await expect.poll(() => words.inputValue()).toBe("First");
+  await page.keyboard.type(" words");
+  await page.getByRole("button", { name: "Try again" }).click();
+  await expect.poll(() => words.inputValue()).toBe("First words");
+  await rm(path.join(application.vault, "inbox"));
+  await page.getByRole("button", { name: "Try again" }).click();
+  await saved("inbox/Monday.md").toContain("\n---\nFirst words");
+  await page.keyboard.type(", and more");
+  await saved("inbox/Monday.md").toContain("\n---\nFirst words, and more");
+  expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
 });
 
 it("edits a property within the text that names it", async () => {

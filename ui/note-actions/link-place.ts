@@ -11,10 +11,22 @@ export interface LinkPlace {
   release(): void;
 }
 
+/** Writes at the caret of the text that an element is in. False when there is none that can be changed. */
+export function writeAtCaret(element: Element | null, words: string): boolean {
+  const view = editorAround(element);
+  view?.dispatch(view.state.replaceSelection(view.state.toText(words)), { userEvent: "input", scrollIntoView: true });
+  return view !== null;
+}
+
+function editorAround(element: Element | null): EditorView | null {
+  const view = element instanceof HTMLElement ? EditorView.findFromDOM(element) : null;
+  return view?.state.readOnly === false ? view : null;
+}
+
 /** Null when the element isn't in a text that can be changed. */
 export function findLinkPlace(element: Element | null): LinkPlace | null {
-  const view = element instanceof HTMLElement ? EditorView.findFromDOM(element) : null;
-  if (!view || view.state.readOnly) return null;
+  const view = editorAround(element);
+  if (!view) return null;
   const { head } = view.state.selection.main;
   const place = trackRange(view, { from: head, to: head });
   return {

@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
-import { createRequestedNote } from "../note-actions/create-note";
+import { type CreatedNote, createRequestedNote } from "../note-actions/create-note";
 import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
@@ -11,6 +11,7 @@ import { rememberFocus } from "./kit/focus-place";
 import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
+import { makeNote } from "./make-note";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
 import { tabGroupsOf } from "./workspace-renderer/records/layout-tree";
 import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
@@ -48,56 +49,62 @@ export async function createNoteFromShell(
     return;
   }
 
-  const create = async (): Promise<void> => {
-    // The focus is back in the note from before, but the first words are meant for the new one.
+  const refuse = (error: unknown, tryAgain?: () => void): false => {
+    showToast({
+      message: `Could not create “${request.title}”: ${messageOf(error)}`,
+      // The request holds all that was filled in, and is gone with the message.
+      ...(tryAgain && {
+        duration: 0,
+        action: { label: "Try again", onClick: tryAgain },
+        onDismiss: ({ reason }) => reason !== "action" && linkPlace?.release(),
+      }),
+    });
+    return false;
+  };
+  /** Answers whether the new note has the caret. */
+  const show = ({ id, cursorOffset }: CreatedNote): Promise<boolean> => {
+    markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
+    const settled = whenNewNoteSettles();
+    if (onCreated) onCreated({ id });
+    else open(id);
+    return settled;
+  };
+  const create = async (): Promise<boolean> => {
+    // What can't be held, such as a paste or an input method's word, must not change the note from before.
+    leaveText();
+    if (openVaultData() !== data) return refuse(new Error("Another vault was opened meanwhile."));
+    const before = shownPages();
+    const created = await createRequestedNote(data, templates, request, { firstLine });
+    // In a large vault, taking the note in and showing it are each enough for a turn.
+    await nextTurn();
+    if (onCreated || shownPages() === before) return show(created).catch(refuse);
+    // Who went on to another page meanwhile isn't called back from it.
+    const action = { label: "Open", onClick: () => open(created.id) };
+    showToast({ message: `“${request.title}” was created.`, action });
+    return false;
+  };
+  /** Whoever leaves a link goes on writing where they are. */
+  const createAndLink = async (place: LinkPlace): Promise<void> => {
     const handOverWords = keepTyping();
     const restoreFocus = rememberFocus();
-    let hasCaret = false;
-    let mayTryAgain = false;
+    let hasCaret = true;
     try {
-      // What can't be held, such as a paste or an input method's word, must not change that note either.
-      if (!request.insertLink) leaveText();
-      if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
-      const before = shownPages();
-      mayTryAgain = true;
-      const { id, cursorOffset } = await createRequestedNote(data, templates, request, { firstLine });
-      mayTryAgain = false;
-      // In a large vault, taking the note in and showing it are each enough for a turn.
+      const created = await createRequestedNote(data, templates, request, { firstLine });
       await nextTurn();
-      const meta = request.insertLink ? data.getFile(id) : null;
-      // Whoever leaves a link goes on writing where they are.
-      if (meta && linkPlace?.insert(meta)) {
-        hasCaret = true;
-        onCreated?.({ id });
-        return;
-      }
-      // Who went on to another page meanwhile isn't called back from it.
-      if (!onCreated && shownPages() !== before) {
-        showToast({ message: `“${request.title}” was created.`, action: { label: "Open", onClick: () => open(id) } });
-        return;
-      }
-      markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
-      const settled = whenNewNoteSettles();
-      if (onCreated) onCreated({ id });
-      else open(id);
-      hasCaret = await settled;
+      const meta = data.getFile(created.id);
+      if (!meta || !place.insert(meta)) hasCaret = await show(created);
+      else onCreated?.({ id: created.id });
+      place.release();
     } catch (error) {
       if (document.activeElement === document.body) restoreFocus();
-      showToast({
-        message: `Could not create “${request.title}”: ${messageOf(error)}`,
-        // The request holds all that was filled in, and is gone with the message.
-        ...(mayTryAgain && {
-          duration: 0,
-          action: { label: "Try again", onClick: () => void create() },
-          onDismiss: ({ reason }) => reason !== "action" && linkPlace?.release(),
-        }),
-      });
+      refuse(error, () => void createAndLink(place));
     } finally {
-      if (!mayTryAgain) linkPlace?.release();
       handOverWords(hasCaret);
     }
   };
-  await create();
+  if (request.insertLink && linkPlace) return createAndLink(linkPlace);
+  linkPlace?.release();
+  await makeNote(request.title, create);
 }
 
 /** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */

@@ -2,7 +2,7 @@ import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { CommandTable } from "./commands";
-import { afterKeptTyping, keepTyping, openWhenLoaded } from "./kit/keep-typing";
+import { afterKeptTyping, openWhenLoaded } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
@@ -38,14 +38,9 @@ export function provideNoteCommands(
   const isAvailable = () => openVaultData() !== null;
   const capture = async () => {
     // Whoever knows the key writes at once.
-    const handOverTyping = keepTyping();
-    let hasCaret = false;
-    try {
-      const { captureQuickly } = await import("./capture/quick-capture");
-      hasCaret = await captureQuickly(requireVaultData(), openNote);
-    } finally {
-      handOverTyping(hasCaret);
-    }
+    await openWhenLoaded(import("./capture/quick-capture"), ({ captureQuickly }) =>
+      captureQuickly(requireVaultData(), openNote),
+    );
   };
   table.provide("quick-capture", {
     isAvailable,

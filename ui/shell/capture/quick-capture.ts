@@ -1,4 +1,3 @@
-import { messageOf } from "../../../shared/error-message";
 import { copyTemplateBlocks, type NoteBlocksData } from "../../editor/kit/copy-blocks";
 import { defaultNoteFolder } from "../../note-actions/new-note-plan";
 import { createTemplates, type NoteTemplates } from "../../note-actions/templates";
@@ -7,6 +6,7 @@ import { getSettings } from "../../vault/settings/settings";
 import { captureTimeText } from "../../viewers/capture/capture-url";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
 import { showToast } from "../kit/toast";
+import { makeNote } from "../make-note";
 
 export interface QuickCaptureOptions {
   readonly data: NoteBlocksData & Pick<VaultDataLayer, "create">;
@@ -32,20 +32,17 @@ export async function createQuickCaptureNote({ data, templates, now = new Date()
   return { id, title, subdir, cursorOffset };
 }
 
-/** The same for the open vault, with the caret in the note. False when it hasn't come there; the person knows why. */
-export async function captureQuickly(data: VaultDataLayer, open: (noteId: string) => void): Promise<boolean> {
-  if (data.workspacePolicy.kind !== "personal") {
-    showToast({ message: "Quick Capture is available only in a personal vault." });
-    return false;
-  }
-  try {
+/** The same for the open vault, with the caret in the note. */
+export async function captureQuickly(data: VaultDataLayer, open: (noteId: string) => void): Promise<void> {
+  await makeNote("Quick Capture", async () => {
+    if (data.workspacePolicy.kind !== "personal") {
+      showToast({ message: "Quick Capture is available only in a personal vault." });
+      return false;
+    }
     const { id, cursorOffset } = await createQuickCaptureNote({ data, templates: createTemplates(data) });
     markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
     const settled = whenNewNoteSettles();
     open(id);
-    return await settled;
-  } catch (error) {
-    showToast({ message: `Quick Capture failed: ${messageOf(error)}` });
-    return false;
-  }
+    return settled;
+  });
 }

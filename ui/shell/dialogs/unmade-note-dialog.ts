@@ -1,0 +1,32 @@
+import { messageOf } from "../../../shared/error-message";
+import { buildElement } from "../kit/build-element";
+import { copyTextToClipboard } from "../kit/copy-text";
+import { showConfirmDialog } from "../kit/dialogs";
+import { showToast } from "../kit/toast";
+
+/**
+ * Takes the words that are meant for a note which can't be made, and has the focus once this returns. Gives them to try
+ * again, or null when somebody gives the note up.
+ */
+export async function askToMakeNoteAgain(title: string, error: unknown, words: string): Promise<string | null> {
+  const text = buildElement("textarea", { class: "kit-input", rows: 6, "aria-label": "Text of the new note" });
+  text.value = words;
+  const answer = showConfirmDialog({
+    heading: `Could not create “${title}”`,
+    message: `${messageOf(error)} What you write here goes into the note once it can be made.`,
+    bodyNode: text,
+    confirmText: "Try again",
+    width: 480,
+  });
+  text.focus();
+  if ((await answer) === true) return text.value;
+  if (text.value.trim() !== "") {
+    const { value } = text;
+    showToast({
+      message: `“${title}” was not created. Its text can still be copied.`,
+      action: { label: "Copy text", onClick: () => void copyTextToClipboard(value) },
+      duration: 0,
+    });
+  }
+  return null;
+}

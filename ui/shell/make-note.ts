@@ -1,0 +1,39 @@
+import { copyTextToClipboard } from "./kit/copy-text";
+import { keepTyping } from "./kit/keep-typing";
+import { showToast } from "./kit/toast";
+
+/**
+ * Makes a note, and keeps what is typed meanwhile for it. When it can't be made, its words wait in a dialog, until it
+ * can or somebody gives it up: the note from before is no place for them. `make` tells whether the new one has the caret.
+ */
+export async function makeNote(title: string, make: () => Promise<boolean>): Promise<void> {
+  let words = "";
+  for (;;) {
+    const handOverTyping = keepTyping();
+    let hasCaret = false;
+    let again: Promise<string | null> | null = null;
+    try {
+      hasCaret = await make();
+      if (words !== "") await writeWords(words, hasCaret);
+    } catch (error) {
+      const { askToMakeNoteAgain } = await import("./dialogs/unmade-note-dialog");
+      again = askToMakeNoteAgain(title, error, words);
+      hasCaret = true;
+    } finally {
+      handOverTyping(hasCaret);
+    }
+    const next = await again;
+    if (next === null) return;
+    words = next;
+  }
+}
+
+async function writeWords(words: string, hasCaret: boolean): Promise<void> {
+  const { writeAtCaret } = await import("../note-actions/link-place");
+  if (hasCaret && writeAtCaret(document.activeElement, words)) return;
+  showToast({
+    message: "What you wrote for the new note was not written into it.",
+    action: { label: "Copy text", onClick: () => void copyTextToClipboard(words) },
+    duration: 0,
+  });
+}
