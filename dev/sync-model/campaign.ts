@@ -20,6 +20,8 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["start", 5],
   ["kill", 4],
   ["fault", 4],
+  ["trouble", 3],
+  ["full", 2],
   ["rest", 5],
 ];
 

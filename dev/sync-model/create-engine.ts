@@ -8,12 +8,8 @@ const handwriting: HandwritingMerger = {
   merge: ({ theirs }) => ({ kind: "conflict", reason: "handwriting", conflictBytes: theirs }),
 };
 
+/** Pictures with a few words go beside the line. */
+const MAX_INLINE_CONTENT_LENGTH = 60;
+
 export const createModelEngine: CreateEngine = (ports) =>
-  new FileSyncEngine({
-    ...ports,
-    handwriting,
-    transfer: {
-      upload: async () => {},
-      download: async () => new Uint8Array(),
-    },
-  });
+  new FileSyncEngine({ ...ports, handwriting, maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH });

@@ -1,6 +1,6 @@
 import { TEST_VAULT_KEY } from "../../server/test-core";
 import type { VaultServerFrame } from "../../shared/account/vault-frames";
-import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import { type MemoryFsStep, MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { isSynced } from "../../ui/sync/records/path-kinds";
 import type { SyncStateStore } from "../../ui/sync/records/state-store";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
@@ -26,6 +26,15 @@ export interface DeviceOptions {
 /** What the model's disks throw. */
 class StorageFault extends Error {}
 
+/** What is wrong with a device's storage until it is mended. */
+export type StorageTrouble =
+  /** Nothing can be written. */
+  | "full"
+  /** Another program holds some files, which nobody else can read or write. */
+  | "busy";
+
+const READING = new Set(["list", "read", "stat"]);
+
 /** A person's computer: what is on its disks, and the application while it runs. */
 export class ModelDevice {
   /** The files as other programs see them: whatever they do is done at once. */
@@ -37,6 +46,7 @@ export class ModelDevice {
   /** How many steps of the storage are left before one fails. */
   private hadFault = false;
   private faultIn = Number.POSITIVE_INFINITY;
+  private trouble: StorageTrouble | null = null;
 
   constructor(readonly options: DeviceOptions) {
     const { foldsCase, scheduler } = options;
@@ -68,10 +78,10 @@ export class ModelDevice {
     if (this.process) return;
     const { scheduler, createEngine, server, name } = this.options;
     const life = new Life();
-    const step = async () => {
+    const step = async ({ operation, path }: Pick<MemoryFsStep, "operation" | "path">) => {
       await scheduler.turnOf(life);
       this.faultIn -= 1;
-      if (this.faultIn !== 0) return;
+      if (this.faultIn !== 0 && !this.refuses(operation, path)) return;
       this.hadFault = true;
       throw new StorageFault();
     };
@@ -84,6 +94,10 @@ export class ModelDevice {
       vault: new PlainVault(fs),
       state: withSteps(this.state, step, () => scheduler.turnOf(life)),
       send: async (message) => this.line?.send(message),
+      transfer: {
+        upload: (address, bytes) => this.transfer(life, () => server.takeBlob(address, bytes)),
+        download: (address) => this.transfer(life, () => server.giveBlob(address)),
+      },
       now: this.now,
       setTimer: (work, ms) => scheduler.setTimer(life, work, ms),
       clearTimer: (timer) => scheduler.clearTimer(timer),
@@ -141,6 +155,25 @@ export class ModelDevice {
     this.faultIn = steps;
   }
 
+  /** From now on, or never more. */
+  setTrouble(trouble: StorageTrouble | null): void {
+    this.trouble = trouble;
+  }
+
+  private refuses(operation: string, path: string): boolean {
+    if (this.trouble === "busy") return /^[^.].*a\./i.test(path) && operation !== "list" && operation !== "stat";
+    return this.trouble === "full" && !READING.has(operation);
+  }
+
+  /** Takes its time, and fails with the line. */
+  private async transfer<T>(life: Life, work: () => Promise<T>): Promise<T> {
+    const { line } = this;
+    const { scheduler } = this.options;
+    for (let turns = Math.floor(scheduler.random() * 10); turns >= 0; turns -= 1) await scheduler.turnOf(life);
+    if (!line || this.line !== line) throw new StorageFault();
+    return work();
+  }
+
   /** All files that travel, by their path. */
   files(): Record<string, string> {
     return Object.fromEntries(Object.entries(this.disk.texts()).filter(([path]) => isSynced(path)));
@@ -164,20 +197,26 @@ function shorten(name: string, value: unknown): unknown {
 }
 
 /** State that may fail or be cut off before each of its changes, and be cut off after it. */
-function withSteps(state: SyncStateStore, step: () => Promise<void>, pause: () => Promise<void>): SyncStateStore {
+function withSteps(
+  state: SyncStateStore,
+  step: (what: Pick<MemoryFsStep, "operation" | "path">) => Promise<void>,
+  pause: () => Promise<void>,
+): SyncStateStore {
   return {
     async get(scope, key) {
-      await step();
+      await step(READ);
       return state.get(scope, key);
     },
     async *entries(scope, prefix) {
-      await step();
+      await step(READ);
       yield* state.entries(scope, prefix);
     },
     async write(scope, changes) {
-      await step();
+      await step({ operation: "write", path: "" });
       await state.write(scope, changes);
       await pause();
     },
   };
 }
+
+const READ = { operation: "read", path: "" };

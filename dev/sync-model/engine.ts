@@ -11,6 +11,10 @@ export interface EnginePorts {
   readonly vaultKey: Uint8Array;
   readonly vault: SyncedVault;
   readonly state: SyncStateStore;
+  readonly transfer: {
+    upload(address: string, bytes: Uint8Array): Promise<void>;
+    download(address: string): Promise<Uint8Array>;
+  };
   send(message: object | Uint8Array): Promise<void>;
   now(): number;
   setTimer(work: () => void, ms: number): unknown;

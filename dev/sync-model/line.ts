@@ -1,3 +1,4 @@
+import { Readable } from "node:stream";
 import { createTestCore, createTestVault, TEST_VAULT_KEY } from "../../server/test-core";
 import { vaultCredential } from "../../shared/account/credentials";
 import {
@@ -17,9 +18,30 @@ export class ModelServer {
   private readonly vault = createTestVault(this.core);
 
   readonly credential = vaultCredential(TEST_VAULT_KEY);
-
   get vaultId(): string {
     return this.vault.vaultId;
+  }
+
+  /** Whether there is room for more than moves and deletions. */
+  setFull(isFull: boolean): void {
+    // It remembers for a while how much there was.
+    this.core.fate.now += 2000;
+    this.core.fate.freeBytes = isFull ? LAST_ROOM : Number.MAX_SAFE_INTEGER;
+  }
+
+  async takeBlob(address: string, bytes: Uint8Array): Promise<void> {
+    const { grants, blobs, streams, world } = this.core;
+    const { stream, hash, size } = grants.find(nameIn(address), "upload")!;
+    await blobs.write(stream, hash, size, Readable.from([bytes]));
+    streams.addBlob(stream, hash, size, world.now());
+  }
+
+  async giveBlob(address: string): Promise<Uint8Array> {
+    const { grants, blobs } = this.core;
+    const { stream, hash } = grants.find(nameIn(address), "download")!;
+    const parts: Buffer[] = [];
+    for await (const part of (await blobs.read(stream, hash))!.bytes) parts.push(part as Buffer);
+    return Buffer.concat(parts);
   }
 
   open(frame: FileSyncSubscribe, take: (frame: VaultServerFrame) => void, close: (reason: string) => void) {
@@ -29,6 +51,13 @@ export class ModelServer {
     };
     return this.core.lines.open({ send, close }, { ...frame, accountSessionToken: this.vault.sessionToken });
   }
+}
+
+/** What the server leaves free for moves and deletions, and no more. */
+const LAST_ROOM = 1024 ** 3;
+
+function nameIn(address: string): string {
+  return address.slice(address.lastIndexOf("/") + 1);
 }
 
 /** How often a frame comes twice, as when a device asks again although the first try had arrived. */

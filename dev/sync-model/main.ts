@@ -13,6 +13,8 @@ export async function main(args: readonly string[]): Promise<number> {
       steps: { type: "string", default: "40" },
       /** Tells every frame of the shortest failure. */
       trace: { type: "boolean", default: false },
+      /** Only names the seeds that fail, which is done much sooner. */
+      brief: { type: "boolean", default: false },
     },
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
@@ -21,9 +23,10 @@ export async function main(args: readonly string[]): Promise<number> {
     const failure = await playSeed(createModelEngine, seed, length);
     if (!failure) continue;
     const kind = kindOf(failure.result);
+    console.log(`${seed}: ${failure.result.problem?.slice(0, 200)}`);
     found.set(kind, [...(found.get(kind) ?? []), failure]);
   }
-  for (const [kind, failures] of found) {
+  for (const [kind, failures] of values.brief ? [] : found) {
     console.log(`\n== ${failures.length} × ${kind}: seeds ${failures.slice(0, 10).map(({ seed }) => seed)}`);
     const shortest: Failure[] = [];
     for (const failure of failures.slice(0, 3)) shortest.push(await shrink(createModelEngine, failure));

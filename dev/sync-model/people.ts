@@ -17,8 +17,13 @@ export class People {
   /** Notes of which there are several. */
   private readonly copiedIds = new Set<string | undefined>();
 
-  /** Words that were removed from a file of a device. */
+  /** Words that were removed from a file of a device since all came to rest. */
   private readonly removedFrom = new Map<string, readonly string[]>();
+
+  /** Everybody knows of all that was done. */
+  rested(): void {
+    this.removedFrom.clear();
+  }
 
   readonly actions = {
     create: async (device: ModelDevice) => {
@@ -95,11 +100,10 @@ export class People {
       if (!path) return;
       this.tell(device, `deletes ${path}`);
       this.words.deleteFile(device.disk.texts()[path]!);
+      // Whoever changed or moved the file meanwhile keeps it as it was there.
+      this.words.copy(this.removedFrom.get(device.name + path) ?? []);
       // It may have come just before the application was killed, which knows nothing of it then.
-      if (device.isConfused) {
-        this.words.moveFile(device.disk.texts()[path]!);
-        this.words.copy(this.removedFrom.get(device.name + path) ?? []);
-      }
+      if (device.isConfused) this.words.moveFile(device.disk.texts()[path]!);
       await device.disk.delete(path);
       await removeEmptyFolder(device, path);
     },

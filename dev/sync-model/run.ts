@@ -8,7 +8,18 @@ import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
 import { Words, wordsInFile } from "./words";
 
-export const MACHINE_ACTIONS = ["work", "pause", "connect", "disconnect", "start", "kill", "fault", "rest"] as const;
+export const MACHINE_ACTIONS = [
+  "work",
+  "pause",
+  "connect",
+  "disconnect",
+  "start",
+  "kill",
+  "fault",
+  "trouble",
+  "full",
+  "rest",
+] as const;
 
 /** What happens, on which device, and the seed of all chance from then on. Any of them can be left out. */
 export type Step = readonly [device: number, action: Action | (typeof MACHINE_ACTIONS)[number], seed: number];
@@ -100,6 +111,16 @@ class Run {
         device.failStorageIn(steps);
         break;
       }
+      case "trouble": {
+        const trouble = this.scheduler.random() < 0.5 ? "full" : "busy";
+        this.log.push(`${device.name}: the storage is ${trouble}`);
+        device.setTrouble(trouble);
+        break;
+      }
+      case "full":
+        this.log.push("the server is full");
+        this.server.setFull(true);
+        break;
       case "rest":
         await this.rest();
         break;
@@ -129,11 +150,14 @@ class Run {
   /** All devices run and are connected until nothing is left to do. */
   async rest(): Promise<void> {
     this.log.push("-- all come to rest");
+    this.server.setFull(false);
     for (const device of this.devices) {
+      device.setTrouble(null);
       device.start();
       device.connect();
     }
     await this.settle();
+    this.people.rested();
   }
 
   /** Somebody settles every conflict. */

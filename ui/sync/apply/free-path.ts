@@ -1,6 +1,6 @@
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import type { ManifestStore } from "../records/manifest";
-import { areAlike } from "../records/path-kinds";
+import { foldCase } from "../records/path-kinds";
 
 /** Files beside a note end in two parts, by which they belong to it. */
 const ENDING = /^(.+?)((?:\.(?:canvas|blocks|ink|links|outline)\.json|\.sync-conflict\.md|\.[^.]+)?)$/is;
@@ -13,13 +13,15 @@ export function freePathBeside(
 ): string {
   const { subdir, filename } = splitPath(path);
   const [, stem = filename, ending = ""] = ENDING.exec(filename) ?? [];
-  const beside = [...manifest.entries()].flatMap((entry) => (entry.path === null ? [] : [entry.path]));
+  const taken = [...manifest.entries()].flatMap((entry) => (entry.path === null ? [] : [foldCase(entry.path)]));
   for (let number = 2; ; number += 1) {
     const free = joinPath(subdir, `${stem}-${number}${ending}`);
+    const folded = foldCase(free);
     const isTaken =
       manifest.at(free) !== undefined ||
       manifest.head(free)?.file != null ||
-      beside.some((other) => areAlike(other, free));
+      // Another folder may be spelled like this one but for letter case: only whole paths tell.
+      taken.some((other) => other === folded || other.startsWith(`${folded}/`));
     if (!isTaken && !isPromised(free)) return free;
   }
 }

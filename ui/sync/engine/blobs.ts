@@ -4,17 +4,8 @@ import type {
   BlobUploadResponse,
   VaultServerFrame,
 } from "../../../shared/account/vault-frames";
-import { contentOfBlob, type SealedBlob } from "../safety/blobs";
+import { BlobRefusedError, contentOfBlob, type SealedBlob } from "../safety/blobs";
 import type { EngineInternals } from "./internals";
-
-/** The server has no room for it, or wants none of it. */
-export class BlobRefusedError extends Error {
-  override readonly name = "BlobRefusedError";
-
-  constructor(readonly code: BlobError["code"]) {
-    super(`The server refused a file's content: ${code}.`);
-  }
-}
 
 export async function uploadContent(
   { options, questions }: Pick<EngineInternals, "options" | "questions">,

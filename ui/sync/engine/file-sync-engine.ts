@@ -1,6 +1,7 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { SyncConflictSummary } from "../records/sync-status";
 import { FileOutbox } from "../safety/file-outbox";
@@ -11,12 +12,14 @@ import { SuppressedPathStore } from "../safety/set-aside";
 import { uploadContent } from "./blobs";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import type { EngineInternals, FileSyncEngineOptions } from "./internals";
+import { Lanes } from "./lanes";
 import { Lineages } from "./lineage";
 import { EngineLoop } from "./loop";
 import { openRevision } from "./open-revision";
+import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError, Questions } from "./questions";
 import { refusalOfPath } from "./remote-path";
-import { placeOf, resolveConflict } from "./resolve";
+import { resolveConflict } from "./resolve";
 import { Resting } from "./resting";
 import { scan } from "./scan";
 import { SetAside } from "./set-aside";
@@ -43,6 +46,7 @@ export class FileSyncEngine implements SyncEndpoint {
   look(paths: readonly string[]): void {
     const { engine } = this;
     this.quiet.look(paths.filter((path) => engine.isSyncedHere(path)));
+    engine.options.onProgress?.();
   }
 
   async settled(): Promise<void> {
@@ -63,21 +67,13 @@ export class FileSyncEngine implements SyncEndpoint {
     return buildSubscribe(this.engine, vaultKey);
   }
 
-  /** How many changes wait to be sent, and to be taken in: at least one while more may come. */
-  progress(): { readonly pendingLocal: number; readonly pendingRemote: number } {
-    const { manifest, incoming, line } = this.engine;
-    return {
-      pendingLocal: Math.max(manifest.summary().dirtyCount, manifest.outboxSize),
-      pendingRemote: Math.max(incoming.size, line === "live" ? 0 : 1),
-    };
-  }
-
   /** Files that wait for somebody to choose a version. */
   conflicts(): readonly SyncConflictSummary[] {
-    return this.engine.manifest.summary().conflicts.map((entry) => {
-      const { conflictId, createdPath } = entry.conflict!;
-      return { path: placeOf(entry), conflictId, createdPath };
-    });
+    return conflictsOf(this.engine);
+  }
+
+  progress(): EngineProgress {
+    return progressOf(this.engine, this.quiet.size);
   }
 
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
@@ -88,6 +84,27 @@ export class FileSyncEngine implements SyncEndpoint {
         this.engine.options.onError(error);
         return { ...request, kind: "retryable-failure", ...failure };
       });
+  }
+
+  /** Tries a change of another device again that couldn't be used here. */
+  retryQuarantinedRevision(path: string): Promise<void> {
+    const { engine } = this;
+    return this.loop.do(async () => {
+      await engine.setAside.release(path);
+      // Without a line, the next one brings it.
+      const revision = engine.line === "none" ? null : await engine.questions.askForHead(path);
+      if (revision) engine.receive(revision);
+    });
+  }
+
+  /** Says no more of a change that couldn't be used here. */
+  dismissQuarantinedRevision(path: string): Promise<void> {
+    return this.loop.do(() => this.engine.setAside.dismiss(path));
+  }
+
+  /** Tries again to send what the server didn't take. */
+  retryUploads(): Promise<void> {
+    return this.engine.outbox.unblock();
   }
 
   setConnected(isConnected: boolean): void {
@@ -129,6 +146,7 @@ export class FileSyncEngine implements SyncEndpoint {
         break;
     }
     loop.wake();
+    engine.options.onProgress?.();
   }
 
   /** Tries until this device's storage gives what it knows. */
@@ -139,6 +157,7 @@ export class FileSyncEngine implements SyncEndpoint {
         await engine.manifest.hydrate();
         await engine.setAside.load();
         await settleApplying(engine);
+        await engine.outbox.unblock("storage-full");
         engine.worklist.fill();
         loop.look(await scan(engine));
         return loop.begin();
@@ -157,6 +176,7 @@ export class FileSyncEngine implements SyncEndpoint {
     const outbox: FileOutbox = new FileOutbox({
       ...options,
       manifest,
+      onStateChange: () => options.onProgress?.(),
       uploadBlob: (path, blob) => uploadContent({ options, questions }, path, blob),
       // What may have arrived before goes first, also while there is news to take in.
       canPublish: ({ file }) => this.engine.line === "live" || outbox.mayHaveArrived(file),
@@ -172,6 +192,7 @@ export class FileSyncEngine implements SyncEndpoint {
       worklist: new Worklist(manifest),
       incoming,
       questions,
+      downloads: new Lanes(MAX_DOWNLOADS),
       missing: new Map(),
       line: "none",
       now,
@@ -184,7 +205,7 @@ export class FileSyncEngine implements SyncEndpoint {
       setAside: new SetAside(
         new SuppressedPathStore(state, vaultId),
         (path, reason) => reason === "invalid-revision" || refusalOfPath(options, path) === reason,
-        () => {},
+        () => options.onProgress?.(),
       ),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms)),
       sendNow: () => void outbox.drain().catch(options.onError),

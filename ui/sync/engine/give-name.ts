@@ -1,10 +1,9 @@
-import { isFileHeadMessage } from "../../../shared/account/vault-frames";
 import type { EngineInternals } from "./internals";
 import { moveHere } from "./step-aside";
 
 /** Gives a file the name that it has on the server, now that no other file here is in the way. */
 export async function giveName(engine: EngineInternals, file: string): Promise<void> {
-  const { options, manifest, worklist, questions } = engine;
+  const { manifest, worklist } = engine;
   const entry = manifest.get(file);
   const isDone = () => worklist.renamable.delete(file);
   if (!entry || entry.staysAt === undefined || entry.serverPath === null || entry.path !== entry.staysAt) {
@@ -19,8 +18,7 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
     return;
   }
   // It comes once more, as if this device had never heard of it.
-  const { vaultId } = options;
-  const { revision } = await questions.ask({ type: "file-heads-get", vaultId, paths: [serverPath] }, isFileHeadMessage);
+  const revision = await engine.questions.askForHead(serverPath);
   isDone();
   if (!revision) return;
   await manifest.write({ files: new Map([[file, null]]) });

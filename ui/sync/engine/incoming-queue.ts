@@ -6,6 +6,8 @@ import type { SuppressionReason } from "../safety/set-aside";
 export type OpenedRevision =
   | { readonly kind: "opened"; readonly revision: IncomingRevision }
   | { readonly kind: "refused"; readonly problem: string; readonly reason?: SuppressionReason }
+  /** Its content can't be had now. */
+  | { readonly kind: "unreachable" }
   /** There is a newer one, or the line broke: it comes again. */
   | { readonly kind: "gone" };
 
@@ -39,6 +41,10 @@ export class IncomingQueue {
 
   get size(): number {
     return this.items.length;
+  }
+
+  has(item: WaitingItem): boolean {
+    return this.items.includes(item);
   }
 
   push(item: WaitingItem): void {

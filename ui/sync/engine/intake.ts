@@ -63,6 +63,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   const { incoming, manifest, resting } = engine;
   const { opened, received } = item;
   if (opened?.kind !== "opened") {
+    if (opened?.kind === "unreachable") engine.setAside.skip(received, "content-unreachable");
     if (opened?.kind === "refused") await engine.setAside.refuse(received, opened.problem, opened.reason);
     return incoming.remove(item);
   }
@@ -81,7 +82,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     engine.options.onError(error);
     const entry = manifest.get(opened.revision.meta.file);
     if (entry) await settleApplying(engine, [entry]);
-    if (resting.add(revId) < MAX_TRIES) return;
+    if (resting.add(revId).failures < MAX_TRIES) return;
     // The next connection brings it again.
     engine.setAside.skip(received, "cannot-be-written");
     incoming.remove(item);

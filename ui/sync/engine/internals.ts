@@ -6,6 +6,7 @@ import type { SyncedVault } from "../records/synced-vault";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { IncomingQueue } from "./incoming-queue";
+import type { Lanes } from "./lanes";
 import type { Questions } from "./questions";
 import type { Resting } from "./resting";
 import type { SetAside } from "./set-aside";
@@ -36,6 +37,8 @@ export interface FileSyncEngineOptions {
   now(): number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
+  /** Replaces the server's limit, above which sealed content goes beside the line. */
+  readonly maxInlineContentLength?: number;
   /** Replaces the secure random source. */
   readonly randomBytes?: (count: number) => Uint8Array;
 }
@@ -48,6 +51,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly worklist: Worklist;
   readonly incoming: IncomingQueue;
   readonly questions: Questions;
+  /** Of content that doesn't come with its revision. */
+  readonly downloads: Lanes;
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
   readonly missing: Map<string, number>;
   readonly setAside: SetAside;

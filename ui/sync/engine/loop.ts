@@ -36,6 +36,7 @@ export class EngineLoop {
 
   /** Does something that a person asked for, before anything else. */
   do<T>(work: () => Promise<T>): Promise<T> {
+    if (this.isStopped) return Promise.reject(new Error("Sync has ended."));
     return new Promise((resolve, reject) => {
       this.asked.push(() => work().then(resolve, reject));
       this.wake();
@@ -64,7 +65,11 @@ export class EngineLoop {
   /** Once everything seen so far is with the server, waits for a person, or has no line to go over. */
   async settled(): Promise<void> {
     const { engine } = this;
-    const isBusy = () => engine.line !== "none" && (engine.incoming.size > 0 || engine.manifest.outboxSize > 0);
+    const isSending = () => {
+      const { total, blocked } = engine.outbox.state();
+      return total > blocked;
+    };
+    const isBusy = () => engine.line !== "none" && (engine.incoming.size > 0 || isSending());
     while (this.running || isBusy()) {
       if (this.running) await this.running;
       else await new Promise<void>((resolve) => this.idle.push(resolve));

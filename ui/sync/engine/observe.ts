@@ -44,7 +44,18 @@ class Observation {
     for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
     this.assign();
     this.expire();
-    if (this.files.size > 0) await this.engine.manifest.write({ files: this.files });
+    if (this.files.size > 0) await this.engine.manifest.write({ files: this.files, outbox: this.outdated() });
+  }
+
+  /** What the server didn't take is sealed anew once it is something else. */
+  private outdated(): ReadonlyMap<string, null> {
+    const { manifest } = this.engine;
+    const isChanged = ([file, entry]: readonly [string, ManifestEntry | null]) => {
+      const before = manifest.get(file);
+      return before?.path !== entry?.path || before?.contentHash !== entry?.contentHash;
+    };
+    const changed = [...this.files].filter(([file]) => manifest.outgoing(file)?.blockedReason).filter(isChanged);
+    return new Map(changed.map(([file]) => [file, null]));
   }
 
   /** The files that a path stands for: a folder for all that is or was in it. */
@@ -184,7 +195,8 @@ class Observation {
 
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
   private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
-    const isSecret = entry.serverRevId === null && !entry.conflict && !this.engine.manifest.outgoing(entry.file);
+    const outgoing = this.engine.manifest.outgoing(entry.file);
+    const isSecret = entry.serverRevId === null && !entry.conflict && (!outgoing || outgoing.blockedReason);
     return isGone && isSecret ? null : { ...entry, path: null, contentHash: null, size: 0, mtime: 0 };
   }
 }

@@ -1,4 +1,4 @@
-import type { FileRevision } from "../../../shared/account/vault-frames";
+import { BlobRefusedError } from "../safety/blobs";
 import { decodeFilePayload, FilePayloadError, openFileMeta } from "../safety/payload";
 import { downloadContent } from "./blobs";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
@@ -6,12 +6,34 @@ import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
 import { refusalOfPath } from "./remote-path";
 
+/** So often the content of a revision is fetched, before the revision is named and passed over. */
+const MAX_FETCHES = 8;
+
 /** Opens a revision that has come, while others are applied. */
 export async function openRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
-  item.opened = await open(engine, item).catch((error: unknown): OpenedRevision => {
-    if (error instanceof LineLostError) return { kind: "gone" };
-    return { kind: "refused", problem: error instanceof FilePayloadError ? error.stage : "unreadable" };
-  });
+  const { resting, incoming, options } = engine;
+  const { revId } = item.received;
+  while (incoming.has(item)) {
+    try {
+      item.opened = await open(engine, item);
+      resting.delete(revId);
+      return;
+    } catch (error) {
+      item.opened = failureOf(error);
+      if (item.opened) return;
+      options.onError(error);
+      const { failures, ms } = resting.add(revId);
+      if (failures === MAX_FETCHES) item.opened = { kind: "unreachable" };
+      else await new Promise<void>((resolve) => engine.setTimer(resolve, ms));
+    }
+  }
+}
+
+/** Null for trouble that may pass. */
+function failureOf(error: unknown): OpenedRevision | null {
+  if (error instanceof LineLostError) return { kind: "gone" };
+  if (error instanceof FilePayloadError) return { kind: "refused", problem: error.stage };
+  return error instanceof BlobRefusedError ? { kind: "unreachable" } : null;
 }
 
 async function open(engine: EngineInternals, item: WaitingRevision): Promise<OpenedRevision> {
@@ -22,16 +44,17 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   if (reason) return { kind: "refused", problem: "path", reason };
   const meta = await openFileMeta(vaultKey, received, encryptedMeta);
   item.file = meta.file;
-  const content = await contentOf(engine, received);
+  const content = await contentOf(engine, item);
   if (content === undefined) return { kind: "gone" };
   const { bytes } = await decodeFilePayload(vaultKey, received, content, encryptedMeta);
   return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) } };
 }
 
-async function contentOf(
-  engine: EngineInternals,
-  { deleted, encryptedContent, blobRef, path, revId }: FileRevision,
-): Promise<string | null | undefined> {
+async function contentOf(engine: EngineInternals, item: WaitingRevision): Promise<string | null | undefined> {
+  const { deleted, encryptedContent, blobRef, path, revId } = item.received;
   if (deleted || encryptedContent !== null || !blobRef) return encryptedContent;
-  return downloadContent(engine, { path, revId, blobRef });
+  // By then the line may be another one, which brings it again.
+  return engine.downloads.run(async () =>
+    engine.incoming.has(item) ? downloadContent(engine, { path, revId, blobRef }) : undefined,
+  );
 }

@@ -3,6 +3,7 @@ import type { ManifestEntry } from "../records/manifest";
 import { addressesOf } from "../safety/file-outbox";
 import { isInPlace } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
+import { canBeSent } from "./worklist";
 
 /** What is to be done next for a file that has something to send. */
 export type OutgoingStep =
@@ -43,6 +44,12 @@ class Planner {
     if (serverRevId !== null && serverPath === null) return WAIT;
     if (serverRevId !== null && serverPath !== null && isInPlace(entry)) {
       return { kind: "put", entry, path: serverPath, baseRevId: serverRevId };
+    }
+    if (!canBeSent(entry)) {
+      // Another file wants its place on the server. Its own name can't be used there.
+      return serverPath === null || before.size === 0
+        ? WAIT
+        : { kind: "move", entry, from: serverPath, to: this.freePath(serverPath) };
     }
     if (this.isBusy(path, file)) return WAIT;
     const head = engine.manifest.head(path);

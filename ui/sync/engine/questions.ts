@@ -1,4 +1,10 @@
-import type { VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
+import {
+  type FileHead,
+  type FileRevision,
+  isFileHeadMessage,
+  type VaultClientFrame,
+  type VaultServerFrame,
+} from "../../../shared/account/vault-frames";
 import { ANSWER_TIMEOUT_MS } from "../records/constants";
 
 /** The line broke, or nobody answered. */
@@ -13,6 +19,7 @@ interface Question {
 }
 
 export interface QuestionsOptions {
+  readonly vaultId: string;
   send(frame: VaultClientFrame): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
@@ -47,6 +54,15 @@ export class Questions {
       this.open.add(question);
       send(frame).catch((error: Error) => question.reject(error));
     });
+  }
+
+  /** What the server has at a path now; null for nothing. */
+  async askForHead(path: string): Promise<FileRevision | null> {
+    const { revision } = await this.ask(
+      { type: "file-heads-get", vaultId: this.options.vaultId, paths: [path] },
+      (frame): frame is FileHead => isFileHeadMessage(frame) && frame.path === path,
+    );
+    return revision;
   }
 
   /** Whether somebody waits for this frame. It answers the oldest question alone. */

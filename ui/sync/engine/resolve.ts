@@ -10,6 +10,7 @@ import {
 } from "../records/conflict-resolution";
 import type { ManifestEntry } from "../records/manifest";
 import type { EngineInternals } from "./internals";
+import { placeOf } from "./progress";
 
 /** Ends a conflict with the version that somebody chose. Acts only on the conflict that they saw. */
 export async function resolveConflict(
@@ -54,11 +55,6 @@ export async function settleAgreement(engine: EngineInternals, entry: ManifestEn
   const bytes = remote && path !== null ? await engine.vault.fs.read(path) : null;
   const meta = { ...(remote ?? DELETION), file, createdAt: 0 };
   return new Arrival(engine, { ...place, meta, bytes }, entry, {}).run();
-}
-
-/** Where people see a file in conflict, also one that isn't here. */
-export function placeOf({ path, serverPath }: ManifestEntry): string {
-  return path ?? serverPath ?? "";
 }
 
 async function incomingVersion(

@@ -12,13 +12,13 @@ export class Resting {
     return rest !== undefined && rest.time > this.now();
   }
 
-  /** Gives how often in a row that has happened. */
-  add(key: string): number {
+  /** Gives how often in a row that has happened, and how long it rests now. */
+  add(key: string): { readonly failures: number; readonly ms: number } {
     const failures = (this.until.get(key)?.failures ?? 0) + 1;
     const ms = REST_MS * failures;
     this.until.set(key, { time: this.now() + ms, failures });
     this.wakeIn(ms);
-    return failures;
+    return { failures, ms };
   }
 
   /** It worked after all. */

@@ -1,4 +1,5 @@
-import type { ManifestStore, SyncRecordsChange } from "../records/manifest";
+import { isPortableVaultPath } from "../../../shared/fs/paths";
+import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
 import { areAlike } from "../records/path-kinds";
 import { isDirty } from "../safety/manifest-entry";
 
@@ -6,6 +7,8 @@ import { isDirty } from "../safety/manifest-entry";
 export class Worklist {
   /** By the file's number, in the order in which they changed. */
   readonly dirty = new Set<string>();
+  /** They have names that not every device can store, and would be sent if they hadn't. */
+  readonly unportable = new Set<string>();
   /** Another file has their place on the server. Their own revisions tell where they are now. */
   readonly homeless = new Set<string>();
   /** Conflicts that are none any more: the file came to be what the server has. */
@@ -24,7 +27,16 @@ export class Worklist {
 
   /** After the records were read. */
   fill(): void {
-    for (const set of [this.dirty, this.homeless, this.agreed, this.renamable, this.odd, this.claims, this.places])
+    for (const set of [
+      this.dirty,
+      this.unportable,
+      this.homeless,
+      this.agreed,
+      this.renamable,
+      this.odd,
+      this.claims,
+      this.places,
+    ])
       set.clear();
     for (const { file } of this.manifest.entries()) this.takeFile(file);
     for (const file of this.odd) this.renamable.add(file);
@@ -52,7 +64,10 @@ export class Worklist {
 
   private takeFile(file: string): void {
     const entry = this.manifest.get(file);
-    if (entry && isDirty(entry)) this.dirty.add(file);
+    const isStuck = entry !== undefined && isDirty(entry) && !canBeSent(entry);
+    if (isStuck) this.unportable.add(file);
+    else this.unportable.delete(file);
+    if (entry && !isStuck && isDirty(entry)) this.dirty.add(file);
     else this.dirty.delete(file);
     const { conflict = null, contentHash = null } = entry ?? {};
     if (conflict && contentHash === (conflict.remote?.contentHash ?? null)) this.agreed.add(file);
@@ -79,4 +94,9 @@ export class Worklist {
       if (wanted != null && (wanted === path || areAlike(wanted, path))) this.renamable.add(file);
     }
   }
+}
+
+/** Whether other devices can store a file's name, or have it already. */
+export function canBeSent({ path, serverPath }: ManifestEntry): boolean {
+  return path === null || path === serverPath || isPortableVaultPath(path);
 }

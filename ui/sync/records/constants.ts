@@ -24,6 +24,9 @@ export const MAX_EXPECTED_WRITES_PER_PATH = 64;
 export const MAX_IN_FLIGHT = 64;
 /** Has room for the longest message beside many short ones. */
 export const MAX_IN_FLIGHT_BYTES = 24 * MiB;
+/** Videos on their way at the same time. Each is in memory as a whole. */
+export const MAX_UPLOADS = 2;
+export const MAX_DOWNLOADS = 2;
 export const SEND_TIMEOUT_MS = 2 * MINUTE;
 export const ANSWER_TIMEOUT_MS = MINUTE;
 export const RETRY_DELAY = Object.freeze({ firstMs: SECOND, longestMs: 5 * MINUTE });

@@ -1,3 +1,4 @@
+import type { BlobErrorCode } from "../../../shared/account/codes";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { hashOfVaultBlob, vaultBlobRef } from "../../../shared/account/revision-names";
 import { fromBase64, toBase64 } from "../../../shared/base64";
@@ -12,13 +13,18 @@ export interface SealedBlob {
   readonly bytes: Uint8Array;
 }
 
-/** Whether sealed content travels beside the frames. Files that merge never do: their versions must be at hand. */
-export function travelsAsBlob(path: string, encryptedContent: string | null): encryptedContent is string {
-  return (
-    encryptedContent !== null &&
-    encryptedContent.length > ACCOUNT_LIMITS.maxInlineContentLength &&
-    syncedFileKind(path) === "opaque"
-  );
+/** The server has no room for it, wants none of it, or doesn't have it. */
+export class BlobRefusedError extends Error {
+  override readonly name = "BlobRefusedError";
+
+  constructor(readonly code: BlobErrorCode) {
+    super(`The server refused a file's content: ${code}.`);
+  }
+}
+
+/** Whether sealed content of this length travels beside the frames. Files that merge never do: their versions must be at hand. */
+export function travelsAsBlob(path: string, length: number, longest: number = ACCOUNT_LIMITS.maxInlineContentLength) {
+  return length > longest && syncedFileKind(path) === "opaque";
 }
 
 export async function blobOfContent(vaultId: string, encryptedContent: string): Promise<SealedBlob> {

@@ -1,4 +1,5 @@
-import { encodeClientFrame, type WireLimitReason } from "../../../shared/account/encode-frame";
+import type { BlobErrorCode } from "../../../shared/account/codes";
+import { encodeClientFrame } from "../../../shared/account/encode-frame";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type {
   FileRevisionAck,
@@ -14,12 +15,13 @@ import {
   FULL_ACCOUNT_RETRY_MS,
   MAX_IN_FLIGHT,
   MAX_IN_FLIGHT_BYTES,
+  MAX_UPLOADS,
   RETRY_DELAY,
   SEND_TIMEOUT_MS,
 } from "../records/constants";
 import type { ManifestStore } from "../records/manifest";
 import type { FileOutboxEntry, OutboxBlockedReason, OutgoingPut } from "../records/outbox";
-import { blobOfContent, type SealedBlob, travelsAsBlob } from "./blobs";
+import { BlobRefusedError, blobOfContent, type SealedBlob, travelsAsBlob } from "./blobs";
 import { EndpointDelivery, type SettleOutcome, WireCapacityError } from "./delivery";
 
 /** What the server says of something that was sent. */
@@ -43,6 +45,8 @@ export interface FileOutboxOptions {
   canPublish?(entry: FileOutboxEntry): boolean;
   now(): number;
   onStateChange?(): void;
+  /** Longer sealed content goes beside the line. */
+  readonly maxInlineContentLength?: number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
 }
@@ -70,9 +74,12 @@ export class FileOutbox {
       remove: (entry) => this.store(entry, null),
       // An account that was full is asked again after a while.
       blocked: ({ blockedReason }) => blockedReason !== undefined && blockedReason !== "storage-full",
-      block: (entry, error) => blockedBy(entry, error),
+      block: (entry, error) => this.blockedBy(entry, error),
       addresses: addressesOf,
-      eligible: (entry) => !this.uploads.has(entry.file) && (options.canPublish?.(entry) ?? true),
+      eligible: (entry) =>
+        !this.uploads.has(entry.file) &&
+        (this.uploads.size < MAX_UPLOADS || !this.mayBeBlob(entry)) &&
+        (options.canPublish?.(entry) ?? true),
       prepare: (entry) => this.prepare(entry),
       send: (bytes, { file }) => {
         this.unsent.delete(file);
@@ -104,7 +111,7 @@ export class FileOutbox {
   /** Whether the server may have a file's entry. Until it answers, nothing else of the file moves. */
   mayHaveArrived(file: string): boolean {
     const entry = this.options.manifest.outgoing(file);
-    return entry !== undefined && this.unsent.get(file) !== entry.clientSeq;
+    return entry !== undefined && !entry.blockedReason && this.unsent.get(file) !== entry.clientSeq;
   }
 
   state(): FileOutboxState {
@@ -130,8 +137,7 @@ export class FileOutbox {
         await this.store(withoutBlob(current));
         return "retry";
       }
-      const nextAttemptAt = this.options.now() + FULL_ACCOUNT_RETRY_MS;
-      await this.store({ ...current, blockedReason: "storage-full", nextAttemptAt });
+      await this.store(this.withoutRoom(current));
       return "keep";
     });
   }
@@ -144,6 +150,12 @@ export class FileOutbox {
     const free = blocked.map(({ blockedReason: _, ...entry }) => [entry.file, { ...entry, nextAttemptAt: 0 }] as const);
     if (free.length > 0) await this.options.manifest.write({ outbox: new Map(free) });
     await this.drain();
+  }
+
+  /** Whether its content may be too long for the line. */
+  private mayBeBlob(entry: FileOutboxEntry): boolean {
+    if (entry.kind === "move" || entry.blobRef) return false;
+    return travelsAsBlob(entry.path, entry.size * BASE64_GROWTH, this.options.maxInlineContentLength);
   }
 
   private entryOf(answer: OutboxAnswer): FileOutboxEntry | undefined {
@@ -160,7 +172,10 @@ export class FileOutbox {
     });
   }
 
-  private async prepare(entry: FileOutboxEntry) {
+  private async prepare(refused: FileOutboxEntry) {
+    const { blockedReason, ...entry } = refused;
+    // From now on the server may have it after all.
+    if (blockedReason) await this.store(entry);
     if (entry.kind === "move") return { bytes: encode(this.moveFrame(entry)), entry };
     const content = entry.deleted || entry.blobRef ? null : await this.options.manifest.sealedContent(entry.file);
     if (!entry.deleted && !entry.blobRef && content === null) {
@@ -168,7 +183,7 @@ export class FileOutbox {
       await this.store(entry, null);
       return null;
     }
-    if (travelsAsBlob(entry.path, content)) {
+    if (content !== null && travelsAsBlob(entry.path, content.length, this.options.maxInlineContentLength)) {
       void this.upload(entry, content);
       return null;
     }
@@ -206,6 +221,22 @@ export class FileOutbox {
     };
   }
 
+  /** What the server will never take has to be told, and not tried for ever. */
+  private blockedBy(entry: FileOutboxEntry, error: unknown): FileOutboxEntry | null {
+    const code = error instanceof WireCapacityError || error instanceof BlobRefusedError ? error.code : "";
+    if (code === ("blobLimitExceeded" satisfies BlobErrorCode)) return this.withoutRoom(entry);
+    const isTooLarge = ["field-too-large", "blobTooLarge"].includes(code);
+    if (!isTooLarge && !(error instanceof WireCapacityError)) return null;
+    const blockedReason = isTooLarge ? "file-too-large" : "wire-limit";
+    metrics.counter("sync.file_sync_outbox_blocked_size", { reason: blockedReason }).inc();
+    return { ...entry, blockedReason };
+  }
+
+  /** An account that is full may have room another time. */
+  private withoutRoom(entry: FileOutboxEntry): FileOutboxEntry {
+    return { ...entry, blockedReason: "storage-full", nextAttemptAt: this.options.now() + FULL_ACCOUNT_RETRY_MS };
+  }
+
   /** Beside the line, so that a video holds up no note. */
   private async upload(entry: OutgoingPut, content: string): Promise<void> {
     const { manifest, uploadBlob, now } = this.options;
@@ -218,7 +249,7 @@ export class FileOutbox {
       if (isCurrent()) await this.store({ ...entry, blobRef: blob.blobRef, blobSize: blob.bytes.length });
     } catch (error) {
       const attempts = entry.attempts + 1;
-      const next = blockedBy(entry, error) ?? { ...entry, attempts, nextAttemptAt: now() + retryDelay(attempts) };
+      const next = this.blockedBy(entry, error) ?? { ...entry, attempts, nextAttemptAt: now() + retryDelay(attempts) };
       if (isCurrent()) await this.store(next).catch(() => {});
     } finally {
       this.uploads.delete(entry.file);
@@ -226,6 +257,8 @@ export class FileOutbox {
     }
   }
 }
+
+const BASE64_GROWTH = 4 / 3;
 
 /** The places on the server that an entry changes. */
 export function addressesOf(entry: FileOutboxEntry): readonly string[] {
@@ -246,13 +279,4 @@ function encode(frame: FileRevisionPut | FileRevisionRename): Uint8Array {
   const encoded = encodeClientFrame(frame);
   if (!encoded.ok) throw new WireCapacityError(encoded.reason);
   return encoded.bytes;
-}
-
-/** What the line will never take has to be told, and not tried for ever. */
-function blockedBy(entry: FileOutboxEntry, error: unknown): FileOutboxEntry | null {
-  if (!(error instanceof WireCapacityError)) return null;
-  const isTooLarge = error.code === ("field-too-large" satisfies WireLimitReason);
-  const blockedReason = isTooLarge ? "file-too-large" : "wire-limit";
-  metrics.counter("sync.file_sync_outbox_blocked_size", { reason: blockedReason }).inc();
-  return { ...entry, blockedReason };
 }

@@ -131,11 +131,11 @@ it.each([
 
 it("sends long content beside the frames, and takes back no other", async () => {
   const content = "A".repeat(ACCOUNT_LIMITS.maxInlineContentLength + 4);
-  expect([travelsAsBlob("a.mp4", content), travelsAsBlob("a.mp4", "AAAA"), travelsAsBlob("a.md", content)]).toEqual([
-    true,
-    false,
-    false,
-  ]);
+  expect([
+    travelsAsBlob("a.mp4", content.length),
+    travelsAsBlob("a.mp4", 4),
+    travelsAsBlob("a.md", content.length),
+  ]).toEqual([true, false, false]);
   const blob = await blobOfContent("v", "c2VhbGVk");
   expect(await contentOfBlob("v", blob.blobRef, blob.bytes)).toBe("c2VhbGVk");
   await expect(contentOfBlob("w", blob.blobRef, blob.bytes)).rejects.toThrow("no blob reference");

@@ -1,0 +1,59 @@
+import { compareText } from "../../../shared/json/values";
+import type { ManifestEntry } from "../records/manifest";
+import type { OutboxBlockedReason } from "../records/outbox";
+import type { SyncConflictSummary } from "../records/sync-status";
+import type { SuppressedPathRecord } from "../safety/set-aside";
+import type { EngineInternals } from "./internals";
+
+/** How far sync is, and which files need a person to go on. */
+export interface EngineProgress {
+  /** Changes of this device that the server doesn't have yet. */
+  readonly pendingLocal: number;
+  /** Changes of others that aren't in the vault yet: at least one while more may come. */
+  readonly pendingRemote: number;
+  /** They wait for somebody to choose a version. */
+  readonly conflicts: readonly SyncConflictSummary[];
+  /** Changes of others that can't be used here. The rest goes on without them. */
+  readonly quarantinedRevisions: readonly { readonly path: string; readonly problem: string }[];
+  /** Files of others that this device can't store under their names. */
+  readonly unrepresentablePaths: readonly string[];
+  /** Files here that aren't sent, since other devices can't store their names. */
+  readonly nonPortablePaths: readonly string[];
+  /** Files that the server doesn't take. */
+  readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+}
+
+/** `unseen` is how many files have changed a moment ago, and are yet to be looked at. */
+export function progressOf(engine: EngineInternals, unseen: number): EngineProgress {
+  const { manifest, worklist, incoming, setAside, line } = engine;
+  const outgoing = [...manifest.outbox()];
+  const blocked = outgoing.flatMap(({ file, blockedReason: reason }) => (reason ? [{ file, reason }] : []));
+  const apart = outgoing.filter(({ file }) => !worklist.dirty.has(file));
+  const pathOf = (file: string) => placeOf(manifest.get(file)!);
+  const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
+    setAside.list().filter((record) => record.reason === reason);
+  return {
+    pendingLocal: worklist.dirty.size + apart.length - blocked.length + unseen,
+    pendingRemote: Math.max(incoming.size, line === "live" ? 0 : 1),
+    conflicts: conflictsOf(engine),
+    quarantinedRevisions: pathsOf("invalid-revision")
+      .filter(({ dismissed }) => !dismissed)
+      .map(({ path, problem = "invalid-revision" }) => ({ path, problem })),
+    unrepresentablePaths: pathsOf("unrepresentable-path").map(({ path }) => path),
+    nonPortablePaths: [...worklist.unportable].map(pathOf).sort(compareText),
+    blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
+  };
+}
+
+/** Files that wait for somebody to choose a version. */
+export function conflictsOf({ manifest }: EngineInternals): readonly SyncConflictSummary[] {
+  return manifest.summary().conflicts.map((entry) => {
+    const { conflictId, createdPath } = entry.conflict!;
+    return { path: placeOf(entry), conflictId, createdPath };
+  });
+}
+
+/** Where people see a file, also one that isn't here. */
+export function placeOf({ path, serverPath }: ManifestEntry): string {
+  return path ?? serverPath ?? "";
+}
