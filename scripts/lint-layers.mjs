@@ -80,6 +80,19 @@ function refusal(from, to) {
   return null;
 }
 
+/**
+ * Above the vault every Markdown file is a note, with or without an id: `listFiles` and `getFile` read, and what changes a
+ * note takes the key of any. These know one kind alone, and whoever uses them forgets the other.
+ */
+const ONE_KIND_OF_FILE =
+  /\b(?:listAllMeta|listBare|getDerivedReadableMetaById|_adoptBareFile|getBareFile|listBareFiles|getNoteMeta|getNoteMetaByPath|listNoteMeta\w*)\b|`bare:\$/;
+
+function oldWay(file, text) {
+  // What measures the index asks it alone.
+  if (layerOf(file) <= layerOf("ui/vault/") || file.startsWith("test/bench/")) return null;
+  return ONE_KIND_OF_FILE.exec(text)?.[0] ?? null;
+}
+
 function resolve(from, specifier) {
   const base = path.posix.join(path.posix.dirname(from), specifier.replace(/\?.*$/, ""));
   return [base, `${base}.ts`, `${base}.tsx`, `${base}/index.ts`, base.replace(/\.js$/, ".ts")].find((f) =>
@@ -100,6 +113,8 @@ for (const file of files) {
   } catch {
     continue; // deleted, but still in the index
   }
+  const old = oldWay(file, text);
+  if (old) problems.push(`${file}: ${old} knows only one kind of Markdown file`);
   const targets = new Set();
   for (const match of text.matchAll(IMPORT)) {
     const target = resolve(file, match[1] ?? match[2]);

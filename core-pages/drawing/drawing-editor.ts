@@ -106,9 +106,7 @@ export class DrawingEditor {
     this.endings.push(
       () => this.placing.dispose(),
       () => this.cards.destroy(),
-      data.onVaultChange(({ changes }) => {
-        if (changes.some(({ id }) => id === noteId)) this.followNote();
-      }),
+      data.onFileChange(noteId, () => this.followNote()),
       this.takeDrops(),
       this.leaveKeysToTheWindow(),
     );

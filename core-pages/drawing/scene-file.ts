@@ -23,9 +23,7 @@ export function openSceneFile(data: VaultDataLayer, noteId: string): DrawingFile
         stopWatching = data.onVaultFileChange(path, listener);
       };
       void follow();
-      const stopFollowing = data.onVaultChange(({ changes }) => {
-        if (changes.some(({ id }) => id === noteId)) void follow();
-      });
+      const stopFollowing = data.onFileChange(noteId, () => void follow());
       return () => {
         isLive = false;
         stopFollowing();

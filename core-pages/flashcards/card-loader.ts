@@ -6,7 +6,6 @@ import {
 } from "../../ui/editor/flashcards/card-sections";
 import { textOf } from "../../ui/editor/flashcards/meanings";
 import type { NoteRecord } from "../../ui/vault/data-layer/operations/notes";
-import type { ListedCard } from "./decks";
 
 /** A card with all that is shown of it. */
 export interface StudyCard {
@@ -24,7 +23,6 @@ export interface StudyCard {
 
 export interface CardLoaderPorts {
   get(noteId: string): Promise<NoteRecord | null>;
-  adoptAndOpen(bare: NonNullable<ListedCard["bareRef"]>): Promise<string>;
 }
 
 interface Loading {
@@ -38,7 +36,6 @@ export class CardLoader {
   private readonly loading = new Map<number, Loading>();
 
   constructor(
-    private readonly cards: ReadonlyMap<string, ListedCard>,
     private readonly queue: readonly { readonly id: string }[],
     private readonly ports: CardLoaderPorts,
   ) {}
@@ -72,8 +69,7 @@ export class CardLoader {
 
   private async read(id: string): Promise<StudyCard | null> {
     try {
-      const bare = this.cards.get(id)?.bareRef;
-      const note = await this.ports.get(bare ? await this.ports.adoptAndOpen(bare) : id);
+      const note = await this.ports.get(id);
       return note?.type === "flashcard" ? studyCard(note) : null;
     } catch (error) {
       console.warn("A flashcard could not be read:", id, error);

@@ -13,8 +13,6 @@ export interface ListedCard {
   readonly title: string;
   readonly subdir: string;
   readonly schedule: StoredFlashcardSchedule;
-  /** Set for a file of another program, which becomes a note when it is first studied. */
-  readonly bareRef?: NoteListRow["bareRef"];
 }
 
 export interface DueCounts {
@@ -29,9 +27,9 @@ export interface FlashcardDeck extends DueCounts {
   readonly cards: readonly ListedCard[];
 }
 
-export function listedCard({ id, title, subdir, due, custom, bareRef }: NoteListRow): ListedCard {
+export function listedCard({ id, title, subdir, due, custom }: NoteListRow): ListedCard {
   const schedule = readFlashcardSchedule({ custom, due });
-  return { id, title, subdir, schedule, ...(bareRef && { bareRef }) };
+  return { id, title, subdir, schedule };
 }
 
 /** The cards by their folders, with what is due of them now. */

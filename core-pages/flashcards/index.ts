@@ -87,7 +87,7 @@ class FlashcardsPage {
     this.study = null;
     // While one studies, each answer changes a card, and nobody looks at the decks.
     this.stopFollowing = this.data.subscribeWithHints({ types: ["flashcard"] }, (rows) => {
-      this.cards = rows.filter(({ id, bareRef }) => bareRef || this.data.getFile(id)?.locked !== true).map(listedCard);
+      this.cards = rows.filter(({ id }) => this.data.getFile(id)?.locked !== true).map(listedCard);
       this.drawOverview();
     });
   }
@@ -151,10 +151,9 @@ class FlashcardsPage {
     const queue = buildStudyQueue(chosen, choice.direction);
     this.stopFollowing();
     clearTimeout(this.dueTimer);
-    const cards = new Map(chosen.map((card) => [card.id, card]));
     this.study = {
       session: new StudySession(queue, choice.direction),
-      loader: new CardLoader(cards, queue, this.data),
+      loader: new CardLoader(queue, this.data),
     };
     this.view = "review";
     this.ask();

@@ -2,6 +2,7 @@ import type { JournalFooterSource } from "../../ui/editor/pane/today-journal-foo
 import { createTemplates } from "../../ui/note-actions/templates";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { getWorkspaceContext, subscribeWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
+import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { getSettings, onChange } from "../../ui/vault/settings/settings";
 
 /** The template that the settings name for the place under today's journal entry. */
@@ -17,6 +18,6 @@ export function createJournalFooterSource(data: VaultDataLayer): JournalFooterSo
     isWorkspaceReadOnly: () => getWorkspaceContext().kind !== "personal",
     onSettingsChange: onChange,
     onWorkspaceChange: subscribeWorkspaceContext,
-    onVaultChange: (listener) => data.onVaultChange(listener),
+    onVaultChange: (listener) => data.onVaultChange((event) => listener(fileChangesOf(event))),
   };
 }

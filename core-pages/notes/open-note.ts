@@ -120,12 +120,8 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   bar.setExtras(extras);
   const retire = publishActiveNote(noteId, pane, ctx.floatingPane);
   // Another program, another tab or the tree of files may rename the note.
-  const stopFollowing = data.onVaultChange(({ changes }) => {
-    const isNamed = changes.some(
-      ({ id, kind, changedKeys }) =>
-        id === noteId && kind === "updated" && (!changedKeys || changedKeys.some((key) => NAMING.includes(key))),
-    );
-    if (!isNamed) return;
+  const stopFollowing = data.onFileChange(noteId, ({ kind, changedKeys }) => {
+    if (kind !== "updated" || (changedKeys && !changedKeys.some((key) => NAMING.includes(key)))) return;
     const title = data.getFile(noteId)?.title || "Untitled";
     ctx.setTitle(title);
     bar.setTitle(title);

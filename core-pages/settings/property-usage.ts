@@ -21,9 +21,7 @@ export interface PropertyUsage {
 }
 
 /** Counts in slices, as a vault can have any number of notes. */
-export async function readPropertyUsage(
-  data: Pick<VaultDataLayer, "listAllMeta" | "listBare">,
-): Promise<PropertyUsage> {
+export async function readPropertyUsage(data: Pick<VaultDataLayer, "listFiles">): Promise<PropertyUsage> {
   const store = getPropertyDefinitionStore();
   const definitions = await store.loadDefs();
   const fields = store.listPropertyFields();
@@ -34,7 +32,7 @@ export async function readPropertyUsage(
     if (count !== undefined) counts.set(key, count + 1);
   };
   const slices = new Slices();
-  const notes = [...data.listAllMeta(), ...data.listBare()];
+  const notes = data.listFiles();
   for (const meta of notes) {
     const custom: Readonly<Record<string, unknown>> = meta.custom ?? {};
     for (const key of builtins) {

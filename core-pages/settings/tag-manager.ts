@@ -121,7 +121,7 @@ class TagManager implements MountedTab {
       const registry = getVaultTags()?.getCachedTagRegistry() ?? {};
       const counts = new Map(Object.keys(registry).map((tag) => [tag, 0]));
       const slices = new Slices();
-      for (const { tags } of [...data.listAllMeta(), ...data.listBare()]) {
+      for (const { tags } of data.listFiles()) {
         for (const tag of tags ?? []) if (typeof tag === "string") counts.set(tag, (counts.get(tag) ?? 0) + 1);
         if (slices.due()) await slices.rest();
       }

@@ -2,6 +2,7 @@ import { shellCommands } from "../../ui/shell/commands";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { openPopover, type PopoverHandle } from "../../ui/shell/kit/popover";
 import { createSettingsRow, createSettingsSection, createSettingsSelect } from "../../ui/shell/settings/controls";
+import { openVaultData } from "../../ui/shell/workspace-vault";
 import { getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
 import type { SettingsPagePorts } from "./tab";
 import { listVaultTemplates, templateSelectOptions } from "./template-options";
@@ -15,7 +16,17 @@ export async function fillTemplatesSection(panel: HTMLElement, page: SettingsPag
     const path = `templates.${key}`;
     const current = readSetting<string | null>(path);
     const options = templateSelectOptions(current, templates, targetType);
-    return createSettingsSelect(options, current ?? "", (id) => writeSetting(path, id || null));
+    return createSettingsSelect(options, current ?? "", async (id) => {
+      // Settings remember a template by its id, so a file of another program needs its own.
+      writeSetting(
+        path,
+        id
+          ? ((await openVaultData()
+              ?.openFile(id)
+              .catch(() => id)) ?? id)
+          : null,
+      );
+    });
   };
   const rows: HTMLElement[] = [];
   if (page.hasPage("journal")) {

@@ -10,6 +10,7 @@ import type { PageContext, PageInstance } from "../../ui/shell/workspace-rendere
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
+import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { describeEntry, keyOf, titleOf } from "./entry-text";
 import { listenForMarquees } from "./marquee";
 import "./trash.css";
@@ -33,8 +34,8 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
     if (isStale) void page.load();
     isStale = false;
   };
-  const stopWatching = openVaultData()?.onVaultChange(({ changes }) => {
-    if (!changes.some(({ kind }) => kind === "deleted")) return;
+  const stopWatching = openVaultData()?.onVaultChange((event) => {
+    if (!fileChangesOf(event).some(({ kind }) => kind === "deleted")) return;
     isStale = true;
     // Also at once when somebody deletes in the drawer or another pane, with the trash in view.
     clearTimeout(reloading);

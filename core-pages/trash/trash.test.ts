@@ -106,7 +106,7 @@ it("doesn't show again what is restored while the list is being read", async () 
 it("shows a note whose deletion ends while the trash is read for the first time", async () => {
   data.listTrash.mockResolvedValueOnce([]).mockResolvedValue([entry("late")]);
   const mounting = mount(document.body, { setTitle() {}, onNavigate: () => () => {} } as unknown as PageContext);
-  for (const [listener] of data.onVaultChange.mock.calls) listener({ changes: [{ kind: "deleted" }] });
+  for (const [listener] of data.onVaultChange.mock.calls) listener({ changes: [{ kind: "deleted" }], files: [] });
   const instance = await mounting;
   await expect.poll(rows).toEqual(["late"]);
   instance.destroy?.();

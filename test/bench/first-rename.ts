@@ -22,7 +22,7 @@ export default async function measure(bench: Bench): Promise<void> {
       deferSourceReconciliation: true,
     });
     await data.init();
-    const notes = data.listAllMeta().filter(({ type, locked }) => type === "note" && !locked);
+    const notes = data.listFiles().filter(({ type, locked }) => type === "note" && !locked);
     const rename = async (number: number) => {
       const begin = performance.now();
       await data.rename(notes[number]!.id, `Renamed at the ${start} start ${number}`);

@@ -18,7 +18,7 @@ export default async function measure(bench: Bench): Promise<void> {
     const data = createDataLayerInternals({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
     await data.init();
     const edited = data
-      .listAllMeta()
+      .listFiles()
       .filter((meta) => !meta.locked)
       .slice(0, EDITS);
     const texts = await Promise.all(

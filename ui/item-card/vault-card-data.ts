@@ -1,11 +1,12 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { keyedChangesOf } from "../vault/index/file-changes";
 import type { ItemCardDataApi } from "./contracts";
 import { createItemCardChangeHub, type ItemCardChangeHub } from "./records/change-hub";
 
 /** What the cards of one page read of the open vault. They follow it until `destroy` is called. */
 export function createVaultCardData(data: VaultDataLayer): ItemCardDataApi & { destroy(): void } {
   const hub = createItemCardChangeHub({
-    subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes.map(({ id }) => id))),
+    subscribeChanges: (listener) => data.onVaultChange((event) => listener(keyedChangesOf(event).map(({ id }) => id))),
     onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
   });
   hub.start();

@@ -11,8 +11,6 @@ import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-not
 import { openWhenLoaded } from "../shell/kit/keep-typing";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { adoptedNoteId } from "../vault/data-layer/notes/adopted-id";
-import { listNotesAndFiles } from "../vault/index/file-records";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
 import type { NoteTemplates } from "./templates";
@@ -67,7 +65,7 @@ export async function chooseExtractionDestination(
   }
   return openWhenLoaded(loading, ({ showExtractDialog }) =>
     showExtractDialog({
-      getAllItems: () => listNotesAndFiles(data),
+      getAllItems: () => data.listFiles(),
       excludeItemId: request.sourceNoteId,
       getHeadings: async (noteId) =>
         parseExtractionHeadings((await data.get(noteId))?.content ?? (await data.readNoteBody(noteId)) ?? ""),
@@ -171,7 +169,7 @@ export async function performExtraction(
 
   async function openDestination(): Promise<{ readonly targetId: string; insertInto(body: string): string }> {
     if (destination.kind === "existing") {
-      const note = await data.get(await adoptedNoteId(data, destination.targetId));
+      const note = await data.get(await data.ensureId(destination.targetId));
       if (!note) throw new Error(`Could not find destination file "${destination.targetTitle}".`);
       const { heading, placement } = destination;
       return {

@@ -1,6 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { fileKeyOf } from "../vault/index/path-rules";
 import {
   type ExtractionDestination,
   type ExtractionPorts,
@@ -51,7 +50,8 @@ describe("moving text to another note", () => {
         blocks[id] = revise(blocks[id] ?? null) ?? blocks[id];
       },
       getFile: () => null,
-      listAllMeta: () => [],
+      ensureId: async (key: string) => key,
+      listFiles: () => [],
     } as unknown as VaultDataLayer;
     const ports: ExtractionPorts = { data, templates: createTemplates(data as never), newNoteOptions: () => ({}) };
     const destination: ExtractionDestination = {
@@ -86,8 +86,8 @@ describe("moving text to another note", () => {
 
   it("reaches a file that has no id yet", async () => {
     const { bodies, data, ports, request } = setUp();
-    data.adoptAndOpen = async ({ filename }) => (filename === "Theirs.md" ? "target" : "");
-    const destination = { ...request.destination, targetId: fileKeyOf("Theirs.md") };
+    data.ensureId = async (key) => (key === "bare:Theirs.md" ? "target" : key);
+    const destination = { ...request.destination, targetId: "bare:Theirs.md" };
     expect(await performExtraction(ports, { ...request, destination })).toMatchObject({ targetId: "target" });
     expect(bodies["target"]).toBe(`there\n\n${fenced}`);
   });

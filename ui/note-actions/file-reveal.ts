@@ -6,6 +6,7 @@ import {
   revealItemInFilePanel,
 } from "../shell/navigation-drawer/window-panel";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import { fileKeyOf } from "../vault/index/path-rules";
 
 /** Shows a file of the vault in the system's own file browser. */
 export type SystemFileBrowser = (path: string) => Promise<{ readonly status: string; readonly message?: string }>;
@@ -35,12 +36,8 @@ export function showFileInSystemBrowser(path: string): Promise<boolean> {
 
 export function showFileInFilePanel(path: string): Promise<boolean> {
   return attempt("Could not show file in Quimbel file browser: ", async () => {
-    const data = getWorkspaceScope().dataLayer;
-    const isShown = (item: ListedItem) => vaultItemRelativePath(item) === path;
-    const note = data?.listAllMeta().find(isShown);
-    if (note) return revealFileInFilePanel(note.id);
-    const isBare = data?.listBare().some(isShown);
-    return revealItemInFilePanel(`${isBare ? "bare" : "raw"}:${path}`);
+    const file = getWorkspaceScope().dataLayer?.getFile(fileKeyOf(path));
+    return file ? revealFileInFilePanel(file.id) : revealItemInFilePanel(`raw:${path}`);
   });
 }
 

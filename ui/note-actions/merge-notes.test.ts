@@ -37,6 +37,19 @@ it("keeps links and pictures leading where they led, from a folder to another", 
   expect((await data.get("b"))?.content).toBe("![](trips/img/p.png) [b](b.md) [c](trips/c.md)\n");
 });
 
+it("merges files of other programs", async () => {
+  const { data, text } = await openTestVault({
+    "a.md": note("a", "mood: good\n", "From a\n"),
+    "Theirs.md": "Theirs\n",
+    "Also.md": "---\nplace: Rome\n---\nAlso theirs\n",
+  });
+  await mergeNotes({ data, sourceId: "a", targetId: "bare:Theirs.md" });
+  await mergeNotes({ data, sourceId: "bare:Also.md", targetId: "bare:Theirs.md" });
+  const merged = await data.get("bare:Theirs.md");
+  expect(merged).toMatchObject({ content: "Theirs\n\nFrom a\n\nAlso theirs\n", customProperties: { place: "Rome" } });
+  expect([await text("a.md"), await text("Also.md")]).toEqual([null, null]);
+});
+
 it("keeps a note that goes on being written while it is merged", async () => {
   const { data, fs, text } = await openTestVault({ "a.md": note("a", "", "One"), "b.md": note("b", "", "") });
   fs.beforeStep = ({ operation, path }) => {

@@ -137,7 +137,7 @@ async function textInFolderOf(data: VaultDataLayer, noteId: string, targetId: st
 export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Promise<string | null> {
   const source = data.getFile(sourceId);
   if (!source) return null;
-  const target = await chooseMergeTarget(source, data.listAllMeta());
+  const target = await chooseMergeTarget(source, data.listFiles());
   if (!target) return null;
   const targetTitle = mergeNoteTitle(target);
   const isSure = await showConfirmDialog({

@@ -30,15 +30,7 @@ describe("templates", () => {
     letter: { title: "Letter", content: "Dear", frontmatter: {}, customProperties: { template: true } },
   };
   const data: TemplateData = {
-    listAllMeta: () =>
-      Object.entries(notes)
-        .filter(([id]) => id !== "letter")
-        .map(([id, { customProperties }]) => ({ id, custom: customProperties })),
-    listBare: () => [
-      { subdir: "", filename: "letter", custom: { template: true } },
-      { subdir: "", filename: "no-template" },
-    ],
-    adoptAndOpen: async ({ filename }) => filename,
+    listFiles: () => Object.entries(notes).map(([id, { customProperties }]) => ({ id, custom: customProperties })),
     get: async (id) => notes[id as keyof typeof notes] ?? null,
   };
   const templates = createTemplates(data);

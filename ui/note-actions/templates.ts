@@ -5,23 +5,13 @@ import { formatDatePattern } from "../search/records/date-display";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
 
-interface MarkedFile {
-  readonly subdir: string;
-  readonly filename: string;
-  readonly custom?: Readonly<Record<string, unknown>>;
-}
-
 /** What templates read of the vault. */
 export interface TemplateData {
-  listAllMeta(): Iterable<{
+  listFiles(): Iterable<{
     readonly id: string;
     readonly locked?: unknown;
     readonly custom?: Readonly<Record<string, unknown>>;
   }>;
-  /** The Markdown files without an id. */
-  listBare(): Iterable<MarkedFile>;
-  /** Gives one of them its id. */
-  adoptAndOpen(file: MarkedFile): Promise<string>;
   get(noteId: string): Promise<{
     readonly title?: string;
     readonly content: string;
@@ -147,15 +137,11 @@ export function createTemplates(data: TemplateData): NoteTemplates {
     loadTemplateForCreation: (noteId, moment) => applyTemplate(noteId, { ...moment, preservePresence: true }),
 
     async listTemplates({ targetType, targetTypes } = {}) {
-      const marked = [...data.listAllMeta()].filter(({ custom, locked }) => custom?.["template"] === true && !locked);
-      // Settings remember a template by its id, so a file that somebody made into one needs its own.
-      const files = [...data.listBare()].filter(({ custom }) => custom?.["template"] === true);
-      const ids = [...marked.map(({ id }) => id), ...files.map((file) => data.adoptAndOpen(file).catch(() => null))];
+      const marked = [...data.listFiles()].filter(({ custom, locked }) => custom?.["template"] === true && !locked);
       const found = await Promise.all(
-        ids.map(async (known): Promise<TemplateItem | null> => {
-          const id = await known;
-          const note = id === null ? null : await data.get(id);
-          if (id === null || note?.customProperties["template"] !== true) return null;
+        marked.map(async ({ id }): Promise<TemplateItem | null> => {
+          const note = await data.get(id);
+          if (note?.customProperties["template"] !== true) return null;
           const target = textOrNull(note.customProperties["target-type"]);
           return { id, title: note.title ?? "", ...(target !== null && { targetType: target }) };
         }),

@@ -1,13 +1,13 @@
 import { messageOf } from "../../shared/error-message";
-import { splitPath } from "../../shared/fs/paths";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { fileKeyOf } from "../vault/index/path-rules";
 import type { ToastOptions } from "./kit/toast";
 
 /** A program that moves a file by copying it has it twice for a moment. */
 const SETTLE_MS = 2000;
 
 export interface HiddenCopiesPorts {
-  readonly data: Pick<VaultDataLayer, "listHiddenCopies" | "onVaultChange" | "adoptAndOpen">;
+  readonly data: Pick<VaultDataLayer, "listHiddenCopies" | "onVaultChange" | "ensureId">;
   showToast(options: ToastOptions): (reason?: "programmatic") => void;
 }
 
@@ -43,7 +43,7 @@ export function tellOfHiddenCopies({ data, showToast }: HiddenCopiesPorts): () =
     for (const path of paths) {
       // Meanwhile the other file may be gone, and this one shown.
       if (!hiddenPaths().includes(path)) continue;
-      await data.adoptAndOpen(splitPath(path)).catch((error: unknown) => {
+      await data.ensureId(fileKeyOf(path)).catch((error: unknown) => {
         failed.push(`${path}: ${messageOf(error)}`);
       });
     }

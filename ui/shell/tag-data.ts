@@ -2,7 +2,7 @@ import { isPlainObject } from "../../shared/json/values";
 import type { TagData } from "../note/tags/records";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { INLINE_TAGS_PATH } from "../vault/data-layer/vault-files";
-import { fileKeyOf, notePath } from "../vault/index/path-rules";
+import { keyedChangesOf } from "../vault/index/file-changes";
 
 export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "fs">;
 
@@ -21,13 +21,9 @@ export function tagDataOf(data: TaggedDocuments): TagData {
       return isPlainObject(stored) ? (stored as Record<string, number>) : null;
     },
     putInlineTags: (counts) => data.fs.write(INLINE_TAGS_PATH, new TextEncoder().encode(JSON.stringify(counts))),
-    // Files of other programs have tags like all others.
-    listAllMeta: () => [
-      ...data.listAllMeta(),
-      ...data.listBare().map((file) => ({ id: fileKeyOf(notePath(file)), tags: file.tags, private: file.private })),
-    ],
+    listFiles: () => data.listFiles(),
     get: async (noteId) => ({ content: await data.readNoteBody(noteId) }),
-    subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes)),
+    subscribeChanges: (listener) => data.onVaultChange((event) => listener(keyedChangesOf(event))),
     getNoteInlineTags: (noteId) => index?.getNoteInlineTags(noteId),
     getSearchIndexStatus: () => index?.getSearchIndexStatus() ?? { state: "loading" },
   };

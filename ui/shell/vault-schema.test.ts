@@ -3,7 +3,9 @@ import { expect, it, vi } from "vitest";
 import { currentPropertyDefinitions, getPropertyDefinitionStore } from "../note/properties/services";
 import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
+import { searchVault } from "../search/engine/search-vault";
 import { openTestVault } from "../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
 import { installVaultSchema } from "./vault-schema";
 
 it("knows the types and properties of the open vault, keeps what it doesn't change, and follows the files", async () => {
@@ -25,4 +27,14 @@ it("knows the types and properties of the open vault, keeps what it doesn't chan
   stop();
   uninstall();
   expect(getNoteTypeRegistry()).not.toBe(registry);
+});
+
+it("takes a property for a search field that stands only in files of other programs", async () => {
+  const { data } = await openTestVault({ "Theirs.md": "---\nmood: good\n---\n", "Other.md": "mood:good" });
+  installActiveDataLayer(data);
+  const uninstall = installVaultSchema(data);
+  const { results } = await searchVault("mood:good");
+  expect(results.map(({ id }) => id)).toEqual(["bare:Theirs.md"]);
+  uninstall();
+  installActiveDataLayer(null);
 });

@@ -18,7 +18,7 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
   const store = new PropertyDefinitionStore(data);
   const registry = createNoteTypeRegistry({
     data: {
-      listAllMeta: () => data.listAllMeta(),
+      listFiles: () => data.listFiles(),
       getNoteTypeDefs: () => data.getNoteTypeDefs(),
       onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
     },

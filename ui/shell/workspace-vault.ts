@@ -27,7 +27,7 @@ export function whenVaultOpens(listener: (data: VaultDataLayer) => void): () => 
 /** The open vault as the workspace sees it. */
 export const workspaceVault: WorkspaceVault = {
   getMetaById: (id) => openVaultData()?.getFile(id),
-  listAllMeta: () => openVaultData()?.listFiles() ?? [],
+  listFiles: () => openVaultData()?.listFiles() ?? [],
   resolveTitle: (title) => openVaultData()?.resolveTitle(title),
   resolveBlock: async (noteId, blockId) => openVaultData()?.resolveBlock(noteId, blockId),
   resolveWikilinkTarget: async (target, { targetNoteId, sourceNoteId }) =>

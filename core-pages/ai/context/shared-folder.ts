@@ -34,7 +34,7 @@ export function createSharedFolderDataProxy(data: AssistantData, noteId?: string
       const id = data.resolveTitle(title);
       return isInside(id) ? id : null;
     },
-    listAllMeta: () => data.listAllMeta().filter(({ id }) => isInside(id)),
+    listFiles: () => data.listFiles().filter(({ id }) => isInside(id)),
     async listFolderTree() {
       const found = findFolder((await data.listFolderTree()).children, root);
       return { children: found ? [found] : [] };

@@ -16,7 +16,7 @@ it("offers recipes of notes and files, but none that are private or locked", asy
     "Hidden.md": "---\ntype: recipe\nprivate: true\n---\nX",
     "Locked.md": "---\nid: locked\ntitle: Locked\ntype: recipe\nlocked: 1\nlockedKey: k\n---\nX",
   });
-  expect(data.listAllMeta().map(({ id }) => id)).toContain("locked");
+  expect(data.listFiles().map(({ id }) => id)).toContain("locked");
   const recipes = createVaultAssistantData(data).meals.getRecipes();
   expect([...recipes].map(([id, { title }]) => [id, title])).toEqual([
     ["soup", "Soup"],
@@ -44,7 +44,7 @@ it("names files of other programs by their titles, but none that are private or 
 
 it("knows a file that became a private note as the one it was read from", async () => {
   const { data } = await openTestVault({ "Plan.md": "Words", "Road.md": "Words" });
-  const [id] = await Promise.all(["Plan.md", "Road.md"].map((filename) => data.adoptAndOpen({ subdir: "", filename })));
+  const [id] = await Promise.all(["bare:Plan.md", "bare:Road.md"].map((key) => data.ensureId(key)));
   await data.update(id!, { private: true });
   const findHidden = createHiddenNoteLookup(data);
   expect([findHidden("bare:Plan.md"), findHidden(id!)]).toEqual([{ title: "Plan" }, { title: "Plan" }]);
@@ -60,5 +60,17 @@ it("changes one line of a file with other line ends, and shows no other", async 
   expect(preparation.plan).toMatchObject({ body: "one\ntwo\n", newBody: "one\nTWO\n" });
   await updateNote.execute(input, context, preparation);
   expect(new TextDecoder().decode(await fs.read("Plan.md"))).toMatch(/---\r\none\r\nTWO\r\n$/);
+  await data.shutdown();
+});
+
+it("tells as much of a task in another program's file as of any other", async () => {
+  const { data } = await openTestVault({
+    "Chore.md": "---\ntype: task\nstatus: todo\ndue: 2026-05-01\ntags: [home]\n---\nDo it\n",
+  });
+  const assistant = createVaultAssistantData(data);
+  const task = { type: "task", status: "todo", due: "2026-05-01", tags: ["home"], content: "Do it\n" };
+  expect(await assistant.get("bare:Chore.md")).toMatchObject(task);
+  await assistant.update("bare:Chore.md", { fields: () => ({ status: "done" }) }, "ai");
+  expect(data.getFile("bare:Chore.md")).toMatchObject({ id: "id-1", status: "done" });
   await data.shutdown();
 });

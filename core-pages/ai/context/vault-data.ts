@@ -1,11 +1,7 @@
-import { joinPath } from "../../../shared/fs/paths";
-import type { AssistantData, AssistantNote } from "../../../ui/ai/assistant/contracts";
+import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
-import { listNotesAndFiles } from "../../../ui/vault/index/file-records";
-import { fileKeyOf } from "../../../ui/vault/index/path-rules";
-import type { NoteMeta } from "../../../ui/vault/index/records";
 
 /** What the vault offers beside that, once notes can be shared. */
 interface SharedFolders {
@@ -26,26 +22,10 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
   const assertReadable = (noteId: string) => {
     if (!readable(noteId)) throw new Error(`Note not found: ${noteId}`);
   };
-  /** A Markdown file that has no id yet. */
-  const findBare = (id: string) => {
-    if (!id.startsWith(fileKeyOf(""))) return null;
-    const file = vault.listBare().find((bare) => fileKeyOf(joinPath(bare.subdir, bare.filename)) === id);
-    return file && !file.private && !vault.getSearchedFile(id)?.locked ? file : null;
-  };
-  const asMovedItem = (id: string) => {
-    const bare = findBare(id);
-    if (!bare) assertReadable(id);
-    return bare ? `raw:${joinPath(bare.subdir, bare.filename)}` : id;
-  };
   const shares = vault as SharedFolders;
   return {
     workspaceContext: getWorkspaceContext(),
     async get(noteId) {
-      const bare = findBare(noteId);
-      if (bare) {
-        const content = await vault.readNoteBody(noteId);
-        return content === null ? null : asNote(noteId, bare, withLineFeeds(content));
-      }
       if (!readable(noteId)) return null;
       const note = await vault.get(noteId);
       if (!note || note.private) return null;
@@ -53,8 +33,7 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       return { ...note, content: withLineFeeds(vault.getOpenBody(noteId) ?? note.content) };
     },
     getMetaById: readable,
-    listAllMeta: () =>
-      listNotesAndFiles(vault).filter(({ id, private: isPrivate }) => !isPrivate && !vault.getSearchedFile(id)?.locked),
+    listFiles: () => vault.listFiles().filter((meta) => !meta.private && !meta.locked),
     resolveTitle(title) {
       const id = vault.resolveTitle(title);
       return id !== null && readable(id) ? id : null;
@@ -63,7 +42,7 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     async search(query, options) {
       const reply = await searchVault(query, { ...options, includePrivate: false });
       // Locked notes are found by their titles.
-      const results = reply.results.filter(({ id }) => !vault.getSearchedFile(id)?.locked);
+      const results = reply.results.filter(({ id }) => !vault.getFile(id)?.locked);
       return { ...reply, results, total: reply.total - (reply.results.length - results.length) };
     },
     async getCanvas(noteId) {
@@ -74,9 +53,8 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     create: (type, fields, body, folder, source) => vault.create(type, fields, body, folder, source),
     async update(given, { title, fields, body: reviseBody }, source) {
       const body = reviseBody && ((current: string) => reviseBody(withLineFeeds(current)));
-      const bare = findBare(given);
-      const noteId = bare ? await vault.adoptAndOpen(bare) : given;
-      assertReadable(noteId);
+      assertReadable(given);
+      const noteId = await vault.ensureId(given);
       await vault.keepPresentVersion(noteId, source);
       if (fields || body) {
         await vault.reviseNote(noteId, source, (current, frontmatter) => ({
@@ -97,18 +75,13 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     },
     createFolder: (folder) => vault.createFolder(folder),
     async moveFiles(noteIds, folder) {
-      // A file without an id moves by its path.
-      const items = new Map(noteIds.map((id) => [asMovedItem(id), id]));
-      const failures = await vault.moveFiles([...items.keys()], folder);
-      return failures.map(({ item, reason }) => ({ item: items.get(item) ?? item, reason }));
+      noteIds.forEach(assertReadable);
+      return vault.moveFiles(noteIds, folder);
     },
     saveAiAction: (action) => vault.saveAiAction(action),
     meals: {
       getRecipes() {
-        const recipes = listNotesAndFiles(vault).filter(({ id, type }) => {
-          const file = type === "recipe" ? vault.getSearchedFile(id) : null;
-          return file && !file.private && !file.locked;
-        });
+        const recipes = vault.listFilesOfType("recipe").filter((meta) => !meta.private && !meta.locked);
         return new Map(recipes.map((recipe) => [recipe.id, recipe]));
       },
       listMeals: (range) =>
@@ -136,25 +109,6 @@ export function createHiddenNoteLookup(
   };
 }
 
-function asNote(id: string, { title, subdir, type, tags, custom }: NoteMeta, content: string): AssistantNote {
-  return {
-    id,
-    title,
-    type: type ?? "note",
-    subdir,
-    content,
-    tags: tags ?? [],
-    status: null,
-    priority: null,
-    due: null,
-    date: null,
-    private: false,
-    attendees: [],
-    customProperties: { ...custom },
-    frontmatter: { ...custom },
-  };
-}
-
 /** The vault for a conversation that sees nothing of it, and only adds to it. */
 export function webOnlyData(data: AssistantData): AssistantData {
   const refuse = (): never => {
@@ -168,7 +122,7 @@ export function webOnlyData(data: AssistantData): AssistantData {
     meals: { ...data.meals, getRecipes: () => new Map(), listMeals: refuse, planMeal: refuse },
     get: async () => refuse(),
     getMetaById: () => null,
-    listAllMeta: () => [],
+    listFiles: () => [],
     resolveTitle: () => null,
     listFolderTree: async () => refuse(),
     search: async () => refuse(),

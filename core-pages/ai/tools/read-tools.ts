@@ -54,7 +54,7 @@ const searchNotes: AssistantTool = {
 
 function describeRow(row: SearchResultRow): NoteLines {
   const facts = [
-    row._bare ? "file" : row.type,
+    row.type,
     row.subdir && `in ${row.subdir}`,
     row.status && `status ${row.status}`,
     row.due && `due ${row.due}`,
@@ -100,7 +100,7 @@ const resolveTitle: AssistantTool = {
   },
   async execute(input, { data }) {
     const title = textInput(input, "title");
-    const same = data.listAllMeta().filter((meta) => meta.title === title);
+    const same = data.listFiles().filter((meta) => meta.title === title);
     if (same.length > 1) {
       const lines = same.map(({ id, subdir }) => ({ ids: [id], text: `- ${id} (in ${subdir || "the vault root"})` }));
       return [`${same.length} notes have this title:`, ...lines];

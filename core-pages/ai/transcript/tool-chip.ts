@@ -2,6 +2,7 @@ import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { ToolCallEvent } from "../../../ui/ai/assistant/contracts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createIcon } from "../../../ui/shell/kit/icons";
+import { isNoteId } from "../../../ui/vault/index/path-rules";
 
 /** The words under which the states of a call show. */
 const STATES = {
@@ -115,7 +116,7 @@ export function summarizeInput(name: string, value: unknown): string {
 }
 
 function shortId(id: string): string {
-  return id.length > 13 && !id.startsWith("bare:") ? `${id.slice(0, 8)}…` : id;
+  return id.length > 13 && isNoteId(id) ? `${id.slice(0, 8)}…` : id;
 }
 
 /** Sources of plug-ins are long, and say little here. */

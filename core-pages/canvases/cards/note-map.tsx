@@ -33,10 +33,6 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
     const closing = new AbortController();
     let map: OpenedMap | null = null;
     const { data: vault, view } = editor;
-    const ofNote = (listener: () => void) =>
-      vault.onVaultChange(({ changes }) => {
-        if (changes.some(({ id }) => id === noteId)) listener();
-      });
     const state = new CardMapState({
       read: () => newest.current.read(),
       write: (change) => newest.current.write(change),
@@ -53,7 +49,7 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
         state,
         signal: closing.signal,
         getTitle: () => vault.getFile(noteId)?.title ?? "",
-        onTitleChange: ofNote,
+        onTitleChange: (listener) => vault.onFileChange(noteId, listener),
         onHoverWikilink: null,
         outerZoom: () => view.get().viewport.zoom,
         container: {

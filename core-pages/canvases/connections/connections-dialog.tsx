@@ -3,6 +3,7 @@ import { messageOf } from "../../../shared/error-message";
 import { canvasTargetKey, type ItemTarget } from "../../../ui/item-card/records/targets";
 import type { LinkNeighborhood } from "../../../ui/vault/data-layer/operations/links";
 import { useBoardNodes, useBoardView } from "../board/use-board";
+import { cardTargetOf } from "../cards/note-targets";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
 import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { type ConnectionRow, connectionSections, filterConnectionSections } from "./connection-rows";
@@ -206,9 +207,11 @@ function OpenConnections({ editor, nodeId }: CanvasLayerProps & { readonly nodeI
         close();
         editor.page.openItemToRight?.({ kind: "meta", id });
       }}
-      onAdd={() => {
-        editor.addConnectedNotes([...selected].slice(0, MAX_ADDED_CONNECTED_NOTES).map((id) => ({ kind: "meta", id })));
+      onAdd={async () => {
+        const chosen = [...selected].slice(0, MAX_ADDED_CONNECTED_NOTES);
         setSelected(new Set());
+        const targets = await Promise.all(chosen.map((id) => cardTargetOf(editor.data, { kind: "meta", id })));
+        editor.addConnectedNotes(targets);
       }}
       onClose={close}
     />

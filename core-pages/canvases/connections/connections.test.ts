@@ -133,7 +133,7 @@ it("reads again only the links of a note whose text changed, and all when one go
     },
   });
   const update = (id: string, changedKeys: readonly string[]) =>
-    ({ indexChanged: true, fullReset: false, changes: [{ kind: "updated", id, changedKeys }] }) as never;
+    ({ indexChanged: true, fullReset: false, changes: [{ kind: "updated", id, changedKeys }], files: [] }) as never;
   const settled = () => new Promise<void>((resolve) => links.subscribe(resolve));
   let next = settled();
   links.show([

@@ -1,6 +1,7 @@
 import { Slices } from "../../../shared/slices";
 import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
 import type { VaultIndexChangeEvent } from "../../../ui/vault/index/changes";
+import { keyedChangesOf } from "../../../ui/vault/index/file-changes";
 import { MAX_NEIGHBORHOOD_ITEMS } from "./constants";
 import { canvasSubjectKey, type KnownLinks, type NeighborhoodLookup } from "./derive-link-connections";
 import type { CanvasLinkSubject } from "./link-subjects";
@@ -43,8 +44,10 @@ export class LinkNeighborhoods {
     this.readAgain(() => true);
   }
 
-  private takeIn({ indexChanged, fullReset, changes }: VaultIndexChangeEvent): void {
+  private takeIn(event: VaultIndexChangeEvent): void {
+    const { indexChanged, fullReset } = event;
     if (!indexChanged && !fullReset) return;
+    const changes = keyedChangesOf(event);
     const isText = changes.every(
       ({ kind, changedKeys }) => kind === "updated" && changedKeys?.includes("title") === false,
     );

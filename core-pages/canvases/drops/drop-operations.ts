@@ -1,5 +1,4 @@
 import { messageOf } from "../../../shared/error-message";
-import { isMarkdownPath, splitPath } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
@@ -23,7 +22,7 @@ import {
   makeSearchWidgetNodeFromConfig,
 } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
-import { sidecarKindOf } from "../../../ui/vault/fs/classification";
+import { cardTargetOf } from "../cards/note-targets";
 import type { CanvasEditorInternals, DropOperations } from "../contracts/editor";
 import { withProps } from "../editor/node-operations";
 import { resolveCanvasBlockDropTarget } from "./block-drop-target";
@@ -177,7 +176,7 @@ async function addDraggedItems(
   const { length } = found.resolvedItems;
   await toastWhileSlow(length === 1 ? "Adding a card…" : `Adding ${length} cards…`, () =>
     runWithConcurrency(found.resolvedItems, NOTES_AT_ONCE, async ({ item, target }) => {
-      targets.set(keyOf(item), await asNote(editor, target));
+      targets.set(keyOf(item), await cardTargetOf(data, target));
     }),
   );
   const widgets = new Map(views.targets.map((widget) => [widget.id, widget]));
@@ -193,22 +192,6 @@ async function addDraggedItems(
   const unavailable = found.unavailable + views.unavailable;
   if (unavailable === 1) showToast({ message: "One dragged item is unavailable." });
   else if (unavailable > 1) showToast({ message: `${unavailable} dragged items are unavailable.` });
-}
-
-/**
- * A note or a drawing of another program gets an id, as it does when it is opened: its card then shows what is in it,
- * and follows it.
- */
-async function asNote({ data }: CanvasEditorInternals, target: ItemTarget): Promise<ItemTarget> {
-  if (target.kind !== "asset") return target;
-  const isNote = isMarkdownPath(target.path);
-  if (!isNote && !sidecarKindOf(target.path)) return target;
-  try {
-    const id = await (isNote ? data.adoptAndOpen(splitPath(target.path)) : data.openBoardFile(target.path));
-    return { kind: "meta", id };
-  } catch {
-    return target;
-  }
 }
 
 function keyOf(item: VaultDragItem): string {

@@ -21,6 +21,7 @@ import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { pathBesideNote, SIDECAR_KINDS } from "../../../ui/vault/data-layer/vault-files";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
+import { keyedChangesOf } from "../../../ui/vault/index/file-changes";
 import { notePath } from "../../../ui/vault/index/path-rules";
 import type {
   CanvasEditOptions,
@@ -109,7 +110,8 @@ export class CanvasEditor implements CanvasEditorCore {
     ({ canvasId: this.canvasId, page: this.page, data: this.data } = ports);
     const { canvasId, data } = this;
     this.changes = createItemCardChangeHub({
-      subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes.map(({ id }) => id))),
+      subscribeChanges: (listener) =>
+        data.onVaultChange((event) => listener(keyedChangesOf(event).map(({ id }) => id))),
       onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
     });
     this.file = new BoardFile({
@@ -165,10 +167,8 @@ export class CanvasEditor implements CanvasEditorCore {
     this.endings.push(
       () => stopWatching(),
       () => this.changes.destroy(),
-      data.onVaultChange(({ changes }) => {
-        const own = changes.find(({ id }) => id === canvasId);
-        if (!own) return;
-        if (own.kind === "deleted" && !data.getFile(canvasId)) return this.ports.onDeleted();
+      data.onFileChange(canvasId, ({ kind }) => {
+        if (kind === "deleted" && !data.getFile(canvasId)) return this.ports.onDeleted();
         // It may have another name now.
         stopWatching();
         stopWatching = watch();

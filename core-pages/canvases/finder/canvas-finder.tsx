@@ -7,6 +7,7 @@ import { showToast } from "../../../ui/shell/kit/toast";
 import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
 import { layoutArrangement } from "../arrange/layouts";
 import { useBoardNodes, useBoardView } from "../board/use-board";
+import { cardTargetOf } from "../cards/note-targets";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
 import { CanvasFinderQuery } from "./finder-query";
 import { type CanvasFinderResult, instancesReader, visibleHolders } from "./finder-results";
@@ -152,11 +153,8 @@ function locate(editor: CanvasEditorInternals, ids: readonly string[]): void {
 /** Puts cards for what was chosen in the middle of the view, side by side. */
 async function addResults(editor: CanvasEditorInternals, chosen: readonly CanvasFinderResult[]): Promise<void> {
   try {
-    const cards = [];
-    for (const { target, bareFile } of chosen) {
-      const id = bareFile && (await editor.data.adoptAndOpen(bareFile));
-      cards.push(makeItemCardNode(id ? { kind: "meta", id } : target));
-    }
+    const targets = await Promise.all(chosen.map(({ target }) => cardTargetOf(editor.data, target)));
+    const cards = targets.map((target) => makeItemCardNode(target));
     const places = layoutArrangement(cards, "grid", undefined, editor.insertionPoint());
     editor.addNodes(
       cards.map((card, index) => ({ ...card, x: places[index]!.x, y: places[index]!.y })),

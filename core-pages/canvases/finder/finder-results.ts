@@ -1,5 +1,5 @@
 import { canvasTargetKey, type ItemTarget, normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
-import type { BareRef, SearchResultRow } from "../../../ui/search/result";
+import type { SearchResultRow } from "../../../ui/search/result";
 import { pileForMember } from "../../../ui/vault/canvas/records/memberships";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 
@@ -14,12 +14,10 @@ export interface CanvasFinderResult {
   /** The words around what was searched for, between `<mark>` tags: plain text, never parsed. */
   readonly markedExcerpt?: string;
   readonly excerpt?: string;
-  /** A Markdown file of another program. It gets an id when it is put on the board. */
-  readonly bareFile?: BareRef;
 }
 
 export function finderResultOf(row: SearchResultRow): CanvasFinderResult {
-  const { id, title, folder, type, snippet, assetRef, bareRef } = row;
+  const { id, title, folder, type, snippet, assetRef } = row;
   const target: ItemTarget = assetRef ? { kind: "asset", path: assetRef.path } : { kind: "meta", id };
   return {
     key: canvasTargetKey(target),
@@ -28,7 +26,6 @@ export function finderResultOf(row: SearchResultRow): CanvasFinderResult {
     subtitle: folder,
     type,
     ...(snippet && { markedExcerpt: snippet }),
-    ...(bareRef && { bareFile: bareRef }),
   };
 }
 

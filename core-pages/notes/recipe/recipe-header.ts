@@ -1,6 +1,5 @@
 import { Scale } from "lucide";
 import { messageOf } from "../../../shared/error-message";
-import { splitPath } from "../../../shared/fs/paths";
 import type { RecipeView, RecipeViewOptions } from "../../../ui/meals/contracts/recipe-view";
 import { mealShortDate } from "../../../ui/meals/dialogs/meal-labels";
 import { askForMeal, mealInputOf } from "../../../ui/meals/dialogs/plan-meal";
@@ -14,7 +13,6 @@ import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { PageParams } from "../../../ui/shell/workspace-renderer/records/layout";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
-import { pathOfFileKey } from "../../../ui/vault/index/path-rules";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import { type CookMode, createCookMode } from "./cook-mode";
 import { PinStore } from "./cook-pins";
@@ -103,12 +101,8 @@ export class RecipeHeader {
       getView: (id) => data.getRecipeView(id, id === noteId ? this.choices : { unitSystem: this.unitSystem }),
       pins: new PinStore(localStorage, PINS_KEY + data.getLocalSettingsScopeKey()),
       titleOf: (id) => data.getFile(id)?.title ?? null,
-      async pickRecipe(exclude) {
-        const plannedToday = listRecipesPlannedToday(data);
-        const chosen = await showPinRecipeDialog({ exclude, plannedToday, recipes: listRecipes(data) });
-        const path = chosen === null ? null : pathOfFileKey(chosen);
-        return path === null ? chosen : data.adoptAndOpen(splitPath(path));
-      },
+      pickRecipe: (exclude) =>
+        showPinRecipeDialog({ exclude, plannedToday: listRecipesPlannedToday(data), recipes: listRecipes(data) }),
       timerSoundEnabled: () => getSettings().mealPlanning.timerSound !== false,
     });
     this.root = buildElement(

@@ -30,17 +30,19 @@ export const createRecipe: NoteExtraFactory = ({ noteId, data, pane, ctx }) => {
       header = null;
     }
   };
-  const stopFollowing = data.onVaultChange(({ changes, affectedTypes }) => {
-    if (changes.some(({ id }) => id === noteId)) void follow();
-    if (affectedTypes.includes("meal")) header?.refreshHistory();
-  });
+  const endings = [
+    data.onFileChange(noteId, () => void follow()),
+    data.onVaultChange(({ affectedTypes }) => {
+      if (affectedTypes.includes("meal")) header?.refreshHistory();
+    }),
+  ];
   void follow();
   return {
     actions: [{ label: "Cook", icon: "meals", isAvailable: isRecipe, run: () => header?.cook() }],
     focus: () => header?.focus() ?? false,
     dispose() {
       isOpen = false;
-      stopFollowing();
+      for (const end of endings) end();
       header?.destroy();
     },
   };

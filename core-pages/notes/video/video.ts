@@ -59,8 +59,8 @@ export const createVideo: NoteExtraFactory = (scene) => {
   }
 
   // The video may be set, changed or taken away while the note is open.
-  const stopFollowing = data.onVaultChange(({ changes }) => {
-    if (!changes.some(({ id }) => id === noteId) || videoUrl() === shownUrl) return;
+  const stopFollowing = data.onFileChange(noteId, () => {
+    if (videoUrl() === shownUrl) return;
     shownUrl = videoUrl();
     stopWatching();
     scene.refreshActions();

@@ -33,10 +33,7 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
       onWriteError: (error) => showToast({ message: `The map's layout could not be saved. ${messageOf(error)}` }),
     }),
     getTitle: titleOf,
-    onTitleChange: (listener) =>
-      data.onVaultChange(({ changes }) => {
-        if (changes.some(({ id }) => id === noteId)) listener();
-      }),
+    onTitleChange: (listener) => data.onFileChange(noteId, listener),
     isReading: () => getReadingMode(noteId),
     onReadingChange: (listener) => onReadingModeChange(listener, noteId),
     onHoverWikilink: createHoverWikilinkCallback(ctx.openHoverFloat, ctx.scheduleTopHoverDismiss),

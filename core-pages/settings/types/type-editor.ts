@@ -328,12 +328,21 @@ export class TypeEditor {
       : "This built-in type does not use templates.";
     const rows = [createSettingsRow("Template", hint, mode)];
     if (draft.templateMode === "choose") {
-      const select = createSettingsSelect([], "", (templateValue) => this.set({ templateValue }));
+      const select = createSettingsSelect([], "", (id) => void this.chooseTemplate(id));
       const row = createSettingsRow("Template note", " ", select);
       void this.loadTemplateOptions(select, resolved.chain, row.querySelector<HTMLElement>(".settings-label-desc")!);
       rows.push(row);
     }
     return rows;
+  }
+
+  /** The type remembers its template by the id, so a file of another program needs its own. */
+  private async chooseTemplate(templateValue: string): Promise<void> {
+    this.set({ templateValue });
+    const id = await openVaultData()
+      ?.openFile(templateValue)
+      .catch(() => templateValue);
+    if (id && this.draft.templateValue === templateValue) this.set({ templateValue: id });
   }
 
   private async loadTemplateOptions(

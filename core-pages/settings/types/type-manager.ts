@@ -4,7 +4,6 @@ import { validateNoteTypeDraft } from "../../../ui/editor/pane/note-type-draft";
 import { ownValue } from "../../../ui/note/properties/plain-data";
 import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, NoteTypeSaveRequest } from "../../../ui/note/types/note-type";
-import type { TypedNoteSource } from "../../../ui/note/types/registry-contract";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
@@ -14,7 +13,6 @@ import { openMenu } from "../../../ui/shell/kit/menu";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
-import { fileKeyOf, notePath } from "../../../ui/vault/index/path-rules";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "../manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
 import { describeTypeFolder, labelOfProperty, listCatalogueRows, type TypeCatalogueRow } from "./catalogue";
@@ -90,7 +88,7 @@ class TypeManager implements MountedTab {
       if (this.isDestroyed) return;
       const snapshot = registry.getSnapshot();
       this.snapshot = snapshot;
-      this.counts = registry.getCounts({ data: allNotes() });
+      this.counts = registry.getCounts();
       if (snapshot.state === "malformed") {
         this.say("The type registry needs explicit repair before ordinary saves.", {
           action: listOf(snapshot.diagnostics.map(({ message }) => message)),
@@ -279,7 +277,7 @@ class TypeManager implements MountedTab {
       });
       return false;
     }
-    const count = getNoteTypeRegistry().getUsageCount(name, { data: allNotes() });
+    const count = getNoteTypeRegistry().getUsageCount(name);
     const isSure = await showConfirmDialog({
       heading: `Delete ${label}?`,
       message: `Exactly ${countOf(count, "note")} currently declare type “${name}”. Only the definition will be deleted; note bytes and properties will be preserved.`,
@@ -377,13 +375,6 @@ function vault(): VaultDataLayer {
   const data = openVaultData();
   if (!data) throw new Error("Types are unavailable in this workspace.");
   return data;
-}
-
-/** With the files of other programs, which declare types too. */
-function allNotes(): TypedNoteSource {
-  const data = vault();
-  const files = data.listBare().map((file) => ({ ...file, id: fileKeyOf(notePath(file)) }));
-  return { listAllMeta: () => [...data.listAllMeta(), ...files] };
 }
 
 function listOf(texts: readonly string[]): HTMLElement {

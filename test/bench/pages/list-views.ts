@@ -127,7 +127,7 @@ async function measurePlain() {
   panel.style.overflow = "auto";
   const table = document.createElement("table");
   const opening = await timed(() => {
-    for (const meta of data.listAllMeta()) {
+    for (const meta of data.listFiles()) {
       const row = table.insertRow();
       for (const value of [
         meta.title,
@@ -153,11 +153,11 @@ async function measureBurst(count: number, hasView: boolean) {
   const view = hasView ? mountSearchView(panel, configOf("table"), null, null, {}) : null;
   while (hasView && !panel.querySelector("[data-id]")) await nextFrame();
   let searches = 0;
-  const { listAllMeta } = data;
+  const { listFiles } = data;
   Object.assign(data, {
-    listAllMeta: () => {
+    listFiles: () => {
       searches += 1;
-      return listAllMeta();
+      return listFiles();
     },
   });
   await Promise.all(
@@ -173,7 +173,7 @@ async function measureBurst(count: number, hasView: boolean) {
     blocked = Math.max(blocked, now - last);
     last = now;
   }
-  Object.assign(data, { listAllMeta });
+  Object.assign(data, { listFiles });
   view?.destroy();
   return { searches, blocked };
 }

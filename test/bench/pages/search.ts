@@ -120,7 +120,7 @@ async function timeBare(expression: string): Promise<{ ms: number; total: number
 /** The condition of the measurement as one would write it by hand, with the same answer: the ids of the matches. */
 async function timePlainTest(): Promise<{ total: number }> {
   const found = new Set<string>();
-  for (const { id, status } of getWorkspaceScope().dataLayer!.listAllMeta()) if (status === "todo") found.add(id);
+  for (const { id, status } of getWorkspaceScope().dataLayer!.listFiles()) if (status === "todo") found.add(id);
   return { total: found.size };
 }
 

@@ -68,7 +68,7 @@ export interface AssistantData {
   get(noteId: string): Promise<AssistantNote | null>;
   getMetaById(noteId: string): NoteMeta | null;
   /** All notes, also those in files without an id of their own. */
-  listAllMeta(): readonly NoteMeta[];
+  listFiles(): readonly NoteMeta[];
   resolveTitle(title: string): string | null;
   listFolderTree(): Promise<Pick<FolderTreeNode, "children">>;
   search(query: string, options: SearchOptions): Promise<SearchReply>;

@@ -7,7 +7,6 @@ import { createExplainPanel, type ExplainPanel, meaningChoices } from "../transl
 import { isPrivateNote } from "../translate/note-privacy";
 import { closeOnEscapeAndPress } from "../translate/popup-closing";
 import { sentenceAround } from "../translate/words";
-import { cardNoteId } from "./card-data";
 import { type FlashcardPorts, updateFlashcardFromEditor } from "./card-operations";
 import { closeFlashcardPopupEffect } from "./match-plugin";
 import type { FlashcardMatch, MatchCard } from "./matcher";
@@ -82,9 +81,7 @@ function cardElement(card: MatchCard, context: PopupContext, isOneOfMany: boolea
     icon: "arrow-right",
     onClick() {
       context.close();
-      cardNoteId(card, ports.data).then(ports.openCard, (error: unknown) => {
-        ports.showToast({ message: `The flashcard could not be opened: ${messageOf(error)}` });
-      });
+      ports.openCard(card.id);
     },
     attributes: { class: "kit-icon-button cm-flashcard-popup-open", title: card.front },
   });
@@ -159,8 +156,7 @@ function explainCard(card: MatchCard, answer: HTMLElement, context: PopupContext
     saveContext.disabled = true;
     tell("Saving…");
     try {
-      const cardId = await cardNoteId(card, ports.data);
-      const request = { cardId, view, ...context.range(), sentence, meanings, addContext };
+      const request = { cardId: card.id, view, ...context.range(), sentence, meanings, addContext };
       const isChanged = await updateFlashcardFromEditor(request, ports.data);
       if (!addContext) {
         back = mergeFlashcardMeanings(back, meanings);

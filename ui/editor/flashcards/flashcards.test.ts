@@ -10,7 +10,6 @@ const card = (front: string, id = front): MatchCard => ({
   language: "",
   subdir: "",
   isPrivate: false,
-  file: undefined,
 });
 
 /** The text with what is found in brackets. */

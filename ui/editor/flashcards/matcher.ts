@@ -13,8 +13,6 @@ export interface MatchCard {
   readonly subdir: string;
   /** A private card is shown, but nobody outside is asked about it. */
   readonly isPrivate: boolean;
-  /** The file of a card that has no id of its own yet. */
-  readonly file: NoteListRow["bareRef"];
 }
 
 export interface FlashcardMatch {
@@ -34,7 +32,7 @@ export interface FlashcardMatcher {
 
 /** Null for a card without a front. */
 export function toMatchCard(
-  note: Pick<NoteListRow, "id" | "title" | "subdir" | "custom" | "bareRef">,
+  note: Pick<NoteListRow, "id" | "title" | "subdir" | "custom">,
   isPrivate = false,
 ): MatchCard | null {
   const { id, title, subdir, custom } = note;
@@ -47,7 +45,6 @@ export function toMatchCard(
     language: textOf(custom["language"]),
     subdir,
     isPrivate,
-    file: note.bareRef,
   });
 }
 

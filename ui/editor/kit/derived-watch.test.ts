@@ -29,6 +29,6 @@ it.each([
   installActiveDataLayer(data as unknown as VaultDataLayer);
   const listener = vi.fn();
   watchDerivedValues("note", () => "book", listener);
-  tell({ changes: [change] });
+  tell({ changes: [change], files: [] });
   expect(listener).toHaveBeenCalledTimes(times);
 });

@@ -2,6 +2,7 @@ import { type DerivedDependencies, derivedDependencies } from "../../note/proper
 import { whenDerivedReady } from "../../search/engine/derived";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange } from "../../vault/index/changes";
+import { keyedChangesOf } from "../../vault/index/file-changes";
 
 /** Calls whenever a note's lookups, rollups and formulas may have other values. */
 export function watchDerivedValues(noteId: string, getType: () => string, listener: () => void): () => void {
@@ -18,12 +19,12 @@ export function watchDerivedValues(noteId: string, getType: () => string, listen
     // A vault whose relations can't be loaded has no such values to show.
     whenDerivedReady().then(tell, () => {});
   }
-  const stop = data.onVaultChange(({ changes, fullReset }) => {
+  const stop = data.onVaultChange((event) => {
     const before = known;
     known = derivedDependencies(noteId, getType());
     // What a value came from until now may be what has gone.
     const isAffected = (change: VaultChange) => affects(change, noteId, before) || affects(change, noteId, known);
-    if (known.active && (fullReset || changes.some(isAffected))) listener();
+    if (known.active && (event.fullReset || keyedChangesOf(event).some(isAffected))) listener();
   });
   return () => {
     isStopped = true;

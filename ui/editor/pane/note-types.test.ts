@@ -96,7 +96,7 @@ it("makes a task of a note, due today", async () => {
   expect(await convertNoteOrTask({ id: "a", type: "note" }, data)).toBe("task");
   expect(await data.get("a")).toMatchObject({ type: "task", due: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) });
   expect(await convertNoteOrTask({ id: "a", type: "recipe" }, data)).toBeNull();
-  expect(noteTaskConversionLabel(data.index.getNoteMeta("b")!)).toBeNull();
+  expect(noteTaskConversionLabel(data.getFile("b")!)).toBeNull();
 });
 
 it.each([

@@ -8,7 +8,7 @@ afterEach(() => vi.useRealTimers());
 
 function openFooter() {
   const container = document.createElement("div");
-  let hearChanges: (event: { changes: VaultChange[] }) => void = () => {};
+  let hearChanges: (changes: VaultChange[]) => void = () => {};
   const template = { type: "note", date: null, customProperties: { template: true } as Record<string, unknown> };
   const applyTemplate = vi.fn(async (_id: string, { title }: { title: string }) => `What went well on ${title}?`);
   const footer = createTodayJournalFooter({
@@ -30,7 +30,7 @@ function openFooter() {
     },
   });
   const change = async (id: string, changedKeys: string[], bodyChanged = false) => {
-    hearChanges({ changes: [{ kind: "updated", id, meta: null, changedKeys, bodyChanged }] });
+    hearChanges([{ kind: "updated", id, meta: null, changedKeys, bodyChanged }]);
     await vi.advanceTimersByTimeAsync(0);
   };
   return { container, footer, template, applyTemplate, change };

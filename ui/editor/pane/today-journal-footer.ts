@@ -1,6 +1,6 @@
 import { localDay } from "../../note/properties/conditional-formatting";
 import { buildElement } from "../../shell/kit/build-element";
-import type { VaultIndexChangeEvent } from "../../vault/index/changes";
+import type { VaultChange } from "../../vault/index/changes";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import type { NoteEditorView } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
@@ -23,7 +23,7 @@ export interface JournalFooterSource {
   isWorkspaceReadOnly(): boolean;
   onSettingsChange(listener: () => void): () => void;
   onWorkspaceChange(listener: () => void): () => void;
-  onVaultChange(listener: (event: Pick<VaultIndexChangeEvent, "changes">) => void): () => void;
+  onVaultChange(listener: (changes: readonly VaultChange[]) => void): () => void;
 }
 
 export interface JournalFooterParams {
@@ -69,7 +69,7 @@ export function createTodayJournalFooter(
   const endings = [
     source.onSettingsChange(schedule),
     source.onWorkspaceChange(schedule),
-    source.onVaultChange(({ changes }) => {
+    source.onVaultChange((changes) => {
       for (const { id, kind, bodyChanged, changedKeys } of changes) {
         const isTyping = kind === "updated" && bodyChanged && changedKeys?.every((key) => key === "updated");
         // Searches that are being set up inside the footer would be lost with it.

@@ -1,5 +1,5 @@
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
-import { notePath } from "../../vault/index/path-rules";
+import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { PaneData } from "./contracts";
@@ -15,7 +15,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     get: (noteId) => data.getForEditor(noteId),
     getMeta: (noteId) => data.getFile(noteId) ?? null,
     update: (noteId, fields, body, source) =>
-      data.index.getNoteMeta(noteId)?.locked
+      data.getFile(noteId)?.locked
         ? data.updateFromEditor(noteId, fields, body)
         : data.update(noteId, fields, body, source),
     addTag: (noteId, tag) => setNoteTags(data, noteId, { added: [tag], removed: [] }, "manual"),
@@ -64,11 +64,11 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
         const internal = isDeleted && change.origin !== undefined && change.origin !== "sync";
         if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;
         const tell = () => isDeleted && listener({ internal });
-        const file = formerPath === null ? null : data.index.getBareFile(formerPath);
+        const file = formerPath === null ? null : data.getFile(fileKeyOf(formerPath));
         if (!file) return void tell();
         // A program that had the file open from before it was a note here has saved it without the id.
         formerPath = null;
-        data.adoptAndOpen(file).then((id) => id !== noteId && tell(), tell);
+        data.ensureId(file.id).then((id) => id !== noteId && tell(), tell);
       });
     },
   };

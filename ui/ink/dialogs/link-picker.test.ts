@@ -9,7 +9,7 @@ const notes: readonly LinkCandidate[] = [
   { id: "sketch", title: "Sketch", kind: "note", type: "ink" },
   { id: "here", title: "Here", kind: "note", type: "ink" },
   { id: "secret", title: "Secret", kind: "note", private: true },
-  { id: null, title: "Letter", kind: "note", _bare: true, subdir: "old", filename: "Letter.md" },
+  { id: "bare:old/Letter.md", title: "Letter", kind: "note" },
   { id: "photo.png", title: "photo.png", kind: "asset" },
 ];
 
@@ -54,7 +54,7 @@ describe("choosing what handwriting leads to", () => {
         .slice(0, 6)
         .every((row) => row?.startsWith("Mark")),
     ).toBe(true);
-    expect(rows().slice(6)).toEqual(["Sketch", "Walk current link"]);
+    expect(rows().slice(6)).toEqual(["Letter", "Sketch", "Walk current link"]);
     type("mark");
     expect(rows()).toHaveLength(8);
   });
@@ -91,13 +91,11 @@ describe("choosing what handwriting leads to", () => {
   });
 
   it("gives a note of another program an id when it is chosen", async () => {
-    const adopt = vi.fn(async () => "adopted");
-    const picked = open({ adopt });
+    const picked = open({ ensureId: async (key) => (key === "bare:old/Letter.md" ? "adopted" : key) });
     await listed();
     type("letter");
     press("Enter");
     expect(await picked).toEqual({ target: { kind: "note", id: "adopted" }, title: "Letter" });
-    expect(adopt).toHaveBeenCalledWith({ subdir: "old", filename: "Letter.md" });
   });
 
   it("starts with the present address, and gives nothing when it is cancelled", async () => {

@@ -7,13 +7,13 @@ import type { LinkCandidate } from "../../editor/kit/contracts/link-policy";
 import { createButton } from "../../shell/kit/controls";
 import { keepTyping } from "../../shell/kit/keep-typing";
 import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
+import { isNoteId } from "../../vault/index/path-rules";
 import type { InkLinkTarget } from "../records/types";
 import {
   addressTitle,
   inkLinkCandidates,
   isSameTarget,
   type NamedBookmark,
-  newcomers,
   type PickedInkLink,
   readWebAddress,
 } from "./link-targets";
@@ -34,8 +34,8 @@ export interface InkLinkPickerOptions {
   readonly menu?: WikilinkMenuKit;
   /** The bookmarks of another ink note. */
   readonly bookmarksOf?: (noteId: string) => Promise<readonly NamedBookmark[]>;
-  /** Gives an id to a note that has none. Without this, such notes aren't listed. */
-  readonly adopt?: (file: { readonly subdir: string; readonly filename: string }) => Promise<string>;
+  /** The id by which a link names a note. A file without one gets it. */
+  readonly ensureId?: (noteId: string) => Promise<string>;
 }
 
 /** Asks what handwriting shall lead to: a note, a bookmark or a web address. Null when the person cancels. */
@@ -124,9 +124,7 @@ class LinkPicker {
       const candidates = await this.menu.getWikilinkCandidates({ sourceNoteId });
       const titles = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
       const listed = inkLinkCandidates(candidates, { sourceNoteId });
-      this.notes = [...listed, ...(this.options.adopt ? newcomers(candidates) : [])].sort((a, b) =>
-        titles.compare(a.title, b.title),
-      );
+      this.notes = [...listed].sort((a, b) => titles.compare(a.title, b.title));
     } catch (error) {
       this.notes = [];
       this.failure = `Notes could not be loaded: ${messageOf(error)}`;
@@ -224,12 +222,11 @@ class LinkPicker {
   }
 
   private async chooseNote(candidate: LinkCandidate): Promise<void> {
-    const { bookmarksOf, adopt } = this.options;
-    let { id } = candidate;
-    if (id === null) {
-      const { subdir = "", filename = "" } = candidate;
+    const { bookmarksOf, ensureId } = this.options;
+    let id = candidate.id!;
+    if (ensureId && !isNoteId(id)) {
       try {
-        id = await adopt!({ subdir, filename });
+        id = await ensureId(id);
       } catch (error) {
         this.say(`That note can't be linked to: ${messageOf(error)}`);
         return;

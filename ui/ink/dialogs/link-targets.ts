@@ -9,20 +9,14 @@ export interface PickedInkLink {
   readonly title: string;
 }
 
-/** The notes that handwriting can link to as they are. */
+/** What handwriting can link to. */
 export function inkLinkCandidates(
   candidates: readonly LinkCandidate[],
   { sourceNoteId }: { readonly sourceNoteId?: string | null },
 ): readonly LinkCandidate[] {
   return candidates.filter(
-    ({ id, kind, private: isPrivate, _bare: isBare }) =>
-      Boolean(id) && kind !== "asset" && !isBare && !isPrivate && id !== sourceNoteId,
+    ({ id, kind, private: isPrivate }) => Boolean(id) && kind !== "asset" && !isPrivate && id !== sourceNoteId,
   );
-}
-
-/** Notes that nothing has an id for yet. They get one when they are linked to. */
-export function newcomers(candidates: readonly LinkCandidate[]): readonly LinkCandidate[] {
-  return candidates.filter(({ kind, private: isPrivate, _bare: isBare }) => kind === "note" && isBare && !isPrivate);
 }
 
 /** A scheme, a "www.", or a host name with a dot: a word alone is the name of a note. */

@@ -1,5 +1,4 @@
 import { openWhenLoaded } from "../../shell/kit/keep-typing";
-import type { BareFileRef } from "../../vault/data-layer/operations/notes";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkSurface, InkSurfaceOptions } from "../contracts/surface";
 import { checkBookmarkName } from "../planners/bookmark-planners";
@@ -29,12 +28,12 @@ export function mountInkNoteSurface(
       ),
     links: {
       pick(request) {
-        const adopt = async (file: BareFileRef) => {
+        const ensureId = async (target: string) => {
           assertWorkspaceScopeCurrent(scope);
-          return scope.dataLayer!.adoptAndOpen(file);
+          return scope.dataLayer!.ensureId(target);
         };
         return openWhenLoaded(import("../dialogs/link-picker"), ({ readInkBookmarks, showInkLinkPicker }) =>
-          showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks, adopt }),
+          showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks, ensureId }),
         );
       },
     },

@@ -4,7 +4,7 @@ import { addMealWeeks } from "./meal-labels";
 import { type PlanMealOptions, type PlanMealResult, type RecentMeal, showPlanMealDialog } from "./plan-meal-dialog";
 import { listRecipes } from "./recipe-choices";
 
-type MealData = Pick<VaultDataLayer, "listMeals" | "listAllMeta" | "listBare">;
+type MealData = Pick<VaultDataLayer, "listMeals" | "listFilesOfType">;
 
 /** Lets the person choose a meal, with all recipes of the vault and, unless given, the meals of the last days. */
 export function askForMeal(

@@ -1,9 +1,7 @@
-import { joinPath } from "../../../shared/fs/paths";
 import { compareNames } from "../../../shared/name-order";
 import { foldText } from "../../search/fold-text";
 import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { fileKeyOf } from "../../vault/index/path-rules";
 import { mealMinutesLabel, mealShortDate } from "./meal-labels";
 import type { PickRow } from "./pick-list";
 
@@ -17,14 +15,9 @@ export interface RecipeChoice extends PickRow {
 
 const MOST_SHOWN = 30;
 
-/** All recipes by title, also those in files of other programs. */
-export function listRecipes(data: Pick<VaultDataLayer, "listAllMeta" | "listBare">): readonly RecipeChoice[] {
-  const isRecipe = ({ type }: { readonly type?: string }) => type === "recipe";
-  const files = data.listBare().filter(isRecipe);
-  const recipes = [
-    ...data.listAllMeta().filter(isRecipe),
-    ...files.map((file) => ({ ...file, id: fileKeyOf(joinPath(file.subdir, file.filename)) })),
-  ];
+/** All recipes by title. */
+export function listRecipes(data: Pick<VaultDataLayer, "listFilesOfType">): readonly RecipeChoice[] {
+  const recipes = data.listFilesOfType("recipe");
   const names = new Set<string>();
   const shared = new Set(recipes.flatMap(({ title }) => (names.size === names.add(title).size ? [title] : [])));
   return recipes

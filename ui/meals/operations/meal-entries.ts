@@ -5,7 +5,7 @@ import type { NoteMeta } from "../../vault/index/records";
 import type { DateRange, MealEntry } from "../contracts/meals";
 import { mealLabelOf } from "../records/meal-titles";
 
-type IndexPort = Pick<MealPlanningPort, "getMeta" | "listNotesOfType">;
+type IndexPort = Pick<MealPlanningPort, "getMeta" | "listFilesOfType">;
 
 export const MAX_RECIPE_MEALS = 100;
 const BY_TEXT = new Intl.Collator();
@@ -83,7 +83,7 @@ export function listRecipeMeals(
 }
 
 function mealsWhere(port: IndexPort, isWanted: (summary: NonNullable<NoteMeta["mealPlanning"]>) => boolean) {
-  const notes = port.listNotesOfType("meal").filter(({ mealPlanning }) => mealPlanning && isWanted(mealPlanning));
+  const notes = port.listFilesOfType("meal").filter(({ mealPlanning }) => mealPlanning && isWanted(mealPlanning));
   return notes.flatMap((meta) => readMealEntry(port, meta) ?? []);
 }
 

@@ -60,7 +60,7 @@ export async function setMealStatus(
 }
 
 function countedMeals(port: MealPlanningPort, recipeId: string): NoteMeta[] {
-  return port.listNotesOfType("meal").filter(({ mealPlanning, custom }) => {
+  return port.listFilesOfType("meal").filter(({ mealPlanning, custom }) => {
     return mealPlanning?.mealRecipeId === recipeId && custom?.[COUNTED_AFTER] !== undefined;
   });
 }

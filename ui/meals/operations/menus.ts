@@ -15,7 +15,7 @@ const MENU_ORIGIN = "meal-menu";
 const NO_SLOT = "meal";
 
 export function listMenus(port: MealPlanningPort): MenuEntry[] {
-  const menus = port.listNotesOfType("menu").map(({ id, title }) => ({ id, title }));
+  const menus = port.listFilesOfType("menu").map(({ id, title }) => ({ id, title }));
   return menus.sort((a, b) => compareNames(a.title, b.title));
 }
 

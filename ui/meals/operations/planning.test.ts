@@ -73,3 +73,24 @@ it("takes back what marking a meal as cooked added, and nothing that somebody ke
   expect(cooked()).toEqual([12, "2026-01-05"]);
   expect(data.listRecipeMeals("p").map(({ id }) => id)).toEqual([second, first]);
 });
+
+it("knows meals, menus and lists that other programs wrote, and leaves them as they are until they change", async () => {
+  const files = {
+    "Soup.md": "---\ntype: recipe\nservings: 2\n---\n\n## Ingredients\n\n- 2 eggs\n",
+    "Dinner.md": "---\ntype: meal\ndate: 2026-05-04\nslot: dinner\n---\n",
+    "Week.md": "---\ntype: menu\n---\n- Day 1 · dinner: [[Soup]]\n",
+    "Shop.md": "---\ntype: shopping-list\n---\n",
+  };
+  vault = await openTestVault(files);
+  const { data, fs } = vault;
+  expect(data.listMeals(week)).toMatchObject([{ id: "bare:Dinner.md", slot: "dinner" }]);
+  expect(data.listMenus()).toMatchObject([{ id: "bare:Week.md" }]);
+  expect(data.listShoppingLists()).toMatchObject([{ id: "bare:Shop.md" }]);
+  expect(await data.getRecipeView("bare:Soup.md")).toMatchObject({ title: "Soup", servings: 2 });
+  expect(await data.applyMenu("bare:Week.md", "2026-06-01", { dryRun: true })).toMatchObject({ toCreate: 1 });
+  expect(fs.texts()).toMatchObject(files);
+  await data.setMealStatus("bare:Dinner.md", "cooked");
+  expect(data.listMeals(week)).toMatchObject([{ id: "id-1", status: "cooked" }]);
+  await data.addRecipeToShoppingList("bare:Shop.md", "bare:Soup.md");
+  expect((await data.get("bare:Shop.md"))?.content).toContain("2 eggs");
+});

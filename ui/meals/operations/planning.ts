@@ -31,7 +31,7 @@ export async function planMeal(port: MealPlanningPort, input: MealInput, origin 
 /** What a new meal is called and what it is made of. */
 async function dishOf(port: MealPlanningPort, { recipeId, servings, leftoversOf, text }: MealInput) {
   if (recipeId) {
-    const recipe = port.getMeta(await port.adopt(recipeId));
+    const recipe = port.getMeta(await port.ensureId(recipeId));
     if (recipe?.type !== "recipe") throw new Error("planMeal requires an existing recipe");
     const served = readServings(servings) ?? recipe.mealPlanning?.servings;
     return {
@@ -40,9 +40,9 @@ async function dishOf(port: MealPlanningPort, { recipeId, servings, leftoversOf,
     };
   }
   if (leftoversOf) {
-    const source = port.getMeta(leftoversOf);
+    const source = port.getMeta(await port.ensureId(leftoversOf));
     if (source?.type !== "meal") throw new Error("planMeal leftovers need an existing meal");
-    return { label: leftoversLabel(oneLine(dishNameOf(port, source))), fields: { leftoversOf } };
+    return { label: leftoversLabel(oneLine(dishNameOf(port, source))), fields: { leftoversOf: source.id } };
   }
   return { label: textLabel(text), fields: {} };
 }

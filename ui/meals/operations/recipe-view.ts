@@ -21,7 +21,7 @@ export async function getRecipeView(
 }
 
 export async function readRecipe(port: MealPlanningPort, recipeId: string, operation: string): Promise<RecipeNote> {
-  const note = await port.get(await port.adopt(recipeId));
+  const note = await port.get(recipeId);
   if (!note) throw new Error(`Recipe not found: ${recipeId}`);
   if (note.type !== "recipe") throw new Error(`${operation} requires a recipe note`);
   return note;

@@ -3,11 +3,10 @@ import type { PropertyDefinitionStore } from "../../note/properties/definition-s
 import { ownValue } from "../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../note/properties/property-keys";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
 import type { UnfinishedRenames } from "./unfinished-renames";
 
-type PropertyFiles = Pick<VaultDataLayer, "listAllMeta" | "listBare">;
+type PropertyFiles = Pick<VaultDataLayer, "listFiles">;
 type PropertyVault = PropertyFiles & Pick<VaultDataLayer, "reviseNote" | "renameInPropertyOrders">;
 
 export interface RenamePropertyRequest {
@@ -73,13 +72,9 @@ export async function renameProperty(
   return { ...result, conflicts };
 }
 
-/** Notes, and files of other programs, whose header holds a key. */
+/** The files whose header holds a key. */
 function filesWith(data: PropertyFiles, key: string): readonly string[] {
-  const holds = ({ custom }: { readonly custom?: object }) => custom !== undefined && Object.hasOwn(custom, key);
-  return [
-    ...data.listAllMeta().flatMap((meta) => (holds(meta) ? [meta.id] : [])),
-    ...data.listBare().flatMap((file) => (holds(file) ? [fileKeyOf(notePath(file))] : [])),
-  ];
+  return data.listFiles().flatMap(({ id, custom }) => (custom && Object.hasOwn(custom, key) ? [id] : []));
 }
 
 /** A label that only repeated the old key would go on naming it. */

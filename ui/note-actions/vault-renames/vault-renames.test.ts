@@ -57,9 +57,9 @@ it("stops between two notes, and tells how far it came", async () => {
     { signal: stop.signal, onProgress: (done) => done === 5 && stop.abort() },
   );
   expect(result.isStopped).toBe(true);
-  const renamed = data.listAllMeta().filter(({ tags }) => tags?.includes("b"));
+  const renamed = data.listFiles().filter(({ tags }) => tags?.includes("b"));
   expect(renamed).toHaveLength(result.changed);
-  expect(data.listAllMeta().filter(({ tags }) => tags?.includes("a"))).toHaveLength(30 - result.changed);
+  expect(data.listFiles().filter(({ tags }) => tags?.includes("a"))).toHaveLength(30 - result.changed);
 });
 
 it("renames a property with its values, definition and place, and never onto another one", async () => {

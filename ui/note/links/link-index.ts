@@ -173,7 +173,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     return collectPropertyLinks(this.fileOf(noteId)?.custom, this.addresses);
   }
 
-  private fileOf(key: string): LinkedNoteMeta | null {
+  private fileOf(key: string): Meta | null {
     return this.ports.getFile ? this.ports.getFile(key) : this.ports.getNoteMeta(key);
   }
 
@@ -460,7 +460,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     if (sources.length === 0) return { nextOffset: offset, exhausted: true };
     let position = 0;
     for (const sourceId of sources) {
-      const source = this.ports.getNoteMeta(sourceId);
+      const source = this.fileOf(sourceId);
       if (!source) continue;
       const locations = this.visitedLinks(sourceId, noteId, blockRef).flatMap((link) => link.locations);
       for (const occurrence of locations.length > 0 ? locations : [null]) {
@@ -473,7 +473,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   forEachBacklink(noteId: string, blockRef: string | null, callback: (record: BacklinkRecord<Meta>) => void): void {
     for (const sourceId of this.visitedSources(noteId, blockRef)) {
-      const source = this.ports.getNoteMeta(sourceId);
+      const source = this.fileOf(sourceId);
       if (!source) continue;
       for (const link of this.visitedLinks(sourceId, noteId, blockRef)) callback({ source, ...describeLink(link) });
     }
@@ -653,7 +653,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   ): BacklinkEntry<Meta>[] {
     const entries: BacklinkEntry<Meta>[] = [];
     for (const sourceId of sourceIds) {
-      const source = this.ports.getNoteMeta(sourceId);
+      const source = this.fileOf(sourceId);
       if (!source) continue;
       const links = linksOf(sourceId);
       if (links.length === 0) continue;

@@ -26,10 +26,9 @@ export interface LinkIndexPorts<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   resolveWikilink(sourceId: string, target: WikilinkTarget): string | null;
   /** The same for the path of a Markdown link, which may count from its source's folder. */
   resolvePath?(sourceId: string, link: LocalLinkDestination): string | null;
-  /** Only notes are listed as sources of backlinks. */
   getNoteMeta(noteId: string): Meta | null;
   /** Without it, only notes are known. */
-  getFile?(key: string): LinkedNoteMeta | null;
+  getFile?(key: string): Meta | null;
   /** What was stored of a file's links is damaged: only the file itself can tell them. */
   readAgain?(key: string): void;
 }

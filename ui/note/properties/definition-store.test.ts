@@ -1,5 +1,6 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { PlainObject } from "../../../shared/json/values";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import type { PropertyDefinition } from "./definition";
 import { type PropertyDefinitionData, PropertyDefinitionStore } from "./definition-store";
 import { editPropertyDefinition } from "./edit-definition";
@@ -182,22 +183,23 @@ it("opens the editor that fits the property", async () => {
   ]);
 });
 
-it("gives notes the new value of a renamed choice, and passes over the one it can't change", async () => {
-  const updated: unknown[] = [];
-  const notes = {
-    listAllMeta: () => [
-      { id: "1", custom: { mood: "High" } },
-      { id: "2", custom: { mood: "Low" } },
-      { id: "3", custom: { mood: "High" } },
-      { id: "4", mood: "High" },
-      { id: "5" },
-    ],
-    update: async (...change: unknown[]) => {
-      if (change[0] === "3") throw new Error("locked");
-      updated.push(change);
-    },
+it("gives all files the new value of a renamed choice, and passes over the one it can't change", async () => {
+  const { data, fs, text } = await openTestVault({
+    "A.md": noteText("a", "A", "", "mood: High\n"),
+    "B.md": noteText("b", "B", "", "mood: Low\n"),
+    "C.md": noteText("c", "C", "", "mood: High\n"),
+    "Theirs.md": "---\nmood: High # mine\n---\nText\n",
+  });
+  fs.beforeStep = ({ path }) => {
+    if (path.includes("C.md")) throw new Error("No access");
   };
-  expect(await renameListOptionValues("mood", { High: "Great" }, notes)).toBe(2);
-  expect(updated[0]).toEqual(["1", { mood: "Great" }, undefined, "property-option-rename"]);
-  expect(await renameListOptionValues("mood", {}, notes)).toBe(0);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  expect(await renameListOptionValues("mood", { High: "Great" }, data)).toBe(2);
+  fs.beforeStep = null;
+  expect(data.listFiles().map(({ custom }) => custom?.["mood"])).toEqual(["Great", "Low", "High", "Great"]);
+  // Nobody has written in it, so it needs no id.
+  expect(await text("Theirs.md")).toBe("---\nmood: Great # mine\n---\nText\n");
+  expect(await renameListOptionValues("mood", {}, data)).toBe(0);
+  await data.shutdown();
+  vi.restoreAllMocks();
 });

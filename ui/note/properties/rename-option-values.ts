@@ -1,3 +1,4 @@
+import type { FrontmatterValue, NoteFrontmatter } from "../text/records";
 import { ownValue } from "./plain-data";
 
 export interface OptionValueNote {
@@ -7,8 +8,12 @@ export interface OptionValueNote {
 
 /** The notes of the vault and the road to change them. */
 export interface OptionValueNotes {
-  listAllMeta(): Iterable<OptionValueNote>;
-  update(noteId: string, fields: Readonly<Record<string, unknown>>, body: undefined, source: string): Promise<unknown>;
+  listFiles(): Iterable<OptionValueNote>;
+  reviseNote(
+    noteId: string,
+    source: string,
+    revise: (body: string, frontmatter: NoteFrontmatter) => { readonly fields: NoteFrontmatter } | null,
+  ): Promise<void>;
 }
 
 /**
@@ -21,14 +26,22 @@ export async function renameListOptionValues(
   notes: OptionValueNotes,
 ): Promise<number> {
   if (!renames || Object.keys(renames).length === 0) return 0;
-  let changed = 0;
-  for (const meta of [...notes.listAllMeta()]) {
-    const value = meta.custom && Object.hasOwn(meta.custom, key) ? meta.custom[key] : ownValue({ ...meta }, key);
+  const nextOf = (value: unknown) => {
     const next = typeof value === "string" ? ownValue(renames, value) : undefined;
-    if (next === undefined || next === value) continue;
+    return next === value ? undefined : next;
+  };
+  let changed = 0;
+  for (const meta of [...notes.listFiles()]) {
+    const value = meta.custom && Object.hasOwn(meta.custom, key) ? meta.custom[key] : ownValue({ ...meta }, key);
+    if (nextOf(value) === undefined) continue;
+    let isChanged = false;
     try {
-      await notes.update(meta.id, { [key]: next }, undefined, "property-option-rename");
-      changed += 1;
+      await notes.reviseNote(meta.id, "property-option-rename", (_, frontmatter) => {
+        const next: FrontmatterValue | undefined = nextOf(ownValue(frontmatter, key));
+        isChanged = next !== undefined;
+        return next === undefined ? null : { fields: { [key]: next } };
+      });
+      if (isChanged) changed += 1;
     } catch {
       // Counted by its absence from the answer.
     }

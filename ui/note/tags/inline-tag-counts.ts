@@ -6,7 +6,7 @@ type CountData = Pick<
   TagData,
   | "getInlineTags"
   | "putInlineTags"
-  | "listAllMeta"
+  | "listFiles"
   | "get"
   | "getNoteInlineTags"
   | "getSearchIndexStatus"
@@ -46,7 +46,7 @@ export class InlineTagCounts {
   async rebuild(): Promise<ReadonlyMap<string, number>> {
     const shares = new Map<string, ReadonlySet<string>>();
     this.gatherings.add(shares);
-    for (const meta of this.data.listAllMeta()) {
+    for (const meta of this.data.listFiles()) {
       if (meta.private) continue;
       const tags = await this.readNoteTags(meta.id);
       if (!tags) continue;
@@ -139,7 +139,7 @@ export class InlineTagCounts {
     const shares = new Map<string, ReadonlySet<string>>();
     this.gatherings.add(shares);
     const slices = new Slices();
-    for (const { id, private: isPrivate } of data.listAllMeta()) {
+    for (const { id, private: isPrivate } of data.listFiles()) {
       // A note that changed meanwhile has told its tags.
       if (!isPrivate && !shares.has(id)) shares.set(id, new Set(data.getNoteInlineTags(id) ?? []));
       if (slices.due()) await slices.rest();

@@ -57,7 +57,7 @@ export interface TagData {
   changeTagRegistry(change: (registry: TagRegistry) => boolean): Promise<TagRegistry>;
   getInlineTags(): Promise<Readonly<Record<string, number>> | null>;
   putInlineTags(counts: Readonly<Record<string, number>>): Promise<void>;
-  listAllMeta(): readonly TaggedNoteMeta[];
+  listFiles(): readonly TaggedNoteMeta[];
   get(noteId: string): Promise<{ readonly content?: string | null } | null>;
   subscribeChanges?(listener: (changes: readonly TagNoteChange[]) => void): (() => void) | Promise<() => void>;
   /** The inline tags of a note as the search index knows them. */

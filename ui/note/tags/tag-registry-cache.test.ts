@@ -27,7 +27,7 @@ function setUp(notes: Record<string, Omit<Note, "id">>, stored: { registry?: str
       calls.inlineWrites += 1;
       files.inline = counts;
     },
-    listAllMeta: () => Object.entries(notes).map(([id, note]) => ({ id, tags: note.tags, private: note.private })),
+    listFiles: () => Object.entries(notes).map(([id, note]) => ({ id, tags: note.tags, private: note.private })),
     async get(id) {
       calls.notesRead += 1;
       return notes[id] ?? null;

@@ -88,7 +88,7 @@ export class TagRegistryCache {
     const counts = new Map<string, number>();
     const add = (tag: string, amount: number) => counts.set(tag, (counts.get(tag) ?? 0) + amount);
     const slices = new Slices();
-    for (const meta of this.ports.data.listAllMeta()) {
+    for (const meta of this.ports.data.listFiles()) {
       for (const tag of listedTags(meta.tags)) add(tag, 1);
       if (slices.due()) await slices.rest();
     }
@@ -117,7 +117,7 @@ export class TagRegistryCache {
       }
       return found;
     };
-    const notes = this.ports.data.listAllMeta();
+    const notes = this.ports.data.listFiles();
     const slices = new Slices();
     for (const meta of notes) {
       for (const tag of listedTags(meta.tags)) {
@@ -198,7 +198,7 @@ export class TagRegistryCache {
     this.unregistered.clear();
     try {
       const inline = await this.inline.load();
-      const listed = new Set(this.ports.data.listAllMeta().flatMap(({ tags }) => listedTags(tags)));
+      const listed = new Set(this.ports.data.listFiles().flatMap(({ tags }) => listedTags(tags)));
       await this.registry.register(waiting.filter((tag) => inline.has(tag) || listed.has(tag)));
     } catch (error) {
       // The tags are in the notes; the next list registers them.

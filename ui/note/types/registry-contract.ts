@@ -39,7 +39,7 @@ export interface TypedNoteMeta {
 
 /** Where the notes of a type are found. */
 export interface TypedNoteSource {
-  listAllMeta?(): Iterable<TypedNoteMeta>;
+  listFiles?(): Iterable<TypedNoteMeta>;
 }
 
 /** A problem as the settings list it: a fault of the file, or one met while resolving a type. */

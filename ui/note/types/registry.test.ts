@@ -28,7 +28,7 @@ function vault({ hooks = true } = {}) {
     ...(hooks
       ? { onNoteTypeDefsChange: watchFor("types"), onPropertyDefsChange: watchFor("properties") }
       : { onVaultFileChange: (path: string, callback: () => void) => watchFor(path)(callback) }),
-    listAllMeta: () => [
+    listFiles: () => [
       { id: "1", type: "note", custom: { type: "constructor" } },
       { id: "2", type: "task" },
       { id: "3", type: "task" },

@@ -118,7 +118,7 @@ class Registry implements NoteTypeRegistry {
 
   getCounts({ data = this.ports.data }: { readonly data?: TypedNoteSource } = {}): ReadonlyMap<string, number> {
     const counts = new Map<string, number>();
-    for (const meta of data.listAllMeta?.() ?? []) {
+    for (const meta of data.listFiles?.() ?? []) {
       const type = declaredTypeOfMeta(meta);
       counts.set(type, (counts.get(type) ?? 0) + 1);
     }
@@ -130,7 +130,7 @@ class Registry implements NoteTypeRegistry {
   }
 
   getCandidates(name: string, { data = this.ports.data }: { readonly data?: TypedNoteSource } = {}): TypedNoteMeta[] {
-    return [...(data.listAllMeta?.() ?? [])].filter((meta) => declaredTypeOfMeta(meta) === name);
+    return [...(data.listFiles?.() ?? [])].filter((meta) => declaredTypeOfMeta(meta) === name);
   }
 
   getGeneration(): number {

@@ -15,9 +15,9 @@ export interface VaultChoice {
 const compareTitles = (a: VaultChoice, b: VaultChoice) => compareNames(a.title, b.title);
 
 /** The notes that plug-ins may know of, by their titles. */
-export function listNoteChoices(data: Pick<VaultDataLayer, "listAllMeta">): Promise<readonly VaultChoice[]> {
+export function listNoteChoices(data: Pick<VaultDataLayer, "listFiles">): Promise<readonly VaultChoice[]> {
   const choices = data
-    .listAllMeta()
+    .listFiles()
     .flatMap(({ id, title, filename, type, subdir, private: isPrivate }) =>
       isPrivate || id.length > PLUGIN_LIMITS.identityCharacters
         ? []

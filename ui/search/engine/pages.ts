@@ -27,7 +27,7 @@ export async function buildPageRows(
     if (!record) return [];
     const match = textMatches.get(id);
     const text = match && { rank: match.rank, snippet: match.snippet ?? snippets.get(id) ?? "" };
-    return [buildResultRow(record, text, universe.noteMetaById.get(id) ? data.getFirstBodyImage(id) : null)];
+    return [buildResultRow(record, text, record._asset ? null : data.getFirstBodyImage(id))];
   });
   const withLines = matchLines ? await addMatchLines(rows, tags, mentions, { data, index }) : rows;
   return attachDerivedValues(withLines, derived, { owner: data, generation, store: derivedValues });

@@ -54,10 +54,17 @@ it("leaves a file where it stood when it becomes a note", async () => {
   const { data } = await openTestVault({ "Tasks/A.md": chore, "Tasks/B.md": chore, "Tasks/C.md": chore });
   installActiveDataLayer(data);
   expect(ids(await searchVault("type:chore"))).toEqual(["bare:Tasks/A.md", "bare:Tasks/B.md", "bare:Tasks/C.md"]);
-  const b = await data.adoptAndOpen({ subdir: "Tasks", filename: "B.md" });
+  const b = await data.ensureId("bare:Tasks/B.md");
   expect(ids(await searchVault("type:chore"))).toEqual(["bare:Tasks/A.md", b, "bare:Tasks/C.md"]);
-  const a = await data.adoptAndOpen({ subdir: "Tasks", filename: "A.md" });
+  const a = await data.ensureId("bare:Tasks/A.md");
   expect(ids(await searchVault("type:chore"))).toEqual([a, b, "bare:Tasks/C.md"]);
+});
+
+it("shows the pictures of files of other programs", async () => {
+  const { data } = await openTestVault({ "Trip.md": "![[sea.png]]\n", "sea.png": "png" });
+  installActiveDataLayer(data);
+  const { results } = await searchVault("type:note");
+  expect(results).toMatchObject([{ id: "bare:Trip.md", firstBodyImage: "sea.png" }]);
 });
 
 it("puts names before texts and shows the words around a match", async () => {

@@ -1,8 +1,7 @@
-import { joinPath } from "../../../shared/fs/paths";
 import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { fileKeyOf, notePath } from "../../vault/index/path-rules";
+import { fileKeyOf, isNoteId, notePath } from "../../vault/index/path-rules";
 import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 import type { SearchRecord } from "../result";
 
@@ -41,10 +40,7 @@ export interface UniverseOptions {
   readonly includePrivate: boolean;
 }
 
-export type UniverseSource = Pick<
-  VaultDataLayer,
-  "listAllMeta" | "listBare" | "listAssets" | "getFile" | "getSourceGeneration"
->;
+export type UniverseSource = Pick<VaultDataLayer, "listFiles" | "listAssets" | "getFile" | "getSourceGeneration">;
 
 /** So many are collected in the turn of the key that asks, which has work of its own. */
 const COLLECTED_AT_ONCE = 1000;
@@ -75,21 +71,23 @@ async function collect(
   const isDue = () => ++count === COLLECTED_AT_ONCE || (count % 512 === 0 && slices.due());
   const before = await earlier?.catch(() => null);
   const notes: NoteMeta[] = [];
+  const files: SearchRecord[] = [];
   const adopted = new Map<string, string>();
-  for (const meta of data.listAllMeta()) {
+  for (const meta of data.listFiles()) {
     if (isDue()) await slices.rest();
-    if ((meta.private && !includePrivate) || !data.getFile(meta.id)) continue;
+    if (meta.private && !includePrivate) continue;
+    if (!isNoteId(meta.id)) {
+      if (includeBare) files.push(toBareSearchRecord(meta));
+      continue;
+    }
+    if (!data.getFile(meta.id)) continue;
     notes.push(meta);
     const bareId = before && bareIdOf(meta, before);
     if (bareId) adopted.set(meta.id, bareId);
   }
   const isAdopted = ({ id }: SearchRecord) => adopted.has(id);
   const records: SearchRecord[] = adopted.size > 0 ? notes.filter((note) => !isAdopted(note)) : [...notes];
-  const bare: SearchRecord[] = adopted.size > 0 ? notes.filter(isAdopted) : [];
-  for (const file of includeBare ? data.listBare() : []) {
-    if (isDue()) await slices.rest();
-    if (!file.private || includePrivate) bare.push(toBareSearchRecord(file));
-  }
+  const bare = adopted.size > 0 ? [...notes.filter(isAdopted), ...files] : files;
   if (before && adopted.size > 0) {
     const placeOf = ({ id }: SearchRecord) =>
       before.orderById.get(id) ?? before.orderById.get(adopted.get(id) ?? "") ?? Number.MAX_SAFE_INTEGER;
@@ -145,16 +143,7 @@ function byId<T>(list: readonly T[], orderById: Members["orderById"]): Pick<Read
 
 export function toBareSearchRecord(file: NoteMeta): SearchRecord {
   const { subdir, filename } = file;
-  const path = joinPath(subdir, filename);
-  return {
-    ...file,
-    id: fileKeyOf(path),
-    _bare: true,
-    bareRef: { subdir, filename },
-    type: file.type,
-    folder: subdir,
-    path,
-  };
+  return { ...file, _bare: true, bareRef: { subdir, filename }, folder: subdir, path: notePath(file) };
 }
 
 export function toAssetSearchRecord({ path, subdir, filename, extension, lastModified }: AssetMeta): SearchRecord {

@@ -73,6 +73,6 @@ export async function loadNotePreviewTexts(
 }
 
 function isShown(data: VaultDataLayer, noteId: string, includePrivate: boolean): boolean {
-  const meta = data.getSearchedFile(noteId);
+  const meta = data.getFile(noteId);
   return meta !== null && !meta.locked && (includePrivate || !meta.private);
 }

@@ -71,7 +71,7 @@ it("holds the texts and tags of files without an id, until they get one", async 
   expect(await loadNotePreviewTexts([id], {}, index)).toEqual({ [id]: "Boats at #sea" });
   await write("Boats at #lake");
   expect([...(index.getInlineTags(id) ?? [])]).toEqual(["lake"]);
-  const noteId = await data.adoptAndOpen({ subdir: "in", filename: "Theirs.md" });
+  const noteId = await data.ensureId("bare:in/Theirs.md");
   await index.retry();
   expect([held.has(id), held.get(noteId)?.content]).toEqual([false, "Boats at #lake"]);
 });
@@ -124,7 +124,7 @@ it("closes with the vault", async () => {
 it("gives the first words of notes, of private ones only when asked", async () => {
   const { data, index } = await openWorld();
   await data.create("note", { title: "P", private: true }, "Between us", "");
-  const privateId = data.listAllMeta().find(({ title }) => title === "P")!.id;
+  const privateId = data.listFiles().find(({ title }) => title === "P")!.id;
   expect(await loadNotePreviewTexts(["a", "a", privateId], {}, index)).toEqual({ a: "Milk for #home" });
   expect(await loadNotePreviewTexts([privateId], { includePrivate: true }, index)).toEqual({
     [privateId]: "Between us",

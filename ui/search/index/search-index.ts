@@ -8,6 +8,7 @@ import {
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import type { IndexedDocument } from "../../vault/index/changes";
+import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { SearchIndexHit, SearchIndexPort } from "../index-port";
 import { SearchIndexCoordinator } from "./coordinator";
 import { searchError } from "./errors";
@@ -150,9 +151,10 @@ export class SearchIndex implements SearchIndexPort {
     this.coordinator = coordinator;
     this.stopListening = [
       dataLayer.onIndexedDocuments((documents) => this.takeTexts(dataLayer, documents)),
-      dataLayer.onVaultChange(({ changes, fullReset }) => {
+      dataLayer.onVaultChange((event) => {
         if (this.isAnnouncing) return;
-        this.forgetGoneNotes(dataLayer, fullReset ? [...this.inlineTags.keys()] : changes.map(({ id }) => id));
+        const changed = event.fullReset ? this.inlineTags.keys() : keyedChangesOf(event).map(({ id }) => id);
+        this.forgetGoneNotes(dataLayer, [...changed]);
         coordinator.invalidate();
       }),
     ];
@@ -273,12 +275,8 @@ export class SearchIndex implements SearchIndexPort {
     const sources: SearchSource[] = [];
     const slices = new Slices();
     let isSame = true;
-    const ids = function* () {
-      for (const { id, locked } of data.listAllMeta()) if (!locked) yield id;
-      for (const { id } of data.listBare()) yield id;
-    };
-    for (const id of ids()) {
-      const revision = data.getSearchRevision(id);
+    for (const { id, locked } of data.listFiles()) {
+      const revision = locked ? null : data.getSearchRevision(id);
       if (revision === null) continue;
       const old = before[sources.length];
       const isKnown = old?.id === id && old.revision === revision;
@@ -293,7 +291,7 @@ export class SearchIndex implements SearchIndexPort {
 
   private forgetGoneNotes(data: VaultDataLayer, noteIds: readonly string[]): void {
     for (const id of noteIds) {
-      const meta = data.getSearchedFile(id);
+      const meta = data.getFile(id);
       if (!meta || meta.locked) this.forget(id);
     }
   }
@@ -349,7 +347,7 @@ async function readNote(
   active: () => void,
 ): Promise<Omit<SearchDocument, "tags"> | null> {
   const isCurrent = () => {
-    const meta = data.getSearchedFile(id);
+    const meta = data.getFile(id);
     return meta && !meta.locked && data.getSearchRevision(id) === revision ? meta : null;
   };
   if (!isCurrent()) return null;

@@ -26,7 +26,7 @@ async function countTags(data: VaultDataLayer): Promise<readonly TagCount[]> {
   const counts = new Map<string, number>();
   const slices = new Slices();
   let seen = 0;
-  for (const { id, tags = [], private: isPrivate } of data.listAllMeta()) {
+  for (const { id, tags = [], private: isPrivate } of data.listFiles()) {
     if (++seen === COUNTED_AT_ONCE || (seen % 256 === 0 && slices.due())) await slices.rest();
     if (isPrivate) continue;
     const own = new Set([...tags.map(String), ...(searchIndex.getInlineTags(id) ?? [])]);

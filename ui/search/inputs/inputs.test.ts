@@ -4,7 +4,7 @@ import { PropertyDefinitionStore } from "../../note/properties/definition-store"
 import { installPropertyServices } from "../../note/properties/services";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { getWorkspaceScope, installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import { listReferenceCandidates } from "./candidates";
+import { listReferenceCandidates, listTagCandidates } from "./candidates";
 import { createSearchQueryAutocomplete } from "./search-query-autocomplete";
 import { createSearchQueryControl } from "./search-query-control";
 import { toggleSearchSyntaxHelp } from "./syntax-help";
@@ -169,4 +169,10 @@ it("hides the suggestions soon after the input is left, unless one is back by th
   input.blur();
   vi.runAllTimers();
   expect(rows()).toEqual([]);
+});
+
+it("suggests tags that stand only in files of other programs", async () => {
+  const { data } = await openTestVault({ "Theirs.md": "---\ntags: [lake]\n---\n" });
+  installActiveDataLayer(data);
+  expect(await listTagCandidates()).toEqual([{ tag: "lake", count: 1 }]);
 });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import type { VaultChange } from "../../vault/index/changes";
+import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
 import type { SearchResult } from "../result";
 import { LIVE_DEBOUNCE_MS, MAX_POSTPONED_MS, RELATIVE_DATE_INTERVAL_MS } from "./limits";
@@ -82,6 +82,28 @@ it("searches once for a burst of changes, and not only when it has ended", async
     await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS / 2);
   }
   expect(execute.mock.calls.length).toBeGreaterThan(2);
+});
+
+it("hears of files without an id also when notes change at the same time", async () => {
+  let hear: (event: Partial<VaultIndexChangeEvent>) => void = () => {};
+  const { execute } = openLive({
+    subscribe(handler) {
+      hear = handler as typeof hear;
+      return () => {};
+    },
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  const typed = { kind: "updated", id: "x", meta: null, changedKeys: [] } as const;
+  const runsAfter = async (files: VaultIndexChangeEvent["files"]) => {
+    execute.mockClear();
+    hear({ indexChanged: true, changes: [typed], files });
+    await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS);
+    return execute.mock.calls.length;
+  };
+  const file = meta({ id: "bare:N.md" });
+  expect(await runsAfter([])).toBe(0);
+  expect(await runsAfter([{ kind: "created", id: file.id, meta: file }])).toBe(1);
+  expect(await runsAfter([{ kind: "adopted", from: file.id, id: "n", meta: meta({ id: "n" }) }])).toBe(1);
 });
 
 it("follows what goes from other pages than the one that is shown", async () => {

@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
+import { fileChangesOf } from "../../vault/index/file-changes";
 import type { NoteMeta } from "../../vault/index/records";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../dates/context";
 import { getSearchSourceGeneration } from "../engine/search-vault";
@@ -316,14 +317,18 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
     if (Array.isArray(event)) return this.takeChanges(event);
     const {
       changes = [],
+      files = [],
       assetIndexChanged,
       fullReset,
       folderStructureChanged,
       indexChanged,
     } = event as Partial<VaultIndexChangeEvent>;
-    this.takeChanges(changes);
-    const isBroad = assetIndexChanged || fullReset || folderStructureChanged;
-    if (isBroad || (indexChanged && changes.length === 0)) this.schedule();
+    const all = fileChangesOf({ changes, files });
+    this.takeChanges(all);
+    // A file that goes by another key stays where it is until then.
+    const isBroad =
+      assetIndexChanged || fullReset || folderStructureChanged || all.length < changes.length + files.length;
+    if (isBroad || (indexChanged && all.length === 0)) this.schedule();
   };
 
   private takeChanges(changes: readonly VaultChange[]): void {

@@ -24,6 +24,6 @@ it("follows references through the notes of a vault, custom types included", asy
   expect(createRollupEvaluator(resolved, notes)({ id: "jane" })).toMatchObject({ value: 500, count: 2 });
 
   const author = createLookupEvaluator(resolveDerivedSpec({ kind: "lookup", path: ["Author", "title"] }, defs), notes);
-  expect(author(data.index.getNoteMeta("emma")!)).toMatchObject({ value: "Jane", ids: ["jane"] });
+  expect(author(data.getFile("emma")!)).toMatchObject({ value: "Jane", ids: ["jane"] });
   await data.shutdown();
 });

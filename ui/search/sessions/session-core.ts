@@ -4,6 +4,7 @@ import {
   subscribeWorkspaceContext,
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
+import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { SearchOptions } from "../engine/options";
 import { type PreparedSearch, prepareSearch } from "../engine/prepare";
 import { analyzeSearchQuery } from "../language/analyze";
@@ -192,7 +193,7 @@ export abstract class SearchSessionCore<Update> {
         // Every saved note comes by here, and results may be as large as the vault.
         if (sortedIds !== indexed) rowIndex = new Map(sortedIds.map((id) => [id, true]));
         indexed = sortedIds;
-        const isTouched = event.changes.some((change) => {
+        const isTouched = keyedChangesOf(event).some((change) => {
           const hints = analysis.subscriptionHints;
           const inputs = { hints, rerunAnalysis: analysis, rowIndex, arrangedBy, derived };
           return classifyRowChange(change, inputs).type !== "ignore";

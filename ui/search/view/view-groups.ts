@@ -2,6 +2,7 @@ import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { fileKeyOf } from "../../vault/index/path-rules";
 import { groupRows } from "../filters/groups";
 import type { SearchDateContext } from "../records/date-groups";
 import type { SearchViewDefinition } from "../records/search-config";
@@ -15,10 +16,16 @@ import { manualOrderKey, propertyNameOf } from "./group-values";
 /** The rows whose ids are listed, in that order, and then all others as they were. */
 export function applyManualOrder(rows: readonly ViewRow[], order: unknown): readonly ViewRow[] {
   if (!Array.isArray(order) || order.length === 0) return rows;
-  const byId = new Map(rows.map((row) => [row.id, row]));
-  const listed = [...new Set(order)].flatMap((id) => byId.get(id) ?? []);
-  const first = new Set(listed);
-  return [...listed, ...rows.filter((row) => !first.has(row))];
+  const find = rowFinder(rows);
+  const first = new Set(order.flatMap((id) => find(id) ?? []));
+  return [...first, ...rows.filter((row) => !first.has(row))];
+}
+
+/** Finds rows by the keys that an order has kept. Files may have got an id since. */
+export function rowFinder(rows: readonly ViewRow[]): (key: unknown) => ViewRow | undefined {
+  const byKey = new Map<unknown, ViewRow>(rows.map((row) => [fileKeyOf(row.path), row]));
+  for (const row of rows) byKey.set(row.id, row);
+  return (key) => byKey.get(key);
 }
 
 /** The rows in the order that a host keeps for its files. Those without a place there come last, as they were. */

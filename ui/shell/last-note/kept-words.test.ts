@@ -55,7 +55,7 @@ it("makes a new note of what was typed for one, once", async () => {
   // The power may also fail between the note and the end of what was kept for it.
   await fs.write(keptWordsPath("new"), left);
   await writeKeptWords(fs, data, [keptWordsPath("new")]);
-  expect(data.listAllMeta().map(({ id, title }) => [id, title])).toEqual([["new", "Plan"]]);
+  expect(data.listFiles().map(({ id, title }) => [id, title])).toEqual([["new", "Plan"]]);
   expect(await text("inbox/Plan.md")).toMatch(/\n---\nFirst words$/);
 });
 

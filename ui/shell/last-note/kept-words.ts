@@ -141,8 +141,7 @@ async function isSaved(noteId: string): Promise<boolean> {
 
 function nextChangeOf(noteId: string): Promise<void> {
   return new Promise((resolve) => {
-    const stop = openVaultData()?.onVaultChange(({ changes }) => {
-      if (!changes.some(({ id }) => id === noteId)) return;
+    const stop = openVaultData()?.onFileChange(noteId, () => {
       stop?.();
       resolve();
     });

@@ -62,9 +62,10 @@ it.each([
   ["a title", { changes: [{ kind: "updated", changedKeys: ["title"] }] }, true],
   ["a saved text", { changes: [{ kind: "updated", changedKeys: ["updated"] }] }, false],
   ["a change that doesn't say what", { changes: [{ kind: "updated" }] }, true],
+  ["a file without an id", { changes: [{ kind: "updated", changedKeys: [] }], files: [{ kind: "created" }] }, true],
   ["nothing of the index", { changes: [], indexChanged: false }, false],
 ] as const)("reads the tree again after %s", (_, event, expected) => {
-  expect(needsTreeRefresh({ indexChanged: true, ...event } as never)).toBe(expected);
+  expect(needsTreeRefresh({ indexChanged: true, files: [], ...event } as never)).toBe(expected);
 });
 
 it.each([

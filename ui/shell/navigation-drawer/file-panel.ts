@@ -15,7 +15,7 @@ import { listenForMenuRequests } from "./menu-requests";
 import { PanelNavigator } from "./navigator/panel-navigator";
 import { shownKeyOf } from "./open-items";
 import { PanelActions } from "./panel-actions";
-import type { FolderItem, PanelItem } from "./panel-items";
+import { type FolderItem, type PanelItem, selectKeyOf } from "./panel-items";
 import { PanelMenus } from "./panel-menus";
 import { PanelSearch } from "./panel-search";
 import type { PanelVault } from "./panel-vault";
@@ -245,7 +245,7 @@ export class FilePanel {
 
   /** Shows a note in its folder and selects it. Fails when the panel can't show it. */
   revealFile(noteId: string): Promise<void> {
-    return this.revealItem(`meta:${noteId}`);
+    return this.revealItem(selectKeyOf(noteId));
   }
 
   /** Shows any file by the key that the tree knows it by. */

@@ -1,6 +1,8 @@
 import { asPlainObject } from "../../../shared/json/values";
+import { fileKeyOf } from "../../vault/index/path-rules";
 import type { MenuEntry } from "../kit/menu";
 import type { FileTree } from "./file-tree";
+import { selectKeyOf } from "./panel-items";
 import type { PanelMenus } from "./panel-menus";
 
 export interface MenuRequestPorts {
@@ -17,7 +19,8 @@ export function listenForMenuRequests({ tree, menus }: MenuRequestPorts): () => 
   const listener = (event: Event) => {
     const { kind, id, path, x, y, items } = asPlainObject((event as CustomEvent).detail);
     if (!Number.isFinite(x) || !Number.isFinite(y)) return;
-    const keys = kind === "meta" ? [`meta:${id}`] : kind === "file" ? [`raw:${path}`, `bare:${path}`] : [];
+    const keys =
+      kind === "meta" ? [selectKeyOf(`${id}`)] : kind === "file" ? [`raw:${path}`, fileKeyOf(`${path}`)] : [];
     const file = keys.map((key) => tree.tree?.file(key)).find(Boolean);
     // Who asks for a file that the tree doesn't know yet may have a menu of their own.
     if (!file) return;

@@ -1,12 +1,11 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
-import { pathOfFileKey } from "../../vault/index/path-rules";
 import { assetPageRoute } from "../asset-page-route";
 import { itemIdOf } from "../page-navigation";
 import { resolveOpenTarget } from "../workspace-renderer/open-targets";
 import type { PageParams, PageRequest } from "../workspace-renderer/records/layout";
 import type { OpenTarget } from "../workspace-renderer/records/page-context";
 import { workspaceVault } from "../workspace-vault";
-import type { PanelItem } from "./panel-items";
+import { type PanelItem, selectKeyOf } from "./panel-items";
 
 /** A Markdown file that is no note yet can't be opened as it is. */
 export function openTargetOf(item: PanelItem): OpenTarget | null {
@@ -32,7 +31,7 @@ export function shownKeyOf(params: PageParams): string | null {
   const { savedViewId } = params;
   if (typeof savedViewId === "string") return `saved-view:${savedViewId}`;
   const id = itemIdOf(params);
-  if (id !== null) return pathOfFileKey(id) === null ? `meta:${id}` : id;
+  if (id !== null) return selectKeyOf(id);
   const file = params.pdfPath ?? params.path;
   return typeof file === "string" ? `raw:${file}` : null;
 }

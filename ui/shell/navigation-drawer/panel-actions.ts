@@ -20,7 +20,15 @@ import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
 import { newSurfaceEntries } from "./new-surfaces";
 import { isPicture, openTargetOf, pageOf } from "./open-items";
-import { type BareItem, type FileItem, type FolderItem, folderKey, type NoteItem, type PanelItem } from "./panel-items";
+import {
+  type BareItem,
+  type FileItem,
+  type FolderItem,
+  folderKey,
+  type MarkdownItem,
+  type NoteItem,
+  type PanelItem,
+} from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { expandPath, followFolder } from "./view-state";
 
@@ -71,7 +79,7 @@ export class PanelActions {
   }
 
   /** Shows a thing that lies on a canvas: its note in a pane of its own, or its place on the canvas. */
-  openOnCanvas(canvas: NoteItem, { nodeId, target, label }: FlatOutlineRow, onCanvas: boolean): void {
+  openOnCanvas(canvas: MarkdownItem, { nodeId, target, label }: FlatOutlineRow, onCanvas: boolean): void {
     if (nodeId === null) return;
     const { shell } = this.ports;
     this.ports.closeTemporary();

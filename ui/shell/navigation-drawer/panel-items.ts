@@ -1,4 +1,5 @@
-import type { AssetMeta, NoteMeta } from "../../vault/index/records";
+import { isNoteId } from "../../vault/index/path-rules";
+import type { AssetMeta, FileKey, NoteMeta } from "../../vault/index/records";
 
 /** A thing of the vault as drags, menus and moves name it. */
 export type PanelItemRef =
@@ -31,7 +32,8 @@ export interface AssetItem extends FileFields {
   readonly meta: AssetMeta;
 }
 
-export type FileItem = NoteItem | BareItem | AssetItem;
+export type MarkdownItem = NoteItem | BareItem;
+export type FileItem = MarkdownItem | AssetItem;
 
 export interface FolderItem {
   readonly kind: "folder";
@@ -51,6 +53,11 @@ export const folderKey = (path: string) => `folder:${path}`;
 export function refOf(item: PanelItem): PanelItemRef {
   if (item.kind === "note") return { kind: "note", id: item.meta.id };
   return { kind: item.kind === "folder" ? "folder" : "file", path: item.path };
+}
+
+/** The key by which the selection names a Markdown file. */
+export function selectKeyOf(file: FileKey): string {
+  return isNoteId(file) ? `meta:${file}` : file;
 }
 
 /** The item that a key of the selection names. */

@@ -4,6 +4,7 @@ import { walkQueryNodes } from "../../search/language/walk";
 import { createLiveQuery, type LiveQuery, type LiveQueryRequest } from "../../search/live/live-query";
 import { searchPage } from "../../search/live/paged-search";
 import type { SearchResult } from "../../search/result";
+import { selectKeyOf } from "./panel-items";
 import type { PlacedItems } from "./placed-items";
 import {
   type ContainerItem,
@@ -60,10 +61,7 @@ function panelResultOf({ rows, total, error, diagnostics }: SearchResult): Panel
     const refusal = diagnostics.find(({ severity }) => severity === "error");
     return { ok: false, message: refusal?.message || error.message || FAILED };
   }
-  const keys = rows.map(({ id, _bare, _asset, path }) => {
-    if (_asset) return `raw:${path}`;
-    return _bare ? `bare:${path}` : `meta:${id}`;
-  });
+  const keys = rows.map(({ id, _asset, path }) => (_asset ? `raw:${path}` : selectKeyOf(id)));
   return { ok: true, keys: new Set(keys), total, shown: keys.length };
 }
 

@@ -110,7 +110,7 @@ function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts
   classList.toggle("fp-linked-file", item.kind === "link");
   classList.toggle("fp-broken-link", item.kind === "link" && !file);
   // Commands on the focused row mean this note.
-  if (file?.kind === "note") dataset.noteId = file.meta.id;
+  if (file && file.kind !== "asset") dataset.noteId = file.meta.id;
   else delete dataset.noteId;
   if (file) dataset.sourcePath = file.path;
   else delete dataset.sourcePath;

@@ -1,5 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
+import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { AssetMeta } from "../../vault/index/records";
 import type { PanelVault } from "./panel-vault";
@@ -15,9 +16,10 @@ const ROW_KEYS: ReadonlySet<string> = new Set(["title", "type", "icon", "created
 /** Whether a change of the vault may be seen in the tree. Each saved text has another "updated". */
 export function needsTreeRefresh(event: VaultIndexChangeEvent, showsUpdated = false): boolean {
   if (event.fullReset || event.folderStructureChanged || event.assetIndexChanged) return true;
-  if (event.changes.length === 0) return event.indexChanged;
+  const changes = keyedChangesOf(event);
+  if (changes.length === 0) return event.indexChanged;
   const isShown = (key: string) => ROW_KEYS.has(key) || (showsUpdated && key === "updated");
-  return event.changes.some(({ kind, changedKeys }) => kind !== "updated" || !changedKeys || changedKeys.some(isShown));
+  return changes.some(({ kind, changedKeys }) => kind !== "updated" || !changedKeys || changedKeys.some(isShown));
 }
 
 /** Which lists have to be read again. Notes are at hand at any time. */

@@ -1,7 +1,7 @@
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { atOnce, inSlices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { baseNameOf, notePath, pathOfFileKey } from "../../vault/index/path-rules";
+import { baseNameOf, fileKeyOf, notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 import { type FileItem, type FolderItem, folderKey, type PanelItemRef } from "./panel-items";
 
@@ -94,7 +94,7 @@ export class VaultTree {
   /** The file that a drag or a shortcut names. */
   fileOf(ref: Exclude<PanelItemRef, { kind: "folder" }>): FileItem | null {
     if (ref.kind === "note") return this.file(`meta:${ref.id}`);
-    return this.file(`bare:${ref.path}`) ?? this.file(`raw:${ref.path}`);
+    return this.file(fileKeyOf(ref.path)) ?? this.file(`raw:${ref.path}`);
   }
 
   /** The folder that shows a file. */

@@ -3,7 +3,7 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { inSlices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
-import { fileChangesOf } from "../../vault/index/file-changes";
+import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NoteMeta } from "../../vault/index/records";
 import { LocalEntries, type QuickOpenEntry } from "./entries";
@@ -113,18 +113,13 @@ export class VaultEntries {
   }
 
   private changed(event: VaultIndexChangeEvent): void {
-    const { files, fullReset, folderStructureChanged, assetIndexChanged } = event;
+    const { fullReset, folderStructureChanged, assetIndexChanged } = event;
     // A reading that is under way holds older records: it begins again, and passes over what it has.
     if (fullReset || this.reading) this.notesAreStale = true;
     if (!this.notesAreStale) {
-      for (const { kind, id, meta } of fileChangesOf(event)) {
+      for (const { kind, id, meta } of keyedChangesOf(event)) {
         if (kind === "deleted" || !meta) this.entries.remove(id);
         else this.putNote(meta);
-      }
-      for (const change of files) {
-        if (!("from" in change)) continue;
-        this.entries.remove(change.from);
-        this.putNote(change.meta);
       }
     }
     if (folderStructureChanged || fullReset) void this.loadFolders();

@@ -1,6 +1,6 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { openReferenceSource } from "./open-reference-source";
+import { openReferenceSource, sourceKeyOf } from "./open-reference-source";
 import type { ReferencesPanelPorts } from "./ports";
 import { createFileReferencesPanel, type FileReferencesPanel } from "./references-panel";
 import { createVaultReferencePorts } from "./vault-ports";
@@ -32,8 +32,8 @@ export function mountBacklinksWidget(
     targets: [{ kind: "note", id: noteId }],
     backlinks: true,
     onOpen(row, line) {
-      const { noteId: id, ownerPath } = row.source;
-      if (!onOpen || id === undefined || !isMarkdownPath(ownerPath)) {
+      const id = sourceKeyOf(row.source);
+      if (!onOpen || id === null || !isMarkdownPath(row.source.ownerPath)) {
         openReferenceSource(row, line);
         return;
       }

@@ -1,6 +1,7 @@
 import type { ReferenceOccurrence, ReferenceRow } from "../../vault/references/records";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
+import { sourceKeyOf } from "./open-reference-source";
 import type { RowHost } from "./row-host";
 import { renderSnippet } from "./snippet";
 import { kindLabel } from "./wording";
@@ -73,7 +74,7 @@ export class OccurrenceList {
       title: `Line ${line}`,
       onClick: () => host.onOpen?.(row, line),
     });
-    renderSnippet(snippet, text, row.source.noteId);
+    renderSnippet(snippet, text, sourceKeyOf(row.source) ?? undefined);
     if (!host.isFlat) return snippet;
     const kind = buildElement("span", { class: "file-reference-kind", text: kindLabel(row, true) });
     return buildElement("div", { class: "backlink-reference-item" }, kind, ": ", snippet);

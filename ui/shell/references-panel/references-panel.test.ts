@@ -6,6 +6,8 @@ import type {
   ReferenceQueryRow,
   ReferenceStatus,
 } from "../../vault/references/records";
+import { workspaceActions } from "../workspace-renderer/records/page-context";
+import { openReferenceSource } from "./open-reference-source";
 import type { ReferencesPanelPorts } from "./ports";
 import { createFileReferencesPanel, type FileReferencesPanelOptions } from "./references-panel";
 import { referenceCheckStatusText } from "./wording";
@@ -219,4 +221,17 @@ it.each<[Partial<ReferenceStatus>, string]>([
   [{ state: "incomplete" }, "Couldn’t finish checking references. More references may exist."],
 ])("words the status %j", (change, text) => {
   expect(referenceCheckStatusText({ ...READY, ...change })).toBe(text);
+});
+
+it("opens a file of another program that refers to something, at the line of the reference", () => {
+  const openItemToRight = vi.fn();
+  Object.assign(workspaceActions, { openItemToRight });
+  const { noteId: _, ...source } = rowOf("Theirs.md").source;
+  openReferenceSource(rowOf("Theirs.md", { source }), 3);
+  expect(openItemToRight).toHaveBeenCalledWith({
+    kind: "meta",
+    id: "bare:Theirs.md",
+    lineNumber: 2,
+    highlightLine: true,
+  });
 });

@@ -178,8 +178,13 @@ export function describePickedNote(noteId: string | null, notes: readonly Picked
 }
 
 export function createNotePicker({ pickNote, ...options }: NotePickerOptions): HTMLElement {
-  const describe = (noteId: string | null) => describePickedNote(noteId, openVaultData()?.listAllMeta() ?? []);
-  return createPicker({ ...options, describe, pick: pickNote });
+  const describe = (noteId: string | null) => describePickedNote(noteId, openVaultData()?.listFiles() ?? []);
+  // A setting names the note by its id, so a file of another program needs its own.
+  const pick = async (request: Parameters<typeof pickNote>[0]) => {
+    const noteId = await pickNote(request);
+    return noteId && (openVaultData()?.openFile(noteId) ?? noteId);
+  };
+  return createPicker({ ...options, describe, pick });
 }
 
 /** Something that is chosen from a list, and never typed. */

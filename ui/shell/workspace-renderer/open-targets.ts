@@ -11,7 +11,7 @@ export interface OpenRoute extends PageRequest {
 
 /** A record by its id, also one that the quick lookup does not know yet. */
 export function itemRecord(vault: WorkspaceVault | undefined, id: string): ItemRecord | null {
-  return findItem(vault, id) ?? vault?.listAllMeta?.().find((meta) => meta.id === id) ?? null;
+  return findItem(vault, id) ?? vault?.listFiles?.().find((meta) => meta.id === id) ?? null;
 }
 
 type RoutePorts = Pick<WorkspacePorts, "vault" | "assetRoute" | "pluginFileViewer">;

@@ -23,7 +23,7 @@ export interface ItemRecord {
 /** The open vault. Before one is open, and for what a vault lacks, members are absent or find nothing. */
 export interface WorkspaceVault {
   getMetaById?(id: string): ItemRecord | null | undefined;
-  listAllMeta?(): readonly ItemRecord[];
+  listFiles?(): readonly ItemRecord[];
   /** The note that a title names. */
   resolveTitle?(title: string): string | null | undefined;
   resolveBlock?(noteId: string, blockId: string): Promise<{ readonly lineStart?: number } | null | undefined>;

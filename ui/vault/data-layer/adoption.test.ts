@@ -7,9 +7,8 @@ import { openTestVault } from "./test-vault";
 
 async function adopt(text: string, changes: Record<string, string | string[] | number> = {}) {
   const { data, text: read } = await openTestVault({ "in/File.md": text });
-  const [bare] = data.listBare();
   // A file that has an id and a title is a note as it is.
-  const id = bare ? await data.adoptAndOpen(bare) : data.index.getNoteMetaByPath("in/File.md")!.id;
+  const id = await data.ensureId("bare:in/File.md");
   if (Object.keys(changes).length > 0) await data.update(id, changes);
   return { id, data, meta: data.index.getNoteMeta(id)!, after: (await read("in/File.md"))! };
 }
@@ -64,11 +63,11 @@ it("knows a note again that another program has saved without its id, unless tha
     await data._catchUpVault();
   };
   await write("A.md", "Two\n");
-  expect(await data.adoptAndOpen({ subdir: "", filename: "A.md" })).toBe("a");
+  expect(await data.ensureId("bare:A.md")).toBe("a");
   expect(await text("A.md")).toMatch(/^id: a$.*Two/ms);
   await write("A.md", "Three\n");
   await write("B.md", "---\nid: a\ntitle: A\n---\nTwo\n");
-  expect(await data.adoptAndOpen({ subdir: "", filename: "A.md" })).not.toBe("a");
+  expect(await data.ensureId("bare:A.md")).not.toBe("a");
   await data.shutdown();
 });
 

@@ -346,7 +346,7 @@ export class ModelRun {
     this.learnLinks(word, this.fs.texts()[path]!);
     const file = data.index.getBareFile(path);
     if (!file || this.random() < 0.6) return;
-    const id = await data.adoptAndOpen(file);
+    const id = await data.ensureId(file.id);
     this.log.push(`adopted ${path} as ${id}`);
     this.adopted(word, id);
   }

@@ -14,3 +14,18 @@ export function fileChangesOf({
 export function newKeysOf({ files }: Pick<VaultIndexChangeEvent, "files">): ReadonlyMap<FileKey, FileKey> {
   return new Map(files.flatMap((change) => ("from" in change ? [[change.from, change.id] as const] : [])));
 }
+
+/** The same for who keeps something of each file by its key: under its old one a file is gone. */
+export function keyedChangesOf({
+  changes,
+  files,
+}: Pick<VaultIndexChangeEvent, "changes" | "files">): readonly VaultChange[] {
+  if (files.length === 0) return changes;
+  const others = files.flatMap((change): VaultChange[] => {
+    if (!("from" in change)) return [change];
+    const { kind, from, id, meta } = change;
+    // One that got an id is among the created notes.
+    return [{ kind: "deleted", id: from, meta }, ...(kind === "moved" ? [{ kind: "created", id, meta } as const] : [])];
+  });
+  return [...changes, ...others];
+}

@@ -1,7 +1,6 @@
 import { expect, it } from "vitest";
 import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import { createIndexChangeBatch } from "./change-batch";
-import { listNotesAndFiles, listNotesAndFilesOfType } from "./file-records";
 import { buildFolderTree, buildFolderTreeFromIndex, refreshFolderListing } from "./folder-tree";
 import type { FolderTreeNode, NoteListRow } from "./listings";
 import { subscribeNoteList } from "./note-list";
@@ -74,22 +73,6 @@ it.each([
   await fs.delete("a/b/Two.md");
   await index.catchUpVault(fs);
   expect(lists).toHaveLength(2);
-});
-
-it("lists notes together with files that have no id, as they are now", async () => {
-  const { fs, index, write } = await openTestIndex(FILES);
-  const data = { listAllMeta: () => index.listNoteMeta(), listBare: () => index.listBareFiles() };
-  const idsOf = (type: string) => listNotesAndFilesOfType(data, type).map(({ id }) => id);
-  expect(idsOf("task")).toEqual(["two"]);
-  expect(listNotesAndFiles(data)).toHaveLength(4);
-
-  await write("ab/Three.md", "---\ntype: task\n---\n");
-  await write("a/One.md", noteText("one", "One", "", "type: task\n"));
-  await fs.delete("a/b/Two.md");
-  await fs.delete("Hidden.md");
-  await index.catchUpVault(fs);
-  expect(idsOf("task")).toEqual(["one", "bare:ab/Three.md"]);
-  expect(listNotesAndFiles(data).map(({ id }) => id)).toEqual(["one", "bare:ab/Three.md"]);
 });
 
 it("moves every kind of file with its folder, without reading it again", async () => {

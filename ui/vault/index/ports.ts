@@ -86,8 +86,8 @@ export interface IndexLookups {
   listDuplicateNoteIds(): DuplicateNoteIdEntry[];
 
   /**
-   * Offers the notes with this text, number or boolean under a property, from the given position on, until the
-   * visitor answers false. Private notes are never among them.
+   * Offers the files with this text, number or boolean under a property, from the given position on, until the
+   * visitor answers false. Private ones are never among them.
    */
   visitScalarPropertyBucket(
     property: string,
@@ -95,7 +95,7 @@ export interface IndexLookups {
     offset: number,
     visitor: (note: NoteMeta) => boolean,
   ): { readonly nextOffset: number; readonly exhausted: boolean };
-  /** Offers the notes whose property points to a note, until the visitor answers false. */
+  /** Offers the files whose property points to a note, until the visitor answers false. */
   visitRelatedNoteIds(property: string, targetId: string, visitor: (sourceId: string) => boolean): void;
 
   /** The notes that name this file as their handwriting. */

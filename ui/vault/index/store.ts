@@ -186,7 +186,7 @@ export class IndexStore implements StoreOperations {
     if (scalar === null) throw new TypeError("Scalar property lookup requires a finite scalar value.");
     let position = 0;
     for (const id of this.propertyBuckets(property).ids(scalar)) {
-      const meta = this.notes.get(id)!;
+      const meta = this.getFile(id)!;
       if (meta.private) continue;
       if (position >= offset && !visitor(meta)) return { nextOffset: position, exhausted: false };
       position += 1;
@@ -233,6 +233,7 @@ export class IndexStore implements StoreOperations {
     const file = { ...given, ...splitPath(path), id: fileKeyOf(path), ...(isOlder && { seenSince }) };
     this.formerBareFiles.delete(path);
     this.names.replace(file.id, before, file);
+    this.replaceProperties(file.id, before, file);
     this.bareFiles.set(path, file);
     this.allBareFiles = null;
     this.dirty = true;
@@ -293,7 +294,8 @@ export class IndexStore implements StoreOperations {
   private takeOutBareFile(path: string): boolean {
     const file = this.bareFiles.get(path);
     if (!file) return false;
-    this.names.replace(fileKeyOf(path), file, null);
+    this.names.replace(file.id, file, null);
+    this.replaceProperties(file.id, file, null);
     this.bareFiles.delete(path);
     this.allBareFiles = null;
     this.dirty = true;
@@ -468,12 +470,7 @@ export class IndexStore implements StoreOperations {
       if (from !== null && to !== null) this.duplicates.move(from, to);
     }
     this.names.replace(noteId, before, after);
-    for (const [property, buckets] of this.properties) {
-      const [old, current] = [before && scalarPropertyOf(before, property), after && scalarPropertyOf(after, property)];
-      if (old === current) continue;
-      if (old !== null) buckets.delete(old, noteId);
-      if (current !== null) buckets.add(current, noteId);
-    }
+    this.replaceProperties(noteId, before, after);
     if (after) this.notes.set(noteId, after);
     else this.notes.delete(noteId);
     this.ink.update(noteId, after);
@@ -483,11 +480,20 @@ export class IndexStore implements StoreOperations {
     this.dirty = true;
   }
 
+  private replaceProperties(key: FileKey, before: NoteMeta | null, after: NoteMeta | null): void {
+    for (const [property, buckets] of this.properties) {
+      const [old, current] = [before && scalarPropertyOf(before, property), after && scalarPropertyOf(after, property)];
+      if (old === current) continue;
+      if (old !== null) buckets.delete(old, key);
+      if (current !== null) buckets.add(current, key);
+    }
+  }
+
   private propertyBuckets(property: string): IdBuckets<ScalarValue> {
     let buckets = this.properties.get(property);
     if (!buckets) {
       buckets = new IdBuckets();
-      for (const meta of this.notes.values()) {
+      for (const meta of [...this.notes.values(), ...this.bareFiles.values()]) {
         const value = scalarPropertyOf(meta, property);
         if (value !== null) buckets.add(value, meta.id);
       }

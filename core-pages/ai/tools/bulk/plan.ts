@@ -73,7 +73,6 @@ export async function planVaultAction(
   const reply = await data.search(filter, {
     limit: VAULT_ACTION_MAX_FILES + 1,
     offset: 0,
-    includeBare: false,
     includeAssets: false,
     matchLines: false,
     dateContext,

@@ -5,7 +5,6 @@ import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import { showToast } from "../../../shell/kit/toast";
 import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
-import { listNotesAndFiles } from "../../../vault/index/file-records";
 import type { NoteMeta } from "../../../vault/index/records";
 import { extractManagedCalendarDescription } from "../../records/managed-body";
 import type { CalendarRow } from "../calendar-rows";
@@ -123,7 +122,7 @@ class Controller implements CalendarPlannerController {
   private feed(): boolean {
     const events: NoteMeta[] = [];
     const tasks: NoteMeta[] = [];
-    for (const note of listNotesAndFiles(this.data)) {
+    for (const note of this.data.listFiles()) {
       if (note.type === "task") tasks.push(note);
       else if (isDatedNote(note)) events.push(note);
     }

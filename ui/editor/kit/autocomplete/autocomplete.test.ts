@@ -33,8 +33,7 @@ const notes = [
 
 function openVault() {
   const vault = {
-    listAllMeta: () => notes,
-    listBare: () => [],
+    listFiles: () => notes,
     listAssets: async () => [{ path: "in/p.png", subdir: "in", filename: "p.png", extension: "png", lastModified: 0 }],
     resolveAllForTitle: (title: string) => notes.filter((note) => note.title === title),
     getFile: (id: string) => notes.find((note) => note.id === id),

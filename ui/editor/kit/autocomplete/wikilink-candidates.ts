@@ -52,16 +52,12 @@ export async function getWikilinkCandidates({
 async function loadCandidates(vault: LinkVault): Promise<readonly LinkCandidate[]> {
   const candidates: LinkCandidate[] = [];
   const slices = new Slices();
-  for (const meta of vault.listAllMeta?.() ?? []) {
+  for (const meta of vault.listFiles?.() ?? []) {
     const { id, title, type, subdir, filename, lastModified, custom } = meta;
     if (meta.private) continue;
     const ownType = typeof custom?.type === "string" ? custom.type : type;
     candidates.push({ id, title, type: ownType, subdir, lastModified, filename, kind: kindOf(type) });
     if (candidates.length % 256 === 0 && slices.due()) await slices.rest();
-  }
-  for (const { title, subdir, filename, lastModified, private: isPrivate } of vault.listBare?.() ?? []) {
-    if (isPrivate) continue;
-    candidates.push({ id: null, title, type: "note", subdir, lastModified, filename, kind: "note", _bare: true });
   }
   return [...candidates, ...(await loadAssetCandidates(vault))];
 }

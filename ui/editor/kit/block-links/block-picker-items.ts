@@ -82,14 +82,14 @@ export async function searchBlockPickerNotes(
   const data: BlockPickerData | null = dataModule ?? openLinkVault();
   const isOffered = ({ id, private: isPrivate }: FoundNote) => Boolean(id) && !isPrivate;
   const wanted = query.trim();
-  if (wanted === "") return (data?.listAllMeta?.() ?? []).filter(isOffered).slice(0, limit);
+  if (wanted === "") return (data?.listFiles?.() ?? []).filter(isOffered).slice(0, limit);
   const options = { limit, ...(signal && { signal }), ...(dateContext && { dateContext }) };
   if (data?.search) {
     const found = await data.search(wanted, options);
     return ("results" in found ? found.results : found).filter(isOffered).slice(0, limit);
   }
   if (!data || data !== getWorkspaceScope().dataLayer) return [];
-  const { results } = await searchVault(wanted, { ...options, includeBare: false, includeAssets: false });
+  const { results } = await searchVault(wanted, { ...options, includeAssets: false });
   return results.filter(isOffered).slice(0, limit);
 }
 

@@ -16,12 +16,11 @@ export interface LinkableNote {
 /** What writing links asks of the vault. Every operation may be missing, as in plug-ins and in tests. */
 export interface LinkVault {
   get?(noteId: string): Promise<LinkableNote | null>;
-  listAllMeta?(): readonly Pick<
+  listFiles?(): readonly Pick<
     NoteMeta,
     "id" | "title" | "type" | "subdir" | "filename" | "lastModified" | "private" | "custom"
   >[];
   getFile?(noteId: string): Pick<NoteMeta, "private"> | null | undefined;
-  listBare?(): readonly Pick<NoteMeta, "title" | "subdir" | "filename" | "lastModified" | "private">[];
   listAssets?(): Promise<readonly AssetMeta[]>;
   listHtmlFiles?(): Promise<readonly AssetMeta[]>;
   /** Rises with every change of the vault. */

@@ -28,7 +28,7 @@ export interface LinkData {
   readFile?(path: string, options?: { readonly maxBytes: number }): Promise<Uint8Array>;
   onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
   getFile?(noteId: string): LinkedMeta | null | undefined;
-  listAllMeta?(): Iterable<LinkedMeta>;
+  listFiles?(): Iterable<LinkedMeta>;
   get?(noteId: string): Promise<object | null>;
   update?(noteId: string, fields: { readonly status: string }, body: undefined, origin: string): Promise<unknown>;
   completeTaskOccurrence?(noteId: string, options: { readonly source: "manual" }): Promise<unknown>;

@@ -20,7 +20,7 @@ export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta 
   if (!noteId || !data) return null;
   try {
     if (data.getFile) return data.getFile(noteId) ?? null;
-    for (const meta of data.listAllMeta?.() ?? []) if (meta.id === noteId) return meta;
+    for (const meta of data.listFiles?.() ?? []) if (meta.id === noteId) return meta;
     return null;
   } catch {
     return null;

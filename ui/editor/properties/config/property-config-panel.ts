@@ -433,11 +433,7 @@ async function followDefinition(
 ): Promise<void> {
   const data = getWorkspaceScope().dataLayer;
   if (!data) return;
-  await renameListOptionValues(key, renames, {
-    listAllMeta: () => data.listAllMeta(),
-    update: (noteId, fields, body, source) =>
-      data.update(noteId, fields as Parameters<typeof data.update>[1], body, source),
-  });
+  await renameListOptionValues(key, renames, data);
   for (const path of deletedImages) {
     await data.deleteBooleanPropertyImage(path).catch((error: unknown) => {
       console.warn("A picture of a property couldn't be deleted:", error);

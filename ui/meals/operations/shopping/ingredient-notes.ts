@@ -7,9 +7,9 @@ export interface IngredientResolver {
   isStaple(canonicalName: string): boolean;
 }
 
-export function createIngredientResolver(port: Pick<MealPlanningPort, "listIngredients">): IngredientResolver {
+export function createIngredientResolver(port: Pick<MealPlanningPort, "listFilesOfType">): IngredientResolver {
   const notes = new Map<string, { readonly aisle: string | null; readonly isStaple: boolean }>();
-  for (const { title, custom } of port.listIngredients()) {
+  for (const { title, custom } of port.listFilesOfType("ingredient")) {
     const { aisle, aliases, staple } = custom ?? {};
     const note = { aisle: (typeof aisle === "string" && aisle.trim()) || null, isStaple: staple === true };
     for (const name of [title, ...(Array.isArray(aliases) ? aliases : [aliases])]) {

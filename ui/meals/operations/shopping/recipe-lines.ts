@@ -31,7 +31,7 @@ export function createRecipeLineCache(port: MealPlanningPort): RecipeLineCache {
   const recipes = new Map<string, Promise<RecipeLines | null>>();
   const read = async (recipeId: string): Promise<RecipeLines | null> => {
     if (port.getMeta(recipeId)?.locked) return null;
-    const note = await port.get(await port.adopt(recipeId));
+    const note = await port.get(recipeId);
     if (note?.type !== "recipe") return null;
     return {
       title: note.title ?? "",

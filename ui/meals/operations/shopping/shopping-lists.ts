@@ -24,7 +24,7 @@ const MAX_MEALS = 200;
 const MAX_RECIPES = 100;
 
 export function listShoppingLists(port: MealPlanningPort): ShoppingListEntry[] {
-  const lists = port.listNotesOfType("shopping-list").map(({ id, title, updated = null, mealPlanning = {} }) => {
+  const lists = port.listFilesOfType("shopping-list").map(({ id, title, updated = null, mealPlanning = {} }) => {
     const { shoppingFrom: from = null, shoppingTo: to = null, shoppingOpenCount: openCount = null } = mealPlanning;
     return { id, title, from, to, openCount, updated };
   });
@@ -183,7 +183,7 @@ export async function addRecipeToShoppingList(
   origin = "shopping-add-recipe",
 ): Promise<void> {
   await requireList(port, listId);
-  const recipeId = await port.adopt(givenRecipeId);
+  const recipeId = await port.ensureId(givenRecipeId);
   const recipes = createRecipeLineCache(port);
   const recipe = await recipes.get(recipeId);
   if (!recipe) throw new Error(`Recipe not found: ${recipeId}`);

@@ -16,7 +16,7 @@ export function createPluginLinkPolicy({ vault }: Pick<ServiceContext, "vault">)
     },
     getWikilinkCandidates: () =>
       vault.run((data) =>
-        data.listAllMeta().flatMap((meta): LinkCandidate[] => {
+        data.listFiles().flatMap((meta): LinkCandidate[] => {
           const { id, title, filename, type, subdir } = meta;
           const kind = type === "drawing" ? "drawing" : "note";
           return meta.private ? [] : [{ id, title: title || filename || "Untitled", type, subdir, filename, kind }];

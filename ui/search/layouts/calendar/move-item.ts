@@ -34,10 +34,9 @@ export async function moveItem(
   for (const [key, value] of changes) view.parts.editing.patchLocalRow(row.id, key, value);
   view.updateRows();
   try {
-    const noteId = row.bareRef ? await view.data.adoptAndOpen(row.bareRef) : row.id;
     const fields = Object.fromEntries(changes.map(([key, value]) => [propertyNameOf(key), value]));
     // Only the header: what is typed into the open note meanwhile stays.
-    await view.data.update(noteId, fields, undefined, SOURCE, view.originToken);
+    await view.data.update(row.id, fields, undefined, SOURCE, view.originToken);
   } catch (error) {
     view.showToast(`Move failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
   }

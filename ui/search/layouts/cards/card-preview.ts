@@ -4,7 +4,6 @@ import { mountMarkdownPreviewSurface } from "../../../editor/surfaces/preview/ma
 import { sourceNoteContextFromRecord } from "../../../editor/surfaces/preview/source-note-context";
 import { clampPreviewParagraphs } from "../../../item-card/preview-blocks";
 import { classifyMediaUrl } from "../../../note/links/media-url";
-import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { ViewRow } from "../../view/contract/columns";
 import type { CardLayoutContext } from "../../view/contract/layouts";
@@ -44,9 +43,10 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
   };
 
   const load = async () => {
-    const { body, record } = await readBody(row, context.dataApi);
+    const record = await context.dataApi.get(row.id);
+    if (!record) throw new Error("The note is gone.");
     if (!isLive || !preview.isConnected) return;
-    if (body.trim() === "") {
+    if (record.content.trim() === "") {
       tell("No content");
       onRendered?.(null);
       return;
@@ -54,7 +54,7 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
     // What its former self showed is there until now.
     preview.classList.remove(NOTE);
     surface = mountMarkdownPreviewSurface(preview, {
-      content: body,
+      content: record.content,
       sourceNoteId: row.id,
       sourceNoteContext: sourceNoteContextFromRecord(row.id, record),
       data: context.dataApi,
@@ -92,20 +92,6 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
     for (const { cleanup } of media) cleanup();
     surface?.destroy();
   });
-}
-
-/** A Markdown file without an id is read as it is: to look at it must not make it a note. */
-async function readBody(
-  row: ViewRow,
-  dataApi: CardLayoutContext["dataApi"],
-): Promise<{ body: string; record: unknown }> {
-  if (row._bare) {
-    const text = new TextDecoder().decode(await dataApi.readFile(row.path));
-    return { body: parseFrontmatter(text).content, record: null };
-  }
-  const record = await dataApi.get(row.id);
-  if (!record) throw new Error("The note is gone.");
-  return { body: record.content, record };
 }
 
 /** Keeps the first blocks of a rendered text, and says that there are more. */

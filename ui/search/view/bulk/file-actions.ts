@@ -33,7 +33,7 @@ export async function moveRowsToFolder(view: SearchView, ids: Iterable<string>):
 /** Moves files into a folder, and offers the way back. Their links follow. True when any was moved. */
 export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], folder: string): Promise<boolean> {
   const { data } = view;
-  const before = new Map(rows.map((row) => [row._bare || row._asset ? `${RAW}${row.path}` : row.id, row.path]));
+  const before = new Map(rows.map((row) => [row._asset ? `${RAW}${row.path}` : row.id, row.path]));
   const keys = [...before.keys()];
   const onConflict = await confirmNameClashes(data, keys, folder);
   if (onConflict === null) return false;
@@ -113,7 +113,7 @@ export async function deleteRows(view: SearchView, ids: Iterable<string>): Promi
     table.cellOf(neighbour.id, "title")?.focus({ preventScroll: true });
   }
   const outcomes = await runWithConcurrency(rows, DELETED_AT_ONCE, (row) =>
-    row._bare || row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
+    row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
   );
   selection?.setSelection([...selection.selectedIds].filter((id) => !targeted.has(id)));
   const failures = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason as unknown] : []));

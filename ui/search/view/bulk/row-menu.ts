@@ -30,8 +30,7 @@ export function offerFileContextMenu(view: SearchView, event: MouseEvent, row: V
     options.openFileContextMenu(event, row);
     return true;
   }
-  const target =
-    row._asset || row._bare ? { kind: "file", path: row.path, name: row.title } : { kind: "meta", id: row.id };
+  const target = row._asset ? { kind: "file", path: row.path, name: row.title } : { kind: "meta", id: row.id };
   if ("path" in target && !target.path) return false;
   const request = new CustomEvent("quimbel:file-contextmenu", {
     bubbles: true,

@@ -40,8 +40,7 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
   const handOverTyping = keepTyping();
   let plan: BulkTypeChangePlan | undefined;
   try {
-    // Only a note has a type, so files of other programs get an id first.
-    const ids = await Promise.all(rows.map((row) => (row.bareRef ? data.adoptAndOpen(row.bareRef) : row.id)));
+    const ids = rows.map(({ id }) => id);
     plan = await planBulkTypeChange(ids, type, { data, registry, signal: view.signal });
   } catch (error) {
     view.showToast(messageOf(error) || "Could not prepare the type change.", PROBLEM_MS);

@@ -1,25 +1,21 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { unsavedProperties } from "../../../editor/pane/unsaved-properties";
+import { openTestVault } from "../../../vault/data-layer/test-vault";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { createEditingPart } from "./editing-part";
 import { unsavedCell } from "./unsaved-cells";
 
-it("writes further values of a file that got its id with the first", async () => {
-  const bareRef = { subdir: "", filename: "Plan.md" };
-  let rows = [{ id: "bare", type: "note", tags: [], custom: {}, bareRef } as unknown as ViewRow];
-  const update = vi.fn(async (_id: string, _fields: object) => {});
+it("writes further values of a file that got its id with the first, also when no page shows it any more", async () => {
+  const { data } = await openTestVault({ "Plan.md": "Text" });
+  let rows = [data.getFile("bare:Plan.md")!] as unknown as ViewRow[];
   const view = {
     originToken: "view",
     active: { sort: [] },
     groupBy: null,
     can: { editValues: true },
-    data: {
-      adoptAndOpen: async () => "note",
-      getFile: (id: string) => (id === "note" ? rows[0] : null),
-      update,
-    },
+    data,
     parts: { table: { redrawCell: () => {} } },
     rowOf: (id: string) => rows.find((row) => row.id === id),
     isRowReadOnly: () => false,
@@ -27,16 +23,14 @@ it("writes further values of a file that got its id with the first", async () =>
     showToast: () => {},
     updateRows: () => {},
     refresh: () => {
-      rows = [{ ...rows[0]!, id: "note", bareRef: undefined } as unknown as ViewRow];
+      rows = [];
     },
   } as unknown as SearchView;
   const editing = createEditingPart(view);
-  await editing.commitCellValue("bare", "custom:Area", "a", { throwOnError: true });
-  await editing.commitCellValue("bare", "custom:Size", "b", { throwOnError: true });
-  expect(update.mock.calls.map(([id, fields]) => [id, fields])).toEqual([
-    ["note", { Area: "a" }],
-    ["note", { Size: "b" }],
-  ]);
+  await editing.commitCellValue("bare:Plan.md", "custom:Area", "a", { throwOnError: true });
+  await editing.commitCellValue("bare:Plan.md", "custom:Size", "b", { throwOnError: true });
+  expect(data.getFile("bare:Plan.md")).toMatchObject({ id: "id-1", custom: { Area: "a", Size: "b" } });
+  await data.shutdown();
 });
 
 it("tries a value that no disk takes until the note has it, or somebody gives another one", async () => {

@@ -8,6 +8,7 @@ import { isChecked } from "../../../note/yes-no";
 import { claimFocus } from "../../../shell/kit/focus";
 import { openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { editRun } from "../../../vault/history/edit-run";
+import { isNoteId } from "../../../vault/index/path-rules";
 import { patchRowFromMeta } from "../../live/row-changes";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
@@ -41,8 +42,6 @@ class Editing implements EditingPart {
   /** The last write of each cell: what earlier ones come to doesn't matter any more. */
   private readonly lastWrites = new Map<string, number>();
   private writes = 0;
-  /** The notes that files without an id became. Their rows are others after that, while more values may follow. */
-  private readonly adopted = new Map<string, string>();
   private stopAttachments: (() => void)[] = [];
 
   constructor(private readonly view: SearchView) {}
@@ -92,7 +91,7 @@ class Editing implements EditingPart {
     let written: unknown = start;
     let latest: unknown = start;
     // Both change more than a value: a title the file's name, a file without an id its place in lists.
-    const waitsForEnd = name === "title" || row.bareRef !== undefined;
+    const waitsForEnd = name === "title" || !isNoteId(id);
     const origin = { origin: view.originToken, sessionId: editRun() };
     const openButton = cell.querySelector<HTMLElement>(".quimbel-search-open-float");
     cell.dataset["originalHeight"] = String(cell.offsetHeight);
@@ -129,7 +128,7 @@ class Editing implements EditingPart {
       value: start,
       ...(press && { press }),
       handlers: {
-        sourceNoteId: row.bareRef ? "" : id,
+        sourceNoteId: id,
         onCommit: keep,
         onDetached: () => {
           if (this.active !== edit) return;
@@ -270,13 +269,11 @@ class Editing implements EditingPart {
     const name = propertyNameOf(key);
     unsavedCell(id, name)?.hold();
     try {
-      const noteId = row?.bareRef ? await view.data.adoptAndOpen(row.bareRef) : row ? id : (this.adopted.get(id) ?? id);
-      if (row?.bareRef) this.adopted.set(id, noteId);
       const { origin, before, onReplace } = options;
-      await writeCellValue(view.data, { noteId, name, value, origin, before, onReplace });
+      await writeCellValue(view.data, { noteId: id, name, value, origin, before, onReplace });
       if (this.lastWrites.get(cell) !== number) return;
       this.lastWrites.delete(cell);
-      this.settle(id, noteId, key, options.isOneOfMany);
+      this.settle(id, key, options.isOneOfMany);
     } catch (error) {
       const isLast = this.lastWrites.get(cell) === number;
       if (isLast) this.lastWrites.delete(cell);
@@ -286,13 +283,13 @@ class Editing implements EditingPart {
   }
 
   /** The note has the value: the row shows what became of it. */
-  private settle(id: string, noteId: string, key: string, isOneOfMany = false): void {
+  private settle(id: string, key: string, isOneOfMany = false): void {
     const { view } = this;
     const name = propertyNameOf(key);
     const failure = unsavedCell(id, name);
     const isEdited = this.active?.id === id && this.active.key === key;
     const row = view.rowOf(id);
-    const meta = view.data.getFile(noteId);
+    const meta = view.data.getFile(id);
     if (row && meta && !isEdited) {
       // A repeating task that was done is open again, on its next day.
       const further = name === "status" ? ["due", "repeat"] : [];
@@ -301,7 +298,7 @@ class Editing implements EditingPart {
     failure?.drop();
     if (view.isDestroyed) return;
     // A file that got its id just now is another row.
-    if (noteId !== id) view.refresh();
+    if (meta && meta.id !== id) view.refresh();
     if (this.active || isOneOfMany) return;
     this.rerenderAfterEdit(key);
     view.updateRows();

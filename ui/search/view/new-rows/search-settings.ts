@@ -80,9 +80,10 @@ export async function openSearchSettings(view: SearchView): Promise<void> {
     });
     if (!isMeant || view.isDestroyed) return;
   }
+  const defaultTemplate = templateId && (await data.openFile(templateId).catch(() => templateId));
   const patch: { -readonly [Key in keyof SearchConfig]?: SearchConfig[Key] | undefined } = {};
   if (can.create) {
-    Object.assign(patch, { newRowType: type, newRowSubdir: folder, defaultTemplate: templateId });
+    Object.assign(patch, { newRowType: type, newRowSubdir: folder, defaultTemplate });
     if (folder !== config.newRowSubdir) patch.suppressFolderConfirm = undefined;
   }
   if (pagination) {

@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import type { SearchView } from "../contract/view";
+import { rowFinder } from "../view-groups";
 
 export type ManualOrder = Record<string, readonly string[]>;
 
@@ -21,8 +22,8 @@ function showsAllRows({ quickSearch, result, rows }: SearchView): boolean {
 }
 
 function pruned(order: ManualOrder, view: SearchView): ManualOrder {
-  const known = new Set(view.rows.map(({ id }) => id));
-  const kept = Object.entries(order).map(([key, ids]) => [key, ids.filter((id) => known.has(id))] as const);
+  const find = rowFinder(view.rows);
+  const kept = Object.entries(order).map(([key, ids]) => [key, ids.flatMap((id) => find(id)?.id ?? [])] as const);
   return Object.fromEntries(kept.filter(([, ids]) => ids.length > 0));
 }
 

@@ -59,7 +59,7 @@ export function createRowOpenButton(
         if (event.pointerType !== "mouse" || row._asset) return;
         clearTimeout(hover);
         hover = setTimeout(() => {
-          openHoverFloat(current().title, anchorRectOf(button), row._bare ? {} : { noteId: row.id });
+          openHoverFloat(current().title, anchorRectOf(button), { noteId: row.id });
         }, HOVER_MS);
       },
       onPointerleave(event) {

@@ -1,9 +1,8 @@
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { setNoteTags, type TagChange, type TagData } from "../../../editor/pane/note-tags";
-import { adoptedNoteId } from "../../../vault/data-layer/notes/adopted-id";
 
 export type { TagChange };
-export type BulkTagData = TagData & Parameters<typeof adoptedNoteId>[0];
+export type BulkTagData = TagData;
 
 /** What was really done, by the ids of the notes. A Markdown file without an id of its own goes by its `fileKeyOf`. */
 export type BulkTagChange = ReadonlyMap<string, TagChange>;
@@ -30,8 +29,8 @@ export async function applyBulkTagChanges(
     const change = { added: added.filter((tag) => !tags.has(tag)), removed: removed.filter((tag) => tags.has(tag)) };
     return change.added.length + change.removed.length > 0 ? [{ id, change }] : [];
   });
-  const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, async ({ id, change }) =>
-    setNoteTags(data, await adoptedNoteId(data, id), change, SOURCE),
+  const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, ({ id, change }) =>
+    setNoteTags(data, id, change, SOURCE),
   );
   const isDone = (index: number) => outcomes[index]?.status === "fulfilled";
   const failure = outcomes.find((outcome) => outcome.status === "rejected");

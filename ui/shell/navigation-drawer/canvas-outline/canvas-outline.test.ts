@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { openTestVault } from "../../../vault/data-layer/test-vault";
 import { FileTree } from "../file-tree";
+import type { MarkdownItem } from "../panel-items";
 import { TestPanelVault } from "../test-panel-vault";
 import { CANVAS_OUTLINE_MAX_ROWS, flattenCanvasOutline, projectCanvasOutline } from "./project-outline";
 
@@ -110,4 +112,20 @@ it("says when a canvas can't be read, and tries again when asked", async () => {
   canvas = whole;
   await tree.outlines.load("Board");
   expect(shown()).toEqual(["Board", "Ideas", "Plan"]);
+});
+
+it("unfolds a canvas of another program, and goes on when it gets an id", async () => {
+  const { data } = await openTestVault({
+    "Map.md": "---\ntype: canvas\n---\n",
+    "Map.canvas.json": JSON.stringify({ version: 1, nodes: [node("c", "item-card", note("bare:Theirs.md"))] }),
+    "Theirs.md": "Text",
+  });
+  tree.open(data, "theirs");
+  await vi.waitFor(() => expect(shown()).toEqual(["Map", "Theirs"]));
+  const canvas = tree.tree!.file("bare:Map.md")!;
+  tree.outlines.toggle(canvas as MarkdownItem);
+  await vi.waitFor(() => expect(shown()).toEqual(["Map", "Theirs", "Theirs"]));
+  await data.update("bare:Map.md", { rating: 1 });
+  await vi.waitFor(() => expect(tree.tree!.file("meta:id-1")).not.toBeNull());
+  expect(shown()).toEqual(["Map", "Theirs", "Theirs"]);
 });

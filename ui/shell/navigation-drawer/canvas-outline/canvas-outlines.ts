@@ -1,5 +1,5 @@
 import { pathBesideNote, SIDECAR_KINDS } from "../../../vault/data-layer/vault-files";
-import type { NoteItem } from "../panel-items";
+import type { MarkdownItem } from "../panel-items";
 import type { PanelVault } from "../panel-vault";
 import { type OutlineItem, type OutlineRows, outlineItems, statusItem } from "./outline-items";
 import type { CanvasOutline } from "./project-outline";
@@ -16,7 +16,7 @@ interface OpenOutline {
   path: string;
   unsubscribe: () => void;
   /** What the tree was last given, for as long as nothing changes. */
-  items: { readonly canvas: NoteItem; readonly list: readonly OutlineItem[] } | null;
+  items: { readonly canvas: MarkdownItem; readonly list: readonly OutlineItem[] } | null;
 }
 
 /** The canvases that are unfolded in the tree, and what lies on them. */
@@ -47,7 +47,7 @@ export class CanvasOutlines implements OutlineRows {
     return this.open.has(canvasId);
   }
 
-  toggle({ meta, path }: NoteItem, wanted = !this.open.has(meta.id)): void {
+  toggle({ meta, path }: MarkdownItem, wanted = !this.open.has(meta.id)): void {
     const known = this.open.get(meta.id);
     if (Boolean(known) === wanted) return;
     if (known) {
@@ -98,12 +98,18 @@ export class CanvasOutlines implements OutlineRows {
     this.changed(opened);
   }
 
-  /** Notes may have other titles now, or be gone. */
+  /** Notes may have other titles now, or be gone. A canvas of another program may have got its id. */
   vaultChanged(): void {
+    for (const [key, opened] of [...this.open]) {
+      const present = this.vault?.getFile(key)?.id ?? key;
+      if (present === key) continue;
+      this.open.delete(key);
+      this.open.set(present, opened);
+    }
     for (const opened of this.open.values()) if (opened.status === "ready") this.project(opened);
   }
 
-  itemsOf(canvas: NoteItem): readonly OutlineItem[] {
+  itemsOf(canvas: MarkdownItem): readonly OutlineItem[] {
     const opened = this.open.get(canvas.meta.id);
     if (!opened) return [];
     // The canvas may have been renamed or moved since.
@@ -112,7 +118,7 @@ export class CanvasOutlines implements OutlineRows {
     return opened.items.list;
   }
 
-  private list(canvas: NoteItem, { status, outline, frames }: OpenOutline): readonly OutlineItem[] {
+  private list(canvas: MarkdownItem, { status, outline, frames }: OpenOutline): readonly OutlineItem[] {
     if (status === "error") return [statusItem(canvas, "error")];
     if (!outline || !this.projection) return [statusItem(canvas, "loading")];
     return outlineItems(canvas, this.projection.flattenCanvasOutline(outline, frames), frames);

@@ -2,7 +2,7 @@ import { ChartColumn, Frame, type IconNode, MessageSquareText } from "lucide";
 import { itemTypePresentation, type PresentableItem } from "../../../note/types/presentation";
 import { buildElement } from "../../kit/build-element";
 import { createIcon, type IconName } from "../../kit/icons";
-import type { NoteItem } from "../panel-items";
+import type { MarkdownItem } from "../panel-items";
 import { isCanvas, type OutlineItem } from "./outline-items";
 import "./outline.css";
 
@@ -77,7 +77,7 @@ export function updateOutlineToggle(element: HTMLElement, item: { readonly kind:
   }
   const toggle = arrow.querySelector("button") ?? createToggle();
   if (!toggle.isConnected) arrow.replaceChildren(toggle);
-  toggle.setAttribute("aria-label", `${expanded ? "Collapse" : "Expand"} ${(item as NoteItem).name} outline`);
+  toggle.setAttribute("aria-label", `${expanded ? "Collapse" : "Expand"} ${(item as MarkdownItem).name} outline`);
   element.setAttribute("aria-expanded", String(expanded));
   element.classList.add("has-children");
   element.classList.toggle("fp-file--canvas-expanded", expanded);

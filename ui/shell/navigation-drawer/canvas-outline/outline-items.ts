@@ -1,4 +1,4 @@
-import type { NoteItem } from "../panel-items";
+import type { MarkdownItem } from "../panel-items";
 import type { FlatOutlineRow } from "./project-outline";
 
 /** A line under an open canvas: something that lies on it, or how reading it goes. */
@@ -6,7 +6,7 @@ export interface OutlineItem {
   readonly kind: "outline";
   readonly key: string;
   readonly name: string;
-  readonly canvas: NoteItem;
+  readonly canvas: MarkdownItem;
   readonly row: FlatOutlineRow | null;
   readonly state: "row" | "loading" | "error";
   readonly depth: number;
@@ -21,14 +21,14 @@ export interface OutlineItem {
 export interface OutlineRows {
   readonly hasOpen: boolean;
   isOpen(canvasId: string): boolean;
-  itemsOf(canvas: NoteItem): readonly OutlineItem[];
+  itemsOf(canvas: MarkdownItem): readonly OutlineItem[];
 }
 
-export const isCanvas = (item: { readonly kind: string }): item is NoteItem =>
-  item.kind === "note" && (item as NoteItem).meta.type === "canvas";
+export const isCanvas = (item: { readonly kind: string }): item is MarkdownItem =>
+  (item.kind === "note" || item.kind === "bare") && (item as MarkdownItem).meta.type === "canvas";
 
 export function outlineItems(
-  canvas: NoteItem,
+  canvas: MarkdownItem,
   rows: readonly FlatOutlineRow[],
   openFrames: ReadonlySet<string>,
 ): OutlineItem[] {
@@ -57,7 +57,7 @@ export function outlineItems(
   });
 }
 
-export function statusItem(canvas: NoteItem, state: "loading" | "error"): OutlineItem {
+export function statusItem(canvas: MarkdownItem, state: "loading" | "error"): OutlineItem {
   const name = state === "loading" ? "Loading outline…" : "Outline unavailable. Retry";
   const key = `outline:${canvas.meta.id}:${state}`;
   return { kind: "outline", key, name, canvas, row: null, state, depth: 0, position: 1, siblings: 1 };

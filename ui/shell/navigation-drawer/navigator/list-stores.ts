@@ -2,6 +2,7 @@ import type { ViewRow } from "../../../search/view/contract/columns";
 import type { ManualRanksStore, TopFilesStore } from "../../../search/view/contract/options";
 import type { FileRank, RankedPlacements } from "../../../vault/data-layer/operations/views";
 import { targetKey } from "../../../vault/data-layer/settings/placement-document";
+import { pathOfFileKey } from "../../../vault/index/path-rules";
 import type { PlacementTarget } from "../records/placements";
 import { ranksBetween } from "./ranks";
 
@@ -96,7 +97,7 @@ export class ListPlacements {
 
 /** The target that a row's id names. */
 function targetOf(id: string): PlacementTarget {
-  const path = /^(?:bare|asset):(.+)$/s.exec(id)?.[1];
+  const path = pathOfFileKey(id) ?? /^asset:(.+)$/s.exec(id)?.[1];
   return path === undefined ? { kind: "note", id } : { kind: "file", path };
 }
 

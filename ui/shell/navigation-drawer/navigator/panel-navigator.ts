@@ -4,7 +4,7 @@ import { claimFocus } from "../../kit/focus";
 import type { ShellActions } from "../../workspace-renderer/records/shell-actions";
 import type { FileTree } from "../file-tree";
 import type { PanelActions } from "../panel-actions";
-import { type FileItem, folderKey } from "../panel-items";
+import { type FileItem, folderKey, selectKeyOf } from "../panel-items";
 import type { PanelMenus } from "../panel-menus";
 import type { PanelVault } from "../panel-vault";
 import { placementsOf } from "../placement-vault";
@@ -126,7 +126,6 @@ export class PanelNavigator {
 
 /** The key under which the tree knows a row of the list. */
 function keyOfRow(id: string): string {
-  const [, kind, path] = /^(bare|asset):(.+)$/s.exec(id) ?? [];
-  if (!kind) return `meta:${id}`;
-  return `${kind === "bare" ? "bare" : "raw"}:${path}`;
+  const path = /^asset:(.+)$/s.exec(id)?.[1];
+  return path === undefined ? selectKeyOf(id) : `raw:${path}`;
 }

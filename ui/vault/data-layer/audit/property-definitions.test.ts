@@ -8,7 +8,7 @@ it("defines the properties of adopted files, and never replaces a definition", a
     "Bare.md": "---\npages: 300\nmood: good\n---\nText",
     [PROPERTY_DEFINITIONS_PATH]: '{"mood":{"type":"status"}}',
   });
-  await data.adoptAndOpen(data.listBare()[0]!);
+  await data.ensureId(data.listFiles()[0]!.id);
   expect(await data.getPropertyDefs()).toMatchObject({ mood: { type: "status" }, pages: { type: "number" } });
   const other = { mood: { type: "text" }, " x": { type: "text" }, "": { type: "text" } } as const;
   const before = await text(PROPERTY_DEFINITIONS_PATH);

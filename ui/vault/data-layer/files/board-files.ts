@@ -1,9 +1,10 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
+import { normalizeVaultPath } from "../../../../shared/fs/paths";
 import { isPlainObject } from "../../../../shared/json/values";
 import { CANVAS_FILE_SUFFIX } from "../../canvas/records/constants";
 import { sidecarKindOf } from "../../fs/classification";
 import { createIndexChangeBatch } from "../../index/change-batch";
+import { fileKeyOf } from "../../index/path-rules";
 import type { AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 
@@ -45,7 +46,7 @@ async function openCanvasFile(data: DataLayerInternals, path: string): Promise<s
   } catch (error) {
     if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
   }
-  return data.adoptAndOpen(splitPath(note));
+  return data.ensureId(fileKeyOf(note));
 }
 
 async function readJson(data: DataLayerInternals, path: string): Promise<unknown> {

@@ -86,7 +86,7 @@ async function ingestExcalidraw(data: DataLayerInternals, given: string): Promis
 }
 
 function resolveDrawingPath(data: DataLayerInternals, noteId: string): string {
-  const meta = data.getDerivedReadableMetaById(noteId);
+  const meta = data.getFile(noteId);
   if (!meta) throw noteNotFoundError(noteId);
   data._assertNoteRead(meta, "sidecar");
   if (meta.type !== "drawing") throw new Error(`Note is not a drawing: ${noteId}`);

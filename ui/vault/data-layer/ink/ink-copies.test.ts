@@ -23,7 +23,7 @@ it.each([
   ["without its handwriting", [".md"]],
 ])("gives a note that was copied %s a page of its own", async (_, copied) => {
   const vault = await openCopy(copied);
-  const copy = await vault.data.adoptAndOpen({ subdir: "", filename: "Copy.md" });
+  const copy = await vault.data.ensureId("bare:Copy.md");
   const [old, own] = [await readReadyInk(vault), await readReadyInk(vault, copy)];
   expect(copy).not.toBe(ID);
   expect(Object.keys(own.sheet.paragraphs)).toHaveLength(1);
@@ -32,7 +32,7 @@ it.each([
 
 it("gives a copied note that names the other's handwriting a file beside it", async () => {
   const vault = await openCopy([".md"], (text) => text.replace("type: ink", "type: ink\ninkFile: Ink.ink.json"));
-  const copy = await vault.data.adoptAndOpen({ subdir: "", filename: "Copy.md" });
+  const copy = await vault.data.ensureId("bare:Copy.md");
   expect(await vault.text("Copy.md")).not.toContain("inkFile");
   expect((await readReadyInk(vault, copy)).sheet.id).toBe(copy);
   expect((await readReadyInk(vault)).sheet.id).toBe(ID);
@@ -41,7 +41,7 @@ it("gives a copied note that names the other's handwriting a file beside it", as
 it("leaves the handwriting of a copy that it can't read", async () => {
   const vault = await openCopy([".md"]);
   vault.fs.put("Copy.ink.json", "{");
-  const copy = await vault.data.adoptAndOpen({ subdir: "", filename: "Copy.md" });
+  const copy = await vault.data.ensureId("bare:Copy.md");
   expect(await vault.data.readInk(copy)).toEqual({ status: "corrupt" });
   expect(await vault.text("Copy.ink.json")).toBe("{");
 });

@@ -98,7 +98,7 @@ function notesByDeclaredType(data: DataLayerInternals, type: string): NoteMeta[]
   const notes: NoteMeta[] = [];
   if (typeof type !== "string" || type === "") return notes;
   data.index.visitScalarPropertyBucket("type", type, 0, (meta) => {
-    if (data.getDerivedReadableMetaById(meta.id) && declaredTypeOfMeta(meta) === type) notes.push(meta);
+    if (data.getFile(meta.id) && declaredTypeOfMeta(meta) === type) notes.push(meta);
     return true;
   });
   return notes;

@@ -2,11 +2,9 @@ import { joinPath } from "../../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { notePath, pathOfFileKey } from "../../index/path-rules";
-import type { NoteMeta } from "../../index/records";
+import { isNoteId, notePath, pathOfFileKey } from "../../index/path-rules";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
-import { isReadableWithoutId } from "../notes/markdown-files";
 import { parseNoteFile } from "../notes/note-files";
 import type { OutgoingLinkTargets, SearchSourceOperations } from "../operations/search-sources";
 import { canRead } from "../workspace/workspace-policies";
@@ -15,10 +13,8 @@ import { canRead } from "../workspace/workspace-policies";
 export function searchSourceOperations(data: DataLayerInternals): SearchSourceOperations {
   const { index } = data;
   return {
-    getSearchedFile: (id) => searchedFile(data, id),
     getSearchRevision(id) {
-      const path = pathOfFileKey(id);
-      const meta = path === null ? index.getNoteMeta(id) : index.getBareFile(path);
+      const meta = index.getFile(id);
       if (!meta) return null;
       // The digest of the whole file: moving it changes nothing, and what an older version wrote is still good.
       const { hash, size, modifiedAt } = index.getSourceFingerprint(notePath(meta)) ?? {};
@@ -38,22 +34,15 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
   };
 }
 
-function searchedFile(data: DataLayerInternals, id: string): NoteMeta | null {
-  const path = pathOfFileKey(id);
-  if (path === null) return data.getDerivedReadableMetaById(id);
-  const file = data.index.getBareFile(path);
-  return file && isReadableWithoutId(data, file) ? file : null;
-}
-
 async function readNoteBody(data: DataLayerInternals, noteId: string, backgroundIo: boolean): Promise<string | null> {
-  const meta = searchedFile(data, noteId);
-  if (!meta || ("locked" in meta && meta.locked)) return null;
-  const isBare = pathOfFileKey(meta.id) !== null;
+  const meta = data.getFile(noteId);
+  if (!meta || meta.locked) return null;
+  const isBare = !isNoteId(meta.id);
   if (!data.workspace.isPersonal && !isBare) return (await data.get(noteId, { backgroundIo }))?.content ?? null;
   try {
     const bytes = await (backgroundIo ? data.backgroundFs : data.fs).read(notePath(meta));
     const { frontmatter, content } = parseNoteFile(bytes);
-    return (isBare || frontmatter["id"] === noteId) && !isLockedNoteHeader(frontmatter) ? content : null;
+    return (isBare || frontmatter["id"] === meta.id) && !isLockedNoteHeader(frontmatter) ? content : null;
   } catch {
     return null;
   }
@@ -61,7 +50,7 @@ async function readNoteBody(data: DataLayerInternals, noteId: string, background
 
 function outgoingLinkTargets(data: DataLayerInternals, noteId: string): OutgoingLinkTargets {
   const { index } = data;
-  const meta = data.getDerivedReadableMetaById(noteId);
+  const meta = data.getFile(noteId);
   if (!meta) return { noteIds: [], paths: [] };
   const noteIds = new Set<string>();
   const paths = new Set<string>();
@@ -76,14 +65,14 @@ function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Outgoing
     }
     return true;
   };
-  for (const { targetId, raw } of index.links.getOutgoingLinks(noteId)) {
+  for (const { targetId, raw } of index.links.getOutgoingLinks(meta.id)) {
     const { target } = parseWikilinkTarget(raw);
     const path = targetId === null || index.getNoteMeta(targetId) ? null : pathOfFileKey(targetId);
     if (path !== null) paths.add(path);
     else if (targetId !== null) noteIds.add(targetId);
     else if (target !== "" && !addFile(target)) addFile(`${target}.md`);
   }
-  for (const { destination, kind } of index.links.getFileReferenceSpecs(noteId)?.links ?? []) {
+  for (const { destination, kind } of index.links.getFileReferenceSpecs(meta.id)?.links ?? []) {
     const local = kind.startsWith("markdown") ? parseLocalLinkDestination(destination) : null;
     if (local && (local.root || !addFile(joinPath(meta.subdir, local.path)))) addFile(local.path);
   }

@@ -24,7 +24,8 @@ export async function getLinkNeighborhood(
   given: LinkNeighborhoodSubject,
   options: LinkNeighborhoodOptions = {},
 ): Promise<LinkNeighborhood> {
-  const subject = normalized(given);
+  const wanted = normalized(given);
+  const subject = { ...wanted, noteId: data.index.currentKeyOf(wanted.noteId) };
   const limit = Math.min(MAX_LIMIT, Math.max(1, Math.floor(Number(options.limit) || DEFAULT_LIMIT)));
   const candidates = options.candidateNoteIds && new Set(options.candidateNoteIds);
   const check = () => {
@@ -32,10 +33,10 @@ export async function getLinkNeighborhood(
   };
   await data.index.readLinks();
   check();
-  const note = data.getDerivedReadableMetaById(subject.noteId);
+  const note = data.getFile(subject.noteId);
   if (!note) return { subject, parent: null, incoming: NOTHING, outgoing: NOTHING };
   const admitted = (noteId: string | null): NoteMeta | null =>
-    noteId === null || (candidates && !candidates.has(noteId)) ? null : data.getDerivedReadableMetaById(noteId);
+    noteId === null || (candidates && !candidates.has(noteId)) ? null : data.getFile(noteId);
 
   const incoming: LinkNeighborhoodItem[] = [];
   let total = 0;
@@ -97,9 +98,8 @@ async function outgoingLinks(
   const block = body === null ? null : locateBlockRange(body, subject.blockId, subject.mode);
   if (!block) return [];
   return [...collectOutgoingLinks(block.text).values()].map((link) => {
-    const target = parseWikilinkTarget(link.raw);
     return {
-      targetId: data._resolveWikilinkNoteId(target, { sourceNoteId: noteId, targetSpec: target }).noteId,
+      targetId: data._resolveLinkedFile(noteId, parseWikilinkTarget(link.raw)),
       fragment: { kind: link.kind, ref: link.ref },
       count: link.occurrenceCount,
       hasWikilink: link.hasWikilink,

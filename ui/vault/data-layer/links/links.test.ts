@@ -136,6 +136,20 @@ it("shows what links to a note or a block, and where their links lead", async ()
   await expect(data.getLinkNeighborhood({ kind: "note", noteId: " " })).rejects.toThrow(TypeError);
 });
 
+it("shows what files of other programs link to, and what links to them", async () => {
+  const { data } = await open({
+    "Plan.md": noteText("a", "Plan", "[[Theirs]]"),
+    "Theirs.md": "[[Plan]] and [[Also]]",
+    "Also.md": "",
+  });
+  const of = async (noteId: string) => {
+    const { incoming, outgoing } = await data.getLinkNeighborhood({ kind: "note", noteId });
+    return [incoming, outgoing].map(({ items }) => items.map(({ note }) => note.title).join());
+  };
+  expect(await of("a")).toEqual(["Theirs", "Theirs"]);
+  expect(await of("bare:Theirs.md")).toEqual(["Plan", "Also,Plan"]);
+});
+
 it("writes links that lead to the file that was chosen, whatever it is called", async () => {
   const { data } = await openTestVault({
     "Plan.md": noteText("plan", "Plan"),

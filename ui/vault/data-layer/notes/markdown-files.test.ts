@@ -79,6 +79,18 @@ it("tells of files without an id beside the notes, and when one gets an id, whoe
   await data.shutdown();
 });
 
+it("lists notes together with files that have no id, as they are now", async () => {
+  const { data, fs } = await openTestVault({ "One.md": noteText("one", "One"), "Two.md": "Text" });
+  const idsOf = (type: string) => data.listFilesOfType(type).map(({ id }) => id);
+  expect([data.listFiles().length, idsOf("note"), idsOf("task")]).toEqual([2, ["one", "bare:Two.md"], []]);
+  expect(data.listFiles()).toBe(data.listFiles());
+  fs.put("Two.md", "---\ntype: task\n---\n");
+  await fs.delete("One.md");
+  await data._catchUpVault();
+  expect([data.listFiles().length, idsOf("note"), idsOf("task")]).toEqual([1, [], ["bare:Two.md"]]);
+  await data.shutdown();
+});
+
 it("lets favourites follow files that get an id", async () => {
   const empty = emptyFavouritesDocument();
   const favourite = (path: string) => ({ id: `asset:${path}`, kind: "asset", path, displayName: path }) as const;

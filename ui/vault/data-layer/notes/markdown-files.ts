@@ -1,6 +1,7 @@
-import { joinPath, splitPath } from "../../../../shared/fs/paths";
+import { splitPath } from "../../../../shared/fs/paths";
 import type { VaultIndexChangeEvent } from "../../index/changes";
-import { fileKeyOf, notePath, pathOfFileKey } from "../../index/path-rules";
+import { keyedChangesOf } from "../../index/file-changes";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { MarkdownFileOperations } from "../operations/markdown-files";
@@ -36,7 +37,11 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
         return file.id;
       }
     },
-    adoptAndOpen: ({ subdir, filename }) => data.ensureId(fileKeyOf(joinPath(subdir, filename))),
+    onFileChange: (key, listener) =>
+      data.onVaultChange((event) => {
+        const present = data.index.currentKeyOf(key);
+        for (const change of keyedChangesOf(event)) if (change.id === present) listener(change);
+      }),
     async ensureId(key) {
       const present = data.index.currentKeyOf(key);
       const path = pathOfFileKey(present);

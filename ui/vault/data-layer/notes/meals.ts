@@ -14,11 +14,9 @@ import {
   regenerateShoppingList,
 } from "../../../meals/operations/shopping/shopping-lists";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
-import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
 import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
-import { adoptedNoteId } from "./adopted-id";
 
 export function mealOperations(data: DataLayerInternals): MealNoteOperations {
   const port = mealPlanningPort(data);
@@ -49,33 +47,26 @@ export function mealOperations(data: DataLayerInternals): MealNoteOperations {
 
 function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
   const queues = new WriteQueues();
-  const listNotesOfType = (type: string) =>
-    data.index.listNoteMetaOfType(type).filter(({ id }) => data.getDerivedReadableMetaById(id));
   return {
     get: (noteId) => data.get(noteId),
     create: (...args) => data.create(...args),
     update: (noteId, fields, { source, origin }) => data.update(noteId, fields, undefined, source, origin),
-    reviseNote: (noteId, { source, origin }, revise) => data.reviseNote(noteId, source, revise, origin),
+    reviseNote: async (noteId, { source, origin }, revise) =>
+      data.reviseNote(await data.ensureId(noteId), source, revise, origin),
     delete_: (...args) => data.delete_(...args),
     inOrder: (noteId, work) => queues.run(noteId, work),
-    listNotesOfType,
-    listIngredients: () => [
-      ...listNotesOfType("ingredient"),
-      ...data.listBare().filter(({ type }) => type === "ingredient"),
-    ],
-    getMeta: (noteId) => data.getDerivedReadableMetaById(noteId),
+    listFilesOfType: (type) => data.listFilesOfType(type),
+    getMeta: (noteId) => data.getFile(noteId),
     findRecipe(target, sourceNoteId) {
       const link = parseWikilinkTarget(target);
       const { key } = resolveLinkedFile(data, link, sourceNoteId ? { sourceNoteId } : {});
-      const path = pathOfFileKey(key ?? "");
-      const file = path === null ? data.index.getNoteMeta(key ?? "") : data.index.getBareFile(path);
-      if (file?.type === "recipe") return path === null ? key : fileKeyOf(path);
       // Another note of that name may be the nearer one.
-      const namesakes = data.index.listNotesByTitle(link.target);
-      return namesakes.find(({ id, type }) => type === "recipe" && data.getDerivedReadableMetaById(id))?.id ?? null;
+      const namesakes = data.index.listFilesByTitle(link.target).map(({ id }) => id);
+      const files = [key ?? "", ...namesakes].map((candidate) => data.getFile(candidate));
+      return files.find((file) => file?.type === "recipe")?.id ?? null;
     },
     linkTextOf: (noteId) => data.getLinkText(noteId),
-    adopt: (noteId) => adoptedNoteId(data, noteId),
+    ensureId: (noteId) => data.ensureId(noteId),
     async showAsImage(property) {
       // The recipe matters more than how its picture is shown.
       await data.registerPropertyDefs({ [property]: { type: "image", label: "Image" } }).catch((error: unknown) => {

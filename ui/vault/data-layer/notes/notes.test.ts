@@ -135,10 +135,9 @@ it("adopts a file of another program without changing what it says", async () =>
 
 it("adopts a file once, however many open it", async () => {
   const { data, paths, versions } = await open({ "Bare.md": "Text" });
-  const [file] = data.listBare();
-  const [one, two] = await Promise.all([data.adoptAndOpen(file!), data.adoptAndOpen(file!)]);
+  const [one, two] = await Promise.all([data.ensureId("bare:Bare.md"), data.ensureId("bare:Bare.md")]);
   expect(two).toBe(one);
-  expect(await data.adoptAndOpen(file!)).toBe(one);
+  expect(await data.ensureId("bare:Bare.md")).toBe(one);
   expect(await versions(one)).toEqual(["Text"]);
   expect((await paths()).filter((path) => path.endsWith(".md"))).toHaveLength(2);
 });
@@ -302,7 +301,7 @@ it("tells of a copy that another program made of a note, and makes it a note of 
   const files = { "Plan.md": plan, "old/Plan copy.md": plan, "A.md": noteText("a", "A", "[[Plan]]") };
   const { data, text } = await open(files);
   expect(data.listHiddenCopies()).toMatchObject([{ path: "old/Plan copy.md" }]);
-  const id = await data.adoptAndOpen({ subdir: "old", filename: "Plan copy.md" });
+  const id = await data.ensureId("bare:old/Plan copy.md");
   expect(data.listHiddenCopies()).toEqual([]);
   expect(await text("old/Plan copy.md")).toMatch(new RegExp(`id: ${id}\ntitle: Plan\n[^]*words$`));
   expect(await text("Plan.md")).toBe(plan);

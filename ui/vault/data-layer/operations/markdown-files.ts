@@ -1,5 +1,5 @@
+import type { VaultChange } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
-import type { BareFileRef } from "./notes";
 
 /**
  * All Markdown files alike, whoever wrote them. Operations on notes take their keys too: a change of text, ticks or
@@ -17,7 +17,8 @@ export interface MarkdownFileOperations {
    * there is no such file.
    */
   openFile(key: FileKey): Promise<FileKey>;
-  adoptAndOpen(bare: BareFileRef): Promise<string>;
+  /** Tells of each change of one file, also once it has another key. */
+  onFileChange(key: FileKey, listener: (change: VaultChange) => void): () => void;
   /** The id of a file, for what names notes by their ids, such as a card on a canvas. One that has none gets it. */
   ensureId(key: FileKey): Promise<string>;
 }

@@ -26,16 +26,14 @@ export interface MealPlanningPort extends Pick<NoteOperations, "delete_"> {
   reviseNote(noteId: string, change: MealChange, revise: Parameters<NoteOperations["reviseNote"]>[2]): Promise<void>;
   /** Runs work that reads a note, computes and writes it, one after the other for each note. */
   inOrder<T>(noteId: string, work: () => Promise<T>): Promise<T>;
-  listNotesOfType(type: string): readonly NoteMeta[];
-  /** Notes on ingredients, also those without an id. */
-  listIngredients(): readonly Pick<NoteMeta, "title" | "custom">[];
+  listFilesOfType(type: string): readonly NoteMeta[];
   getMeta(noteId: string): NoteMeta | null;
   /** The recipe that a wikilink's target means, as a link of the source note. */
   findRecipe(target: string, sourceNoteId?: string): string | null;
   /** The text by which a link leads to this note and to no other. */
   linkTextOf(noteId: string): string | null;
-  /** The note's id; a file without one gets it. */
-  adopt(noteId: string): Promise<string>;
+  /** For what names notes by their ids: a file without one gets it. */
+  ensureId(noteId: string): Promise<string>;
   /** Lets the property show pictures, unless somebody has defined it already. */
   showAsImage(property: string): Promise<void>;
   readonly settings: DataLayerDeps["settings"];

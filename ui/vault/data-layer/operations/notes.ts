@@ -250,5 +250,3 @@ export interface SnapshotRule {
   /** True unless given: then a version that can't be kept fails the call. */
   readonly requireSnapshot?: boolean;
 }
-
-export type BareFileRef = Pick<NoteMeta, "subdir" | "filename">;

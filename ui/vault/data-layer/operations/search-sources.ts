@@ -1,10 +1,7 @@
 import type { IndexedDocumentHook } from "../../index/ports";
-import type { NoteMeta } from "../../index/records";
 
 /** What a search needs of the vault beyond the records of its notes. */
 export interface SearchSourceOperations {
-  /** A note by its id, or a Markdown file without one by its `fileKeyOf`. All below know both. */
-  getSearchedFile(id: string): Pick<NoteMeta, "title" | "private" | "locked"> | null;
   /** Another one whenever the note's text may be another; at most 128 characters. Null for an unknown note. */
   getSearchRevision(noteId: string): string | null;
   /** The path or address of the picture that stands for the note in cards. */

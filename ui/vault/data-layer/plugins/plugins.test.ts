@@ -24,7 +24,7 @@ it("shows plug-ins what notes hold, and nothing of private ones", async () => {
   expect(seen).toEqual(["a"]);
   const matches: string[] = [];
   data.visitReadablePluginMatches("price", 1, 0, ({ id }) => Boolean(matches.push(id)));
-  expect(matches).toEqual(["a", "b"]);
+  expect(matches).toEqual(["a", "b", "bare:Docs/Plain.md"]);
 });
 
 it("names the same properties alike, whether the index or the file tells them", async () => {

@@ -62,7 +62,7 @@ describe("places in the navigation", () => {
     await data.addFileLinks([PLAN, { kind: "file", path: "Work/In/b.md" }], WORK);
     await data.setFilesAtTop([PICTURE], true);
     await data.setFileRanks([{ target: PICTURE, rank: "m" }]);
-    const id = await data.adoptAndOpen({ subdir: "Work/In", filename: "b.md" });
+    const id = await data.ensureId("bare:Work/In/b.md");
     await data.renameFolder("Work", "Job");
     const { links, tops, ranks } = await data.getFilePlacements();
     expect(new Set(links.map(({ parent }) => JSON.stringify(parent)))).toEqual(

@@ -54,13 +54,13 @@ export function workspaceOperations(data: DataLayerInternals): WorkspaceOperatio
       if (isReadable(data, meta)) return { status: "ok", meta };
       return { status: meta.private ? "missing" : "unreadable", meta: null };
     },
-    ensureMetaById: (noteId, options = {}) => repairs.ensure(noteId, options.signal),
+    ensureMetaById: async (noteId, options = {}) => data.getFile(noteId) ?? repairs.ensure(noteId, options.signal),
     visitRelatedNotes(property, noteId, { sourceTypes, signal }, visitor) {
       if (property === "" || noteId === "") return;
       const types = sourceTypes?.length ? new Set(sourceTypes.map((type) => type.toLowerCase())) : null;
       data.index.visitRelatedNoteIds(property, noteId, (relatedId) => {
         signal?.throwIfAborted();
-        const meta = data.getDerivedReadableMetaById(relatedId);
+        const meta = data.getFile(relatedId);
         // Notes of a custom type are found under it, and under the built-in type that they behave like.
         const isSought = (note: NoteMeta) =>
           !types || types.has(note.type.toLowerCase()) || types.has(declaredTypeOfMeta(note).toLowerCase());
