@@ -35,6 +35,7 @@ import { IconSidebar } from "./navigation-drawer/icon-sidebar";
 import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell, writeNoteFromStart } from "./new-note";
 import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
+import { offerRefusedWords, RefusedNotes } from "./note-session/refused-notes";
 import { createPageNavigation, rememberShownPage } from "./page-navigation";
 import { followPlugins, openPlugins, pluginViewerRoute, providePluginShell } from "./plugins";
 import { provideQuickOpenCommands } from "./quick-open/command-entries";
@@ -417,7 +418,10 @@ function listenToTheWindow(): void {
     endLockedNotes = startLockedNotesSession(data);
     void followShortcuts(data);
     void followVaultSettings(data);
-    writeLeftWords(data).catch((error: unknown) => console.warn("[shell] Words of an earlier start:", error));
+    const tellOfWords = (error: unknown) => console.warn("[shell] Words of an earlier start:", error);
+    writeLeftWords(data).catch(tellOfWords);
+    const refused = new RefusedNotes(() => localStorage).take();
+    offerRefusedWords(refused, data, (noteId) => shellActions.navigateToNote?.(noteId)).catch(tellOfWords);
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   // The mouse's own buttons for back and forward, which the browser would take for its pages.

@@ -1,6 +1,7 @@
 import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { watchPageHide } from "../kit/page-hide";
 import type { NoteSessionLease } from "./lease";
+import { RefusedNotes } from "./refused-notes";
 import { type AcquireOptions, createNoteSessionRegistry, type PausedNoteInput } from "./registry";
 import { createVaultPorts } from "./vault-ports";
 import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authority";
@@ -11,7 +12,10 @@ import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authori
 export const liveDocs = new LiveDocRegistry(() => noteSessions.flush());
 
 /** The one registry of the window. Views use `acquireNoteSession`. */
-const noteSessions = createNoteSessionRegistry(createVaultPorts(liveDocs), workspaceIdentityKey);
+const noteSessions = createNoteSessionRegistry(
+  createVaultPorts(liveDocs, new RefusedNotes(() => localStorage)),
+  workspaceIdentityKey,
+);
 
 let savesWhenHidden = false;
 

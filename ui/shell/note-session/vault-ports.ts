@@ -16,6 +16,7 @@ import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
 import type { FileBackedNote, NoteSessionPorts } from "./ports";
 import type { NoteSessionIdentity } from "./records";
+import type { RefusedNotes } from "./refused-notes";
 import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
 
 const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
@@ -24,6 +25,7 @@ const nothing = () => {};
 /** Note sessions over the open vault. Without live documents they save by themselves. */
 export function createVaultPorts(
   liveDocs: Pick<LiveDocRegistry, "isLive" | "save"> = { isLive: false, save: (save) => save() },
+  refused: Pick<RefusedNotes, "add" | "remove"> = { add: nothing, remove: nothing },
 ): NoteSessionPorts {
   /** Marks this window's own saves in the feed of changes. */
   const origin = `note-session:${crypto.randomUUID()}`;
@@ -61,6 +63,35 @@ export function createVaultPorts(
     return isLocked ? data.sealNoteText(noteId, text) : text;
   }
 
+  const write: NoteSessionPorts["updateFileBackedNote"] = async (noteId, body, identity, { isKnown, recreate }) => {
+    const data = dataLayerOf(identity);
+    const meta = data.getFile(noteId);
+    const seen = lastSeen.get(identity);
+    if (!meta && recreate && seen) {
+      const { type, subdir, locked } = seen.meta;
+      if (locked) {
+        await data.recreateLockedNote(noteId, notePath(seen.meta), fileTextOf(seen, body));
+        return;
+      }
+      const { frontmatter, rawText } = seen;
+      const id = pathOfFileKey(noteId) === null ? { id: noteId } : {};
+      // A file that tells no times was not made today.
+      const fields = { created: null, updated: null, ...frontmatter, ...id, title: seen.meta.title };
+      await data.create(type, fields, body, subdir, origin, { madeFrom: rawText });
+      return;
+    }
+    const precondition = (fileBody: string) => {
+      if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
+    };
+    if (meta?.locked) {
+      await liveDocs.save(() => data.updateFromEditor(noteId, {}, body, { precondition }));
+      return;
+    }
+    const author = { origin, sessionId: historySession(identity) };
+    const options: UpdateOptions = { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) };
+    await liveDocs.save(() => data.update(noteId, {}, body, "manual", author, options));
+  };
+
   return {
     isLive: () => liveDocs.isLive,
     registerFileReferenceBodySource(identity, source) {
@@ -84,33 +115,10 @@ export function createVaultPorts(
 
     getFileBackedCapability: () => CAPABILITIES,
     readFileBackedNote: read,
-    async updateFileBackedNote(noteId, body, identity, { isKnown, recreate }) {
-      const data = dataLayerOf(identity);
-      const meta = data.getFile(noteId);
-      const seen = lastSeen.get(identity);
-      if (!meta && recreate && seen) {
-        const { type, subdir, locked } = seen.meta;
-        if (locked) {
-          await data.recreateLockedNote(noteId, notePath(seen.meta), fileTextOf(seen, body));
-          return;
-        }
-        const { frontmatter, rawText } = seen;
-        const id = pathOfFileKey(noteId) === null ? { id: noteId } : {};
-        // A file that tells no times was not made today.
-        const fields = { created: null, updated: null, ...frontmatter, ...id, title: seen.meta.title };
-        await data.create(type, fields, body, subdir, origin, { madeFrom: rawText });
-        return;
-      }
-      const precondition = (fileBody: string) => {
-        if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
-      };
-      if (meta?.locked) {
-        await liveDocs.save(() => data.updateFromEditor(noteId, {}, body, { precondition }));
-        return;
-      }
-      const author = { origin, sessionId: historySession(identity) };
-      const options: UpdateOptions = { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) };
-      await liveDocs.save(() => data.update(noteId, {}, body, "manual", author, options));
+    async updateFileBackedNote(...change) {
+      await write(...change);
+      const [noteId] = change;
+      refused.remove(noteId);
     },
     watchFileBackedNote(noteId, callback, identity) {
       const data = dataLayerOf(identity);
@@ -155,6 +163,7 @@ export function createVaultPorts(
     async keepUnsavedText(noteId, body, identity, run) {
       const data = ownDataLayerOf(identity);
       await data.keepUnsavedText(noteId, await textToKeep(data, identity, body), run);
+      refused.add(noteId);
     },
     reportUnsavedNote({ noteId, error, getText, retry }) {
       return showToast({

@@ -19,6 +19,8 @@ export const PROPERTY_RENAMES_KEY_PREFIX = "quimbel:property-renames:";
 export const ALLOWED_LINKS_KEY_PREFIX = "quimbel:allowed-links:";
 /** When each import routine ran last, with the vault's key at the end. */
 export const IMPORT_RUNS_KEY_PREFIX = "quimbel:import-runs:";
+/** The notes whose last words are only in their History, with the vault's key at the end. */
+export const REFUSED_NOTES_KEY_PREFIX = "quimbel:refused-notes:";
 /** Kept for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
   "quimbel:workspace:",
@@ -27,6 +29,7 @@ export const VAULT_KEY_PREFIXES = [
   PROPERTY_RENAMES_KEY_PREFIX,
   ALLOWED_LINKS_KEY_PREFIX,
   IMPORT_RUNS_KEY_PREFIX,
+  REFUSED_NOTES_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",

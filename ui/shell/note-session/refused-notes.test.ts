@@ -1,0 +1,44 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { offerRefusedWords, RefusedNotes } from "./refused-notes";
+import { createNoteSessionRegistry } from "./registry";
+import { createVaultPorts } from "./vault-ports";
+import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authority";
+
+it.each([true, false])(
+  "offers words at the next start that a file refused; it took them later: %s",
+  async (isTaken) => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    localStorage.clear();
+    const vault = await openTestVault({ "Plan.md": noteText("n", "Plan", "first\n") });
+    installActiveDataLayer(vault.data);
+    const registry = createNoteSessionRegistry(
+      createVaultPorts(undefined, new RefusedNotes(() => localStorage)),
+      workspaceIdentityKey,
+    );
+    const lease = await registry.acquire(createSessionIdentity("n"));
+    vault.fs.beforeStep = ({ path }) => {
+      if (path.startsWith("Plan.md")) throw new Error("The file may not be written");
+    };
+    lease.replaceBody("first, typed\n");
+    await lease.flushPersistence().catch(() => {});
+    vault.fs.beforeStep = null;
+    if (isTaken) await lease.flushPersistence();
+    registry.reset();
+
+    const { data } = await openTestVault(vault.fs.restart());
+    installActiveDataLayer(data);
+    const open = vi.fn();
+    document.body.replaceChildren();
+    await offerRefusedWords(new RefusedNotes(() => localStorage).take(), data, open);
+    const offer = [...document.querySelectorAll("button")].find(({ textContent }) => textContent?.includes("Write it"));
+    expect(offer === undefined).toBe(isTaken);
+    offer?.click();
+    if (offer) await vi.waitFor(() => expect(open).toHaveBeenCalledWith("n"));
+    expect((await data.get("n"))?.content).toBe("first, typed\n");
+    expect(new RefusedNotes(() => localStorage).take()).toEqual([]);
+    installActiveDataLayer(null);
+  },
+);
