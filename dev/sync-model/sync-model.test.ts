@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { playSeed, printCase, shrink } from "./campaign";
 import { createModelEngine } from "./create-engine";
 import { LastOneWins } from "./last-one-wins";
+import { play, type RunSetup, type Step } from "./run";
 
 it("says which words an engine loses in which the last one wins, and how little it takes", async () => {
   const create = (ports: ConstructorParameters<typeof LastOneWins>[0]) => new LastOneWins(ports);
@@ -20,4 +21,26 @@ it("loses nothing, whatever happens on several devices at once", async () => {
     const failure = await playSeed(createModelEngine, seed, 40);
     if (failure) expect.fail(printCase(await shrink(createModelEngine, failure)));
   }
+});
+
+it.each<readonly [string, RunSetup, readonly Step[]]>([
+  [
+    "a conflict that is no more when its device goes on leaves no report",
+    { devices: 3 },
+    [
+      [0, "create", 1342910068],
+      [0, "rest", 1079437966],
+      [2, "remove", 729439414],
+      [2, "pause", 1865936189],
+      [1, "create", 379076940],
+      [2, "fault", 741758574],
+      [2, "choose", 60113436],
+      [0, "disconnect", 1479281965],
+      [1, "remove", 1879129907],
+      [2, "swap", 1713255483],
+    ],
+  ],
+])("%s", async (_, setup, steps) => {
+  const { problem, log } = await play(createModelEngine, setup, steps);
+  expect(problem, log.join("\n")).toBeNull();
 });

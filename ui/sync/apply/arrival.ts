@@ -306,6 +306,7 @@ export class Arrival {
       applying: undefined,
     });
     await this.store();
+    await context.unfinishedReports.end(conflict.conflictId);
     return { kind: "conflicted" };
   }
 }

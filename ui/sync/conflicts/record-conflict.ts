@@ -28,7 +28,7 @@ export interface NewConflict {
 
 /**
  * Keeps both versions of a file, on this device and in a report beside it that travels to the others. Runs in the turn
- * of the report. The entry of the file follows.
+ * of the report. The entry of the file follows, and then the report is finished.
  */
 export async function recordConflict(context: RemoteApplyContext, conflict: NewConflict): Promise<SyncConflictRecord> {
   const { file, path, kind, reason, local, incoming, revId, remote, previous } = conflict;
@@ -57,6 +57,7 @@ export async function recordConflict(context: RemoteApplyContext, conflict: NewC
   };
   const next = transitionConflictState(previous, { type: "record-terminal-conflict", observation });
   if (next.state !== "active") throw new Error("A conflict ended while it was recorded.");
+  await context.unfinishedReports.begin(next.conflict.conflictId, next.conflict.createdPath);
   const createdPath = await addToReport(context.vault.fs, next.conflict.createdPath, path, next.conflict, kept);
   return { ...next.conflict, createdPath };
 }

@@ -9,6 +9,7 @@ import { StoredManifest } from "../safety/manifest-store";
 import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
+import { UnfinishedReports } from "../safety/unfinished-reports";
 import { uploadContent } from "./blobs";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import type { EngineInternals, FileSyncEngineOptions } from "./internals";
@@ -156,6 +157,7 @@ export class FileSyncEngine implements SyncEndpoint {
       try {
         await engine.manifest.hydrate();
         await engine.setAside.load();
+        await engine.unfinishedReports.load();
         await settleApplying(engine);
         await engine.outbox.unblock("storage-full");
         engine.worklist.fill();
@@ -188,6 +190,7 @@ export class FileSyncEngine implements SyncEndpoint {
       handwriting,
       manifest,
       revisions: new StoredRevisions(state, vaultId),
+      unfinishedReports: new UnfinishedReports(state, vaultId),
       outbox,
       worklist: new Worklist(manifest),
       incoming,

@@ -1,5 +1,7 @@
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
+import { removeSections } from "../conflicts/report-file";
 import type { ApplyResult } from "../records/apply";
+import { sectionsOf } from "../records/conflict";
 import { addressesOf } from "../safety/file-outbox";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -97,7 +99,23 @@ export function nextSettlement(engine: EngineInternals): Work | null {
   for (const file of worklist.agreed) if (isFree(file)) return settle(engine, file, settleAgreement);
   if (line !== "live") return null;
   for (const file of worklist.homeless) if (isFree(file)) return settle(engine, file, settleHomeless);
-  return null;
+  return nextUnfinishedReport(engine);
+}
+
+/** A revision that is still to come may finish it. */
+function nextUnfinishedReport(engine: EngineInternals): Work | null {
+  const { unfinishedReports, incoming, resting, manifest } = engine;
+  const unfinished = unfinishedReports.first();
+  if (!unfinished || incoming.size > 0 || resting.has(unfinished.conflictId)) return null;
+  const { conflictId, report } = unfinished;
+  return () =>
+    engine.guard(conflictId, async () => {
+      const isRecorded = manifest
+        .summary()
+        .conflicts.some(({ conflict }) => sectionsOf(conflict!).includes(conflictId));
+      if (!isRecorded) await removeSections(engine, report, [conflictId]);
+      await unfinishedReports.end(conflictId);
+    });
 }
 
 function settle(engine: EngineInternals, file: string, work: typeof settleAgreement): Work {

@@ -5,6 +5,7 @@ import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
+import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { IncomingQueue } from "./incoming-queue";
 import type { Lanes } from "./lanes";
 import type { Questions } from "./questions";
@@ -47,6 +48,7 @@ export interface FileSyncEngineOptions {
 export interface EngineInternals extends RemoteApplyContext {
   readonly options: FileSyncEngineOptions;
   readonly manifest: StoredManifest;
+  readonly unfinishedReports: UnfinishedReports;
   readonly outbox: FileOutbox;
   readonly worklist: Worklist;
   readonly incoming: IncomingQueue;

@@ -16,11 +16,18 @@ export interface IncomingRevision {
   readonly isAnswer?: boolean;
 }
 
+/** Remembers which sections of conflict reports were begun, in case their conflicts are never recorded. */
+export interface UnfinishedReportStore {
+  begin(conflictId: string, report: string): Promise<void>;
+  end(conflictId: string): Promise<void>;
+}
+
 /** What every step of the road of incoming files works with. */
 export interface RemoteApplyContext {
   readonly vault: SyncedVault;
   readonly manifest: ManifestStore;
   readonly revisions: RevisionStore;
+  readonly unfinishedReports: UnfinishedReportStore;
   readonly handwriting: HandwritingMerger;
   now(): number;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */

@@ -60,6 +60,7 @@ export const STATE_KEYS = Object.freeze({
   baseRefs: "base-refs:",
   baseBytes: "base-bytes:",
   baseInfo: "base-info:",
+  report: "unfinished-report:",
   suppressed: "suppressed:",
   pendingIndex: "pending-index:",
   failure: "last-failure",

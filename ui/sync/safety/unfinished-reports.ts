@@ -1,0 +1,41 @@
+import { isText } from "../../../shared/account/checks";
+import { STATE_KEYS } from "../records/constants";
+import type { SyncStateStore } from "../records/state-store";
+
+/**
+ * Sections of conflict reports that are being written. If their conflict isn't recorded in the end, because this device
+ * stopped in between and found its files changed afterwards, nobody else would ever remove them.
+ */
+export class UnfinishedReports {
+  /** Where each section is written, by its conflict. */
+  private readonly sections = new Map<string, string>();
+
+  constructor(
+    private readonly state: SyncStateStore,
+    private readonly scope: string,
+  ) {}
+
+  async load(): Promise<void> {
+    for await (const [key, report] of this.state.entries(this.scope, STATE_KEYS.report)) {
+      if (isText(report)) this.sections.set(key.slice(STATE_KEYS.report.length), report);
+    }
+  }
+
+  /** Before a section is written. */
+  async begin(conflictId: string, report: string): Promise<void> {
+    await this.state.write(this.scope, new Map([[STATE_KEYS.report + conflictId, report]]));
+    this.sections.set(conflictId, report);
+  }
+
+  /** Its conflict is recorded, or the section is gone. */
+  async end(conflictId: string): Promise<void> {
+    if (!this.sections.has(conflictId)) return;
+    await this.state.write(this.scope, new Map([[STATE_KEYS.report + conflictId, undefined]]));
+    this.sections.delete(conflictId);
+  }
+
+  first(): { readonly conflictId: string; readonly report: string } | null {
+    for (const [conflictId, report] of this.sections) return { conflictId, report };
+    return null;
+  }
+}
