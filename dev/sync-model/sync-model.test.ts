@@ -40,6 +40,25 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "swap", 1713255483],
     ],
   ],
+  [
+    "whoever chose a version and deletes the file right after leaves no report",
+    { devices: 3, folding: [1] },
+    [
+      [2, "create", 517608370],
+      [1, "rest", 758436222],
+      [1, "full", 2047237624],
+      [2, "moveFolder", 1828913845],
+      [2, "edit", 357990963],
+      [1, "edit", 1456670173],
+      [0, "pause", 727754112],
+      [1, "move", 1141886933],
+      [1, "work", 992657285],
+      [2, "rest", 1386189295],
+      [1, "disconnect", 1271289557],
+      [1, "choose", 1258106876],
+      [1, "delete", 378131475],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(createModelEngine, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

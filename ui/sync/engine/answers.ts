@@ -10,6 +10,7 @@ import type { OutboxAnswer } from "../safety/file-outbox";
 import { newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import type { EngineInternals } from "./internals";
+import { settleForgotten } from "./unfinished-reports";
 
 /** Takes in what the server says of something that was sent. */
 export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer): Promise<void> {
@@ -19,6 +20,7 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     const isAccepted = answer.type === "file-revision-ack" && outgoing.kind === "put";
     // Whoever has the choice needs the report no more. If this fails, the server gives its answer again.
     if (isAccepted && report !== undefined && outgoing.settles) await removeSections(engine, report, outgoing.settles);
+    await settleForgotten(engine, change.files);
     await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
     await releaseBases(engine, outgoing.file);
     return "keep";

@@ -1,10 +1,15 @@
 import { MAX_IN_FLIGHT } from "../records/constants";
 import { giveName } from "./give-name";
 import type { EngineInternals } from "./internals";
-import { type OutgoingStep, planOutgoing } from "./outgoing";
-import { sealDeletion, sealMove, sealPut } from "./seal";
+import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
+import { type Put, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
 import type { Work } from "./work";
+
+/** Enough to keep every thread busy. */
+const SEALED_AT_ONCE = 16;
+/** No further file joins those that are sealed together once they are as long as this. */
+const BYTES_AT_ONCE = 8 * 1024 * 1024;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
@@ -12,11 +17,21 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   if (manifest.outboxSize >= 2 * MAX_IN_FLIGHT) return null;
   const second = nextSecondPlace(engine);
   if (second) return second;
+  const planner = new OutgoingPlanner(engine);
+  const puts = new Map<string, Put>();
+  let bytes = 0;
   for (const file of worklist.dirty) {
-    if (resting.has(file)) continue;
-    const step = planOutgoing(engine, manifest.get(file)!);
-    if (step.kind !== "wait") return () => engine.guard(step.entry.file, () => send(engine, step));
+    const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
+    if (!step || step.kind === "wait") continue;
+    if (step.kind !== "put") {
+      if (puts.size > 0) break;
+      return () => engine.guard(step.entry.file, () => send(engine, step));
+    }
+    puts.set(step.entry.file, step);
+    bytes += step.entry.size;
+    if (puts.size === SEALED_AT_ONCE || bytes > BYTES_AT_ONCE) break;
   }
+  if (puts.size > 0) return () => sendContents(engine, [...puts.values()]);
   for (const file of worklist.renamable) {
     const isFree = !incoming.concerns(null, file) && !manifest.outgoing(file) && !resting.has(file);
     if (isFree) return () => engine.guard(file, () => giveName(engine, file));
@@ -38,12 +53,29 @@ function nextSecondPlace(engine: EngineInternals): Work | null {
   };
 }
 
-async function send(engine: EngineInternals, step: Exclude<OutgoingStep, { kind: "wait" }>): Promise<void> {
+/** Reading, packing and sealing wait for each other's threads. */
+async function sendContents(engine: EngineInternals, puts: readonly Put[]): Promise<void> {
+  const sealed = await Promise.all(
+    puts.map((put) =>
+      engine.guard(put.entry.file, async () => {
+        const content = await sealPut(engine, put);
+        // It has changed since it was seen.
+        if (!content) engine.lookNow([put.entry.path!]);
+        return content;
+      }),
+    ),
+  );
+  const ready = sealed.filter((content) => content !== null);
+  if (ready.length === 0) return;
+  await engine.manifest.write({
+    outbox: new Map(ready.map(({ put }) => [put.file, put])),
+    sealed: new Map(ready.map(({ put, content }) => [put.file, content])),
+  });
+  engine.sendNow();
+}
+
+async function send(engine: EngineInternals, step: Exclude<OutgoingStep, { kind: "wait" | "put" }>): Promise<void> {
   switch (step.kind) {
-    case "put":
-      // It has changed since it was seen.
-      if (!(await sealPut(engine, step))) return engine.lookNow([step.entry.path!]);
-      break;
     case "delete":
       await sealDeletion(engine, step);
       break;

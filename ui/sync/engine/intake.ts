@@ -1,13 +1,12 @@
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
-import { removeSections } from "../conflicts/report-file";
 import type { ApplyResult } from "../records/apply";
-import { sectionsOf } from "../records/conflict";
 import { addressesOf } from "../safety/file-outbox";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
+import { nextUnfinishedReport } from "./unfinished-reports";
 import type { Work } from "./work";
 
 /** So often this device tries to write what comes, before it names the file and goes on. */
@@ -100,22 +99,6 @@ export function nextSettlement(engine: EngineInternals): Work | null {
   if (line !== "live") return null;
   for (const file of worklist.homeless) if (isFree(file)) return settle(engine, file, settleHomeless);
   return nextUnfinishedReport(engine);
-}
-
-/** A revision that is still to come may finish it. */
-function nextUnfinishedReport(engine: EngineInternals): Work | null {
-  const { unfinishedReports, incoming, resting, manifest } = engine;
-  const unfinished = unfinishedReports.first();
-  if (!unfinished || incoming.size > 0 || resting.has(unfinished.conflictId)) return null;
-  const { conflictId, report } = unfinished;
-  return () =>
-    engine.guard(conflictId, async () => {
-      const isRecorded = manifest
-        .summary()
-        .conflicts.some(({ conflict }) => sectionsOf(conflict!).includes(conflictId));
-      if (!isRecorded) await removeSections(engine, report, [conflictId]);
-      await unfinishedReports.end(conflictId);
-    });
 }
 
 function settle(engine: EngineInternals, file: string, work: typeof settleAgreement): Work {

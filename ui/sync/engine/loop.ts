@@ -96,11 +96,15 @@ export class EngineLoop {
     const { engine, due } = this;
     const asked = this.asked.shift();
     if (asked) return asked;
-    // One that couldn't be stored comes again: the entry in the outbox is still there.
-    const answer = this.answers.shift();
-    if (answer) return () => takeAnswer(engine, answer);
+    if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
     if (due.size > 0) return () => this.observe(new Map(due));
     return nextIncoming(engine) ?? nextSettlement(engine) ?? (engine.line === "live" ? nextOutgoing(engine) : null);
+  }
+
+  /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */
+  private async takeAnswers(answers: readonly OutboxAnswer[]): Promise<void> {
+    const taken = await Promise.allSettled(answers.map((answer) => takeAnswer(this.engine, answer)));
+    for (const result of taken) if (result.status === "rejected") throw result.reason;
   }
 
   private async observe(paths: ReadonlyMap<string, boolean>): Promise<void> {

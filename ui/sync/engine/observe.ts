@@ -2,13 +2,16 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
+import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import { newManifestEntry } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
+import { settleForgotten } from "./unfinished-reports";
 
 const UNREADABLE_MS = 5000;
+const READ_AT_ONCE = 8;
 
 /** A file as it was just seen. */
 export type Sight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "noteId">;
@@ -36,15 +39,17 @@ class Observation {
   ) {}
 
   async run(): Promise<void> {
-    for (const path of await this.expand([...this.paths.keys()])) await this.lookAt(path);
+    await this.lookAtAll(await this.expand([...this.paths.keys()]));
     // Where a file came from, nobody may have said yet.
     for (let others = this.unseenCandidates(); others.length > 0; others = this.unseenCandidates()) {
-      for (const path of others) if (!this.isSeen(path)) await this.lookAt(path);
+      await this.lookAtAll([...new Set(others)]);
     }
     for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
     this.assign();
     this.expire();
-    if (this.files.size > 0) await this.engine.manifest.write({ files: this.files, outbox: this.outdated() });
+    if (this.files.size === 0) return;
+    await settleForgotten(this.engine, this.files);
+    await this.engine.manifest.write({ files: this.files, outbox: this.outdated() });
   }
 
   /** What the server didn't take is sealed anew once it is something else. */
@@ -75,6 +80,10 @@ class Observation {
       if (path !== null && isBelow(path, folders)) all.add(path);
     }
     return [...all].filter((path) => engine.isSyncedHere(path));
+  }
+
+  private async lookAtAll(paths: readonly string[]): Promise<void> {
+    await runWithConcurrency(paths, READ_AT_ONCE, (path) => this.lookAt(path));
   }
 
   private async lookAt(path: string): Promise<void> {

@@ -18,21 +18,17 @@ export type OutgoingStep =
 const WAIT = { kind: "wait" } as const;
 
 /**
- * One step at a time: first whatever is in the way on the server moves, and two files that exchange their names go over
- * a free one.
+ * Plans one step at a time for each file: first whatever is in the way on the server moves, and two files that exchange
+ * their names go over a free one.
  */
-export function planOutgoing(engine: EngineInternals, entry: ManifestEntry): OutgoingStep {
-  return new Planner(engine).next(entry, new Set());
-}
-
-class Planner {
+export class OutgoingPlanner {
   private readonly addresses: ReadonlySet<string>;
 
   constructor(private readonly engine: EngineInternals) {
     this.addresses = new Set([...engine.manifest.outbox()].flatMap(addressesOf));
   }
 
-  next(entry: ManifestEntry, before: ReadonlySet<string>): OutgoingStep {
+  next(entry: ManifestEntry, before: ReadonlySet<string> = new Set()): OutgoingStep {
     const { engine } = this;
     const { file, path, serverPath, serverRevId } = entry;
     if (engine.manifest.outgoing(file) || engine.missing.has(file)) return WAIT;

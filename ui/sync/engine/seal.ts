@@ -8,7 +8,7 @@ import { encodeFilePayload, encodeMovePayload } from "../safety/payload";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
 
-type Put = Extract<OutgoingStep, { kind: "put" }>;
+export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;
 type Deletion = Omit<Extract<OutgoingStep, { kind: "delete" }>, "kind"> & { readonly movedTo?: string };
 
@@ -22,9 +22,14 @@ function settlesOf({ settles }: ManifestEntry): { readonly settles?: readonly st
   return settles ? { settles: settles.sections.slice(0, MAX_SETTLED_SECTIONS) } : {};
 }
 
-/** Seals a file's content as it was seen last. False when it has changed since. */
-export async function sealPut(engine: EngineInternals, { entry, path, baseRevId }: Put): Promise<boolean> {
-  const { options, manifest, revisions, vault, now } = engine;
+export interface SealedPut {
+  readonly put: OutgoingPut;
+  readonly content: string;
+}
+
+/** Seals a file's content as it was seen last. Null when it has changed since. Storing it is left to the caller. */
+export async function sealPut(engine: EngineInternals, { entry, path, baseRevId }: Put): Promise<SealedPut | null> {
+  const { options, revisions, vault, now } = engine;
   const { vaultId, vaultKey } = options;
   const { file } = entry;
   const settles = settlesOf(entry);
@@ -32,7 +37,7 @@ export async function sealPut(engine: EngineInternals, { entry, path, baseRevId 
     if (isMissingEntryError(error)) return null;
     throw error;
   });
-  if (!bytes || (await hashOf(bytes)) !== entry.contentHash) return false;
+  if (!bytes || (await hashOf(bytes)) !== entry.contentHash) return null;
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, `sent ${head.clientSeq}`, bytes) : null;
@@ -41,8 +46,7 @@ export async function sealPut(engine: EngineInternals, { entry, path, baseRevId 
   const { encryptedContent, encryptedMeta, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
   const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles };
-  await manifest.write({ outbox: new Map([[file, put]]), sealed: new Map([[file, encryptedContent!]]) });
-  return true;
+  return { put, content: encryptedContent! };
 }
 
 export async function sealDeletion(

@@ -1,0 +1,32 @@
+import { removeSections } from "../conflicts/report-file";
+import { sectionsOf } from "../records/conflict";
+import type { SyncRecordsChange } from "../records/manifest";
+import type { EngineInternals } from "./internals";
+import type { Work } from "./work";
+
+/** Removes sections that no conflict needs any more. A revision that is still to come may need them after all. */
+export function nextUnfinishedReport(engine: EngineInternals): Work | null {
+  const { unfinishedReports, incoming, resting, manifest } = engine;
+  const unfinished = unfinishedReports.first();
+  if (!unfinished || incoming.size > 0 || resting.has(unfinished.conflictId)) return null;
+  const { conflictId, report } = unfinished;
+  return () =>
+    engine.guard(conflictId, async () => {
+      const isRecorded = manifest
+        .summary()
+        .conflicts.some(({ conflict }) => sectionsOf(conflict!).includes(conflictId));
+      if (!isRecorded) await removeSections(engine, report, [conflictId]);
+      await unfinishedReports.end(conflictId);
+    });
+}
+
+/** With the files that are about to be forgotten goes who would have told that their conflicts are settled. */
+export async function settleForgotten(
+  { manifest, unfinishedReports }: EngineInternals,
+  files: SyncRecordsChange["files"] = new Map(),
+): Promise<void> {
+  for (const [file, entry] of files) {
+    const settles = entry ? undefined : manifest.get(file)?.settles;
+    for (const section of settles?.sections ?? []) await unfinishedReports.begin(section, settles!.report);
+  }
+}
