@@ -51,8 +51,6 @@ import { PluginManagementController } from "./settings/controller";
 
 /** What plug-ins need of the shell. */
 export interface PluginShell {
-  /** Whether the window before this one crashed or hung. */
-  readonly failedBefore: boolean;
   readonly shortcuts: ShortcutRegistry;
   readonly iconSidebar: HTMLElement | null;
   workspace(): Workspace | null;
@@ -176,6 +174,8 @@ export function startPlugins(shell: PluginShell): Plugins {
       void runtime.reconcile();
     },
   });
+  const starts = new StartNotes();
+  window.addEventListener("pagehide", () => starts.endAll());
   const runtime: NativePluginRuntime = new NativePluginRuntime({
     manager,
     host: new PluginActivationController({
@@ -185,7 +185,7 @@ export function startPlugins(shell: PluginShell): Plugins {
     loader: new NativePluginSnapshotLoader({
       reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
     }),
-    starts: new StartNotes({ failedBefore: shell.failedBefore }),
+    starts,
     reportError,
   });
 

@@ -84,7 +84,6 @@ const notesPage = CORE_PAGES.find(({ id }) => id === "notes");
 let workspace: Workspace | null = null;
 let sidebar: IconSidebar | null = null;
 let filePanel: FilePanel | null = null;
-let failedBefore = false;
 let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
@@ -146,8 +145,7 @@ async function openShell(): Promise<void> {
   if (isDesktop()) {
     startupProgress.stage("platform");
     const info = await startDesktopPlatform();
-    failedBefore = info?.failedBefore ?? false;
-    if (failedBefore) closedTabs.keepClosed();
+    if (info?.failedBefore) closedTabs.keepClosed();
   }
   // Most starts show a note, whose editor is the largest part of the application.
   if (notesPage) preloadCorePageModule(notesPage).catch(() => {});
@@ -177,7 +175,6 @@ function offerAnotherFolder(error: unknown): never {
 async function openWorkspace(): Promise<void> {
   startupProgress.stage("workspace");
   providePluginShell({
-    failedBefore,
     shortcuts: shortcutRegistry,
     iconSidebar: document.getElementById("icon-sidebar"),
     workspace: () => workspace,

@@ -238,6 +238,7 @@ function holds(list: unknown, ...permissions: readonly PluginPermission[]): bool
   return Array.isArray(list) && permissions.every((permission) => list.includes(permission));
 }
 
+const PRESENTATION_MEMBERS = ["id", "title", "icon", "options", "create"];
 const TITLED = ["id", "title", "icon"];
 
 const RULES: Readonly<Record<RegistryKind, KindRules>> = {
@@ -266,6 +267,9 @@ const RULES: Readonly<Record<RegistryKind, KindRules>> = {
       if (!isPlainObject(options) || !isFunction(registration?.["create"])) {
         const message = "A search presentation registration requires an options schema and create function.";
         refuse("contribution.invalid-search-presentation", message);
+      }
+      if (Object.keys(registration!).some((name) => !PRESENTATION_MEMBERS.includes(name))) {
+        refuse("presentation.invalid-registration", "The presentation registration contains unknown fields.");
       }
       validatePresentationOptionsSchema(options);
     },

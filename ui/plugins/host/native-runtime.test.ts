@@ -37,10 +37,7 @@ const BEHAVIOURS: Readonly<Record<string, (api: PluginActivationApiV1) => unknow
 const packageDoing = (id: string, behaviour: string) => packageFiles({ "main.js": behaviour }, { id, contributes });
 
 /** Packages with a runtime that follows what is decided about them. */
-async function openRuntime(
-  packages: Readonly<Record<string, string>>,
-  { device = deviceStorage(), failedBefore = false } = {},
-) {
+async function openRuntime(packages: Readonly<Record<string, string>>, { device = deviceStorage() } = {}) {
   const files = Object.entries(packages).map(([id, behaviour]) => [id, packageDoing(id, behaviour)]);
   const opened = await openPackages(Object.fromEntries(files), device);
   const { manager } = opened;
@@ -48,7 +45,7 @@ async function openRuntime(
   const runtime = new NativePluginRuntime({
     manager,
     host: new PluginActivationController(),
-    starts: new StartNotes({ store: device, failedBefore }),
+    starts: new StartNotes(device),
     reportError(error) {
       if (!(error instanceof PluginHostError) && (error as Error).message !== "broken") throw error;
     },
@@ -192,15 +189,17 @@ describe("native plug-ins", () => {
     [true, "a failed plugin.window-failed", "a first"],
     [false, "a admitted", undefined],
   ])(
-    "that were starting when the window closed wait to be tried again if it had failed: %s",
-    async (failedBefore, status, retried) => {
+    "that were starting when the window ended wait to be tried again, if it didn't close in order: %s",
+    async (isSudden, status, retried) => {
       const device = deviceStorage();
       const first = await openRuntime({ a: "first", b: "first" }, { device });
       await first.approve("a");
       await first.approve("b");
       await first.settled();
-      new StartNotes({ store: device, failedBefore: false }).begin("a");
-      const next = await openRuntime({ a: "first", b: "first" }, { device, failedBefore });
+      const starts = new StartNotes(device);
+      starts.begin("a");
+      if (!isSudden) starts.endAll();
+      const next = await openRuntime({ a: "first", b: "first" }, { device });
       await next.settled();
       expect(next.statuses()).toEqual([status, "b admitted"]);
       next.runs.length = 0;
@@ -208,6 +207,24 @@ describe("native plug-ins", () => {
       expect([next.runs[0], next.states()]).toEqual([retried, ["a active", "b active"]]);
     },
   );
+
+  it("keep a copy to run from, also after another package had their id for a while", async () => {
+    const { approve, manager, settled, states, write, fs, device } = await openRuntime({ a: "first" });
+    await approve("a");
+    await settled();
+    for (const [path, text] of Object.entries(packageDoing("a", "first"))) await write(`copy/${path}`, text);
+    await manager.refreshCandidates(["copy"]);
+    await settled();
+    expect(manager.acquireActiveSnapshot("a")).toBe(null);
+    for (const path of ["main.js", "manifest.json"]) await fs.delete(`.quimbel/plugins/copy/${path}`);
+    await manager.refreshCandidates(["copy"]);
+    await settled();
+    expect([states(), device.getItem("quimbel.plugin-state")]).toEqual([
+      ["a active"],
+      expect.stringContaining("handle"),
+    ]);
+    expect(manager.acquireActiveSnapshot("a")).not.toBe(null);
+  });
 
   it("end with their vault, and what fails there says nothing about others", async () => {
     const { approve, manager, runtime, settled, states, statuses } = await openRuntime({ a: "hanging", b: "first" });

@@ -76,7 +76,12 @@ export class NativePluginRuntime implements PackageRuntime {
       if (running !== null) await this.host.disable(pluginId);
       return;
     }
-    if (!wanted?.digest || wanted.digest === running || wanted.digest === this.failed.get(pluginId)) return;
+    if (running !== null && wanted?.digest === running) {
+      // Its copy was given up while another package had its id.
+      if (!candidate.activeSnapshot) await this.manager.promoteActiveSnapshot(pluginId, running);
+      return;
+    }
+    if (!wanted?.digest || wanted.digest === this.failed.get(pluginId)) return;
     if (this.starts.takeSuspect(pluginId)) {
       await this.noteFailure(pluginId, wanted.digest, HUNG);
       return;

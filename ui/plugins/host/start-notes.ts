@@ -2,25 +2,16 @@ import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/sta
 
 const KEY = "quimbel:starting-plugins";
 
-export interface StartNotesOptions {
-  readonly store?: DeviceStore;
-  /** Whether the window before this one crashed or hung. */
-  readonly failedBefore: boolean;
-}
-
 /**
  * Notes on the device which plug-ins are starting. One that loops takes the whole window with it, and would do so at
- * every start to come: after a window that failed, the plug-ins that were starting wait to be tried again.
+ * every start to come: those that were starting when a window ended without a word wait to be tried again.
  */
 export class StartNotes {
-  private readonly store: DeviceStore;
   private readonly suspects: Set<string>;
   private readonly starting = new Set<string>();
 
-  constructor({ store = localStorage, failedBefore }: StartNotesOptions) {
-    this.store = store;
-    const noted = readDeviceKey(store, KEY);
-    this.suspects = new Set(failedBefore && noted ? noted.split(" ") : []);
+  constructor(private readonly store: DeviceStore = localStorage) {
+    this.suspects = new Set(readDeviceKey(store, KEY)?.split(" "));
     writeDeviceKey(store, KEY, null);
   }
 
@@ -36,6 +27,12 @@ export class StartNotes {
 
   end(pluginId: string): void {
     this.starting.delete(pluginId);
+    this.write();
+  }
+
+  /** To be called when the window closes in order: whatever starts by then only takes its time. */
+  endAll(): void {
+    this.starting.clear();
     this.write();
   }
 

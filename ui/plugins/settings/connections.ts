@@ -21,7 +21,7 @@ export interface ConnectionsPorts {
 export function createConnections({ approvals, candidate, confirm, signal }: ConnectionsPorts): HTMLElement {
   const intro = buildElement("p", {
     class: "settings-label-desc",
-    text: "You allow each address on this device, for the plugin as it is now. When the plugin or the address changes, you are asked again.",
+    text: "Approvals are stored only on this device and bind the vault, exact package digest, connection declaration, permission set, and exact HTTPS origin.",
   });
   const status = createSettingsStatus();
   const section = createSettingsSection("Network connections", intro, status);

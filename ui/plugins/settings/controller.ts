@@ -5,7 +5,7 @@ import type { PackageRuntime } from "../contracts/runtime";
 import type { PluginDataReview, PluginStorageService, StorageSession } from "../contracts/sessions";
 import type { PluginManager } from "../host/plugin-manager";
 import type { ThrownError, ThrownErrors } from "../host/thrown-errors";
-import type { SettingsDeclaration } from "../plugin-api/records/settings";
+import type { SettingField, SettingsDeclaration } from "../plugin-api/records/settings";
 import type { NetworkApprovalCandidate } from "../services/network/approvals";
 import type { PluginServices } from "../services/plugin-services";
 import { createDiagnosticReport, type PluginDiagnosticReport } from "./diagnostic-report";
@@ -20,6 +20,8 @@ export interface PluginManagementOptions {
   /** Deletes the folder of a package. */
   removePackage(pluginId: string): Promise<void>;
 }
+
+const UNREADABLE = { present: false, corrupt: true };
 
 /** Everything that a person can do with plug-ins. Whoever owns the plug-in does the work. */
 export class PluginManagementController {
@@ -155,6 +157,32 @@ export class PluginManagementController {
   /** Deletes what was reviewed. Fails when it has changed since. */
   removePluginData(pluginId: string, { reviewId }: PluginDataReview): Promise<void> {
     return this.storage.removeAll(pluginId, reviewId);
+  }
+
+  private declaredSecrets(pluginId: string): readonly SettingField[] {
+    const sections = this.getSettingsContribution(pluginId)?.sections ?? [];
+    return sections.flatMap(({ fields }) => fields.filter(({ type }) => type === "secret"));
+  }
+
+  hasSecrets(pluginId: string): boolean {
+    return this.declaredSecrets(pluginId).length > 0;
+  }
+
+  /** The titles of the secrets that the plug-in would find. One that can't be looked at may be there. */
+  async listStoredSecrets(pluginId: string): Promise<readonly string[]> {
+    const { secrets } = this.services;
+    const found = await Promise.all(
+      this.declaredSecrets(pluginId).map(async ({ key, title }) => {
+        const { present, corrupt } = await secrets.inspect(pluginId, key).catch(() => UNREADABLE);
+        return present || corrupt ? [title] : [];
+      }),
+    );
+    return found.flat();
+  }
+
+  /** Removes every secret that the plug-in declares, from this device and from the vault. */
+  async removePluginSecretData(pluginId: string): Promise<void> {
+    for (const { key } of this.declaredSecrets(pluginId)) await this.services.secrets.remove(pluginId, key);
   }
 
   getRuntimeDiagnostics(pluginId: string): readonly PluginHostDiagnostic[] {

@@ -32,19 +32,27 @@ export function createDataReview(pluginId: string, review: PluginDataReview): HT
  * What a plug-in that is new here would find stored under its id, with the offer to delete that first. Null if there is
  * nothing.
  */
-export function createInheritedData({ synced, local }: PluginDataReview): {
+export function createInheritedData(
+  { synced, local }: PluginDataReview,
+  secrets: readonly string[],
+): {
   readonly element: HTMLElement;
   isToGo(): boolean;
 } | null {
-  if (!synced && !local) return null;
+  const hasData = synced || local;
+  if (!hasData && secrets.length === 0) return null;
   const place = synced && local ? "in this vault and on this device" : synced ? "in this vault" : "on this device";
+  const found = [
+    hasData && `data ${place}`,
+    secrets.length > 0 && `${secrets.length === 1 ? "a secret" : "secrets"} (${secrets.join(", ")})`,
+  ];
   const input = buildElement("input", { type: "checkbox" });
   const element = buildElement("div", { class: "plugin-list-block" }, [
     buildElement("h3", { text: "It finds stored data" }),
     buildElement("p", {
-      text: `There is data under its name ${place}: from an earlier plugin, or from this one on another device.`,
+      text: `Under its name there ${hasData || secrets.length === 1 ? "is" : "are"} ${found.filter(Boolean).join(", and ")}: from an earlier plugin, or from this one on another device.`,
     }),
-    buildElement("label", { class: "kit-check" }, input, "Delete this data first"),
+    buildElement("label", { class: "kit-check" }, input, "Delete all of this first"),
   ]);
   return { element, isToGo: () => input.checked };
 }

@@ -67,13 +67,16 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
     ]),
   );
   drawDeveloperReport(parts, view, candidate);
-  parts.draw("remove", [candidate], () =>
+  const hasSecrets = id !== undefined && ports.controller.hasSecrets(id);
+  parts.draw("remove", [candidate, hasSecrets], () =>
     id === directoryName
       ? buildElement("section", { class: "plugin-remove" }, [
           buildElement("h3", { text: "Remove" }),
           buildElement("div", { class: "plugin-notice-actions" }, [
             createOperation({ label: "Remove plugin", onClick: () => view.remove(candidate) }),
             createOperation({ label: "Remove plugin data", onClick: () => view.removeData(candidate) }),
+            hasSecrets &&
+              createOperation({ label: "Remove secret data", onClick: () => view.removeSecrets(candidate) }),
           ]),
         ])
       : null,

@@ -77,13 +77,13 @@ function createFinding(message: string): HTMLElement {
 
 function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElement {
   const { id, directoryName, name = id ?? directoryName } = candidate;
-  const key = id ?? directoryName;
   const status = packageStatusView(candidate);
-  const open = () => view.showDetails(key);
-  const progress = view.busy?.pluginId === key ? view.busy.progress : null;
+  const open = () => view.showDetails(directoryName);
+  const progress = view.busy && view.busy.pluginId === id ? view.busy.progress : null;
   const line = progress ?? [
     buildElement("span", { "data-tone": status.tone, text: status.label }),
-    " · Installed package",
+    // Copies of a package are told apart by their folders.
+    id === directoryName ? " · Installed package" : ` · Installed package in the folder “${directoryName}”`,
   ];
   return buildElement(
     "li",
@@ -99,7 +99,7 @@ function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElemen
       {
         type: "button",
         class: "plugin-row-main",
-        "data-open": key,
+        "data-open": directoryName,
         "aria-label": `${name}: ${status.label}. Open details`,
         onClick: open,
       },

@@ -25,7 +25,8 @@ export class PluginSettingsSection implements PluginsTabView {
   private readonly parts = new DrawnParts(this.root);
   private readonly stopListening: () => void;
   settingsAt: string | null = null;
-  private openId: string | null = null;
+  /** The folder of the plug-in whose details are shown. It is named like the plug-in, unless something is wrong. */
+  private openFolder: string | null = null;
   private isDestroyed = false;
 
   constructor(
@@ -51,21 +52,21 @@ export class PluginSettingsSection implements PluginsTabView {
     this.root.remove();
   }
 
-  /** Shows one plug-in, or with null the list. */
-  showDetails(pluginId: string | null, settingsAt: string | null = null): void {
-    const left = this.openId;
+  /** Shows the plug-in in a folder, or with null the list. */
+  showDetails(folder: string | null, settingsAt: string | null = null): void {
+    const left = this.openFolder;
     this.settingsAt = settingsAt;
-    this.openId = pluginId;
+    this.openFolder = folder;
     this.parts.clear();
     this.render();
-    const target = pluginId === null ? left && `[data-open="${CSS.escape(left)}"]` : "[data-back]";
+    const target = folder === null ? left && `[data-open="${CSS.escape(left)}"]` : "[data-back]";
     if (target) this.root.querySelector<HTMLElement>(target)?.focus();
   }
 
   private render(): void {
     if (this.isDestroyed) return;
-    const open = this.inventory.candidates.find(({ id, directoryName }) => (id ?? directoryName) === this.openId);
-    if (this.openId !== null && !open) {
+    const open = this.inventory.candidates.find(({ directoryName }) => directoryName === this.openFolder);
+    if (this.openFolder !== null && !open) {
       // It may still be looked for.
       if (this.root.childElementCount > 0) {
         this.showDetails(null);
@@ -128,7 +129,7 @@ export class PluginSettingsSection implements PluginsTabView {
     if (!review) return false;
     // Whoever takes the place of a plug-in that was removed finds what that one stored.
     const stored = review.update ? null : await controller.previewPluginDataRemoval(id!);
-    const inherited = stored && createInheritedData(stored);
+    const inherited = stored && createInheritedData(stored, await controller.listStoredSecrets(id!));
     const answer = await showConfirmDialog({
       heading: `Trust ${name}?`,
       message:
@@ -143,7 +144,10 @@ export class PluginSettingsSection implements PluginsTabView {
       width: 560,
     });
     if (answer !== true) return false;
-    if (inherited?.isToGo()) await controller.removePluginData(id!, stored!);
+    if (inherited?.isToGo()) {
+      await controller.removePluginData(id!, stored!);
+      await controller.removePluginSecretData(id!);
+    }
     return true;
   }
 
@@ -216,5 +220,28 @@ export class PluginSettingsSection implements PluginsTabView {
       });
       if (isSure) await controller.removePluginData(id, review);
     });
+  }
+
+  async removeSecrets({ id, name = id }: PluginCandidate): Promise<void> {
+    if (id === undefined || this.busy) return;
+    const { controller, showConfirmDialog } = this.ports;
+    const isSure = await showConfirmDialog({
+      heading: `Remove stored secrets for ${name}?`,
+      message:
+        "This separately removes every currently declared device-local value and encrypted synced record. Disabling or removing a plugin package does not do this automatically.",
+      confirmText: "Remove secret data",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (!isSure) return;
+    const remove = async () => {
+      try {
+        await controller.removePluginSecretData(id);
+      } catch (error) {
+        // No error tells anything of a secret.
+        throw new Error("Stored plugin secret data could not be removed.", { cause: error });
+      }
+    };
+    await this.run(id, remove, { progress: "Removing stored secrets…", notice: () => "Stored secrets removed." });
   }
 }

@@ -83,7 +83,7 @@ test("says what is wrong with a value, and leaves it in its field to be mended",
   await vi.waitFor(() => expect(form.text()).toContain("Name can’t be empty."));
   form.type("good");
   form.commit();
-  await vi.waitFor(() => expect(form.text()).toBe("MainName"));
+  await vi.waitFor(() => expect(form.text()).toBe("Plugin settingsMainName"));
   expect(form.stored.get("name")).toBe("good");
 });
 

@@ -23,7 +23,7 @@ export function createSettingsForm({ declaration, openValues, signal, ...secretP
   /** Settles when every setting shows its value. */
   readonly ready: Promise<unknown>;
 } {
-  const element = buildElement("div", { class: "plugin-settings" });
+  const element = buildElement("div", { class: "plugin-settings" }, buildElement("h3", { text: "Plugin settings" }));
   const rows: (SettingRow | SecretRow)[] = [];
   try {
     const values = openValues();
@@ -47,7 +47,7 @@ export function createSettingsForm({ declaration, openValues, signal, ...secretP
   } catch (error) {
     const status = createSettingsStatus();
     status.textContent = messageOf(error) || "The settings of this plugin are unavailable.";
-    element.replaceChildren(status);
+    element.append(status);
   }
   return { element, ready: Promise.all(rows.map((row) => row.load())) };
 }

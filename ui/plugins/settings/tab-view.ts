@@ -40,11 +40,12 @@ export interface PluginsTabView {
   readonly error: Outcome | null;
   readonly notice: Outcome | null;
   readonly settingsAt: PluginPlace["settingsAt"] | null;
-  showDetails(pluginId: string | null): void;
+  showDetails(folder: string | null): void;
   turnOn(candidate: PluginCandidate): void;
   turnOff(candidate: PluginCandidate): void;
   retry(candidate: PluginCandidate): void;
   rescan(candidate: PluginCandidate): void;
   remove(candidate: PluginCandidate): void;
   removeData(candidate: PluginCandidate): void;
+  removeSecrets(candidate: PluginCandidate): void;
 }
