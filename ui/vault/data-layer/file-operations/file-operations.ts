@@ -30,7 +30,9 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
       });
     });
   });
-  followMovedFolders(data, (move) => inLinkTurn(data, () => runner.followOutside(move)));
+  followMovedFolders(data, async (move) => {
+    if (!runner.isOwn(move)) await inLinkTurn(data, () => runner.followOutside(move));
+  });
   return {
     _runReferenceMove: (plan, run, options = {}) => inLinkTurn(data, () => runner.run(plan, run, options)),
     _runTrashChange: (change, run) => runner.runTrashChange(change, run),
@@ -49,6 +51,8 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
 class OperationRunner {
   private followers: readonly FileFollower[];
   private running: { record: OperationRecord; readonly made: FileMove[] } | null = null;
+  /** What the present operation has moved, while everybody is told of it. */
+  private followed: readonly FileMove[] = [];
   /** Records that the last run has left, until they are taken up. */
   private interrupted: readonly string[] = [];
   private isRecovered = false;
@@ -71,6 +75,12 @@ class OperationRunner {
 
   recordMove(move: FileMove): void {
     this.running?.made.push(move);
+  }
+
+  /** Whether the move belongs to the operation that is under way. */
+  isOwn({ from, to }: FileMove): boolean {
+    const made = [...this.followed, ...(this.running?.made ?? [])];
+    return made.some((own) => own.from === from && own.to === to);
   }
 
   async run<T>(plan: () => readonly PlannedMove[], work: () => Promise<T>, options: FileOperationOptions): Promise<T> {
@@ -163,19 +173,25 @@ class OperationRunner {
     });
   }
 
-  /** Links are the other program's own business. Shortcuts and favourites aren't. */
+  /** A folder that another program has moved. */
   async followOutside(move: FileMove): Promise<void> {
-    const present = await this.data.fs.statMany([move.from, move.to]);
+    const { data } = this;
+    const present = await data.fs.statMany([move.from, move.to]);
     // Told late, a move may be over: something else is where the file was, or it has gone on.
     if (present.has(move.from) || !present.has(move.to)) return;
-    for (const { name, followsOthers, apply } of this.followers) {
-      if (!followsOthers) continue;
-      await apply({ id: crypto.randomUUID(), moves: [move], deleted: [], restored: [], options: {} }, {}).catch(
-        (error) => {
-          console.warn("Something could not follow what another program has moved:", name, error);
-        },
-      );
+    const operation = { id: crypto.randomUUID(), moves: [move], deleted: [], restored: [], options: {} };
+    const plans: Record<string, unknown> = {};
+    for (const { name, planAfter } of this.followers) {
+      const plan = await planAfter?.(operation).catch((error) => {
+        console.warn("Nobody knows what has to follow a moved folder:", name, error);
+      });
+      if (plan) plans[name] = plan;
     }
+    const path = nextRecordPath(data);
+    const record = { path, ...operation, isMade: true, notes: {}, steps: [], plans };
+    // On a full disk, what can follow does so at once.
+    await data.fs.writeNew(path, encodeRecord(record)).catch(() => {});
+    await this.follow(operation, record);
   }
 
   async keepStep(step: NoteStep): Promise<void> {
@@ -202,8 +218,10 @@ class OperationRunner {
     const { changeSet } = operation.options;
     const moves = orderMoves(made);
     const steps = isWhole ? [] : await this.finishSteps(record.steps);
+    this.followed = moves;
     await this.follow({ ...operation, moves }, { ...record, moves, isMade: true, steps });
     if (changeSet) await data.index.commitAndSaveIndexChanges(changeSet, { deferSave: true });
+    this.followed = [];
     for (const earlier of this.unfinished) if (earlier.path !== record.path) await this.moveOn(earlier, moves);
   }
 

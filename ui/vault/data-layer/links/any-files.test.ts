@@ -60,6 +60,23 @@ it("lets every link follow a file without an id that is renamed or moved, alone 
   expect(await text("docs/manual/Intro.md")).toBe("[next](../../Install.md#setup) [[Install]] [[Install.md]]\n");
 });
 
+it("lets every link follow a folder that another program renames, and what that has done itself stands", async () => {
+  const { data, fs, text } = await open({
+    "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![](p.png) [[Work/Bare]]"),
+    "Work/Bare.md": "# Bare",
+    "Work/p.png": "png",
+    "A.md": noteText("a", "A", "[p](Work/Plan.md#x) ![](Work/p.png) [[Work/Plan|see]] [[Plan]] ![[Work/p.png]]"),
+    "B.md": noteText("b", "B", "[p](Work/Plan.md) [[Work/Bare]]"),
+  });
+  await data._referenceSources().ensurePrepared();
+  await fs.renameDir("Work", "Job");
+  fs.put("B.md", noteText("b", "B", "[p](Job/Plan.md) [[Job/Bare]] mine"));
+  await data._catchUpVault();
+  await expect.poll(() => text("A.md")).toContain("[p](Job/Plan.md#x) ![](Job/p.png) [[Job/Plan|see]] [[Plan]] ![[Job/p.png]]");
+  expect(await text("Job/Plan.md")).toContain("[back](../A.md) ![](p.png) [[Job/Bare]]");
+  expect(await text("B.md")).toContain("[p](Job/Plan.md) [[Job/Bare]] mine");
+});
+
 it("tries again to let a picture follow that was renamed while the disk was full, also after another rename", async () => {
   const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
   onTestFinished(() => warned.mockRestore());

@@ -1,4 +1,4 @@
-import { fileNameOf, splitPath } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, splitPath } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
 import type { ChangedFile } from "../../../note/links/link-maintenance";
 import { linkIntentKey } from "../../../note/links/link-text";
@@ -53,6 +53,7 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
       }
       return planLinks(data, files, names, isRenamed);
     },
+    planAfter: async ({ moves }) => planByOldFolders(data, moves),
     async apply({ moves, options }, plan) {
       const links = options.links || {};
       if (!(await followLinks(data, plan, moves, links, options.changeSet))) {
@@ -60,6 +61,33 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
       }
     },
   };
+}
+
+/** The links that named files by a folder which has another name or place by now, and lead nowhere since. */
+function planByOldFolders(data: DataLayerInternals, moves: readonly FileMove[]): LinkPlan | null {
+  const { index, deps } = data;
+  if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
+  const back = moves.map(({ from, to }) => ({ from: to, to: from }));
+  const files = data.listFiles().flatMap((file) => {
+    const subdir = pathAfterMoves(file.subdir, back);
+    return subdir === file.subdir ? [] : [{ ...file, subdir }];
+  });
+  const port = data._refactorDeps();
+  const intents: Intent[] = [];
+  for (const { id, title, subdir, filename } of files) {
+    const names = new Set([title, filename, baseNameOf(filename)].map(noteTitleKey));
+    const sources = new Set([...names].flatMap((name) => index.links.linkSourcesForTitle(name)));
+    for (const source of sources) {
+      for (const [raw, { normalized, qualified }] of index.links.getOutgoingLinkMap(source)) {
+        if (!qualified || !names.has(fileNameOf(normalized))) continue;
+        const isOldFolder = `/${noteTitleKey(subdir)}`.endsWith(`/${folderOf(normalized)}`);
+        if (isOldFolder && resolveLinkNow(port, source, parseWikilinkTarget(raw)) === null) intents.push([source, raw, id]);
+      }
+    }
+  }
+  if (intents.length === 0) return null;
+  const changed = files.map(({ id, title, subdir, filename }) => ({ id, title, subdir, filename }));
+  return { files: changed, sessionId: crypto.randomUUID().slice(0, 8), keepsOthers: true, intents };
 }
 
 /** The names that a file may get: the wanted one, or with one of the first numbers. */

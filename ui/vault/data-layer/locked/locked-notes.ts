@@ -142,7 +142,7 @@ export function lockedNoteFollower(data: DataLayerInternals): FileFollower<objec
   const touches = ({ from }: FileMove, path: string) => path === from || path.startsWith(`${from}/`);
   return {
     name: "locked-notes",
-    followsOthers: true,
+    planAfter: async () => ({}),
     plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
     async apply({ moves }) {
       for (const meta of data.index.listNoteMeta()) {

@@ -50,7 +50,7 @@ function ownFileFollower(
 export function placeFollower(data: DataLayerInternals): FileFollower<object> {
   return {
     name: "places",
-    followsOthers: true,
+    planAfter: async () => ({}),
     plan: ALWAYS,
     async apply({ moves }) {
       const folders = new Set(data.index.listFolders());
@@ -67,7 +67,7 @@ export function placeFollower(data: DataLayerInternals): FileFollower<object> {
 export function navigationFollower(data: DataLayerInternals): FileFollower<object> {
   return {
     name: "navigation",
-    followsOthers: true,
+    planAfter: async () => ({}),
     plan: ALWAYS,
     async apply({ moves }) {
       if (moves.length > 0) await data._rewriteReferenceNavigation(moves);

@@ -57,8 +57,11 @@ export interface TrashChange extends Partial<Pick<FileOperation, "deleted" | "re
 export interface FileFollower<Plan = unknown> {
   /** Stands in stored records, so it never changes. */
   readonly name: string;
-  /** It also follows a folder that another program has moved, without having planned anything. */
-  readonly followsOthers?: boolean;
+  /**
+   * With this it also follows a folder that another program has moved: what has to follow is found out afterwards, as far
+   * as that can be told by then.
+   */
+  readonly planAfter?: (operation: FileOperation) => Promise<Plan | null>;
   /**
    * Asked before anything changes, and only about what can't be found out afterwards. The answer is JSON and is on the
    * disk before the first file changes; null when nothing has to follow. A failure calls the whole operation off. It

@@ -31,6 +31,7 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
       prepared = await prepareRepair(data, withNamesakes(data, planned, "from"), id);
       return prepared && { isLate: false };
     },
+    planAfter: async () => ({ isLate: true }),
     async apply({ moves, options }, { isLate }) {
       if (isLate) return moves.length > 0 ? { later: late.follow(moves) } : undefined;
       const repair = prepared;
