@@ -68,6 +68,40 @@ it("brings a note back with its blocks, to where it was", async () => {
   expect(await data.listTrash()).toEqual([]);
 });
 
+it.each<[string, (vault: TestVault) => Promise<unknown>]>([
+  ["here", ({ data }) => data.renameFolder("Work", "Job")],
+  [
+    "by another program",
+    async ({ data, fs }) => {
+      await fs.renameDir("Work", "Job");
+      await data._catchUpVault();
+    },
+  ],
+])(
+  "brings files back into their folder after that was renamed %s, where links to them lead by now",
+  async (_, rename) => {
+    const vault = await openTestVault({
+      "Work/Plan.md": PLAN,
+      "Work/Plan.blocks.json": "{}",
+      "Work/In/b.png": "png",
+      "Work/In/c.md": "c",
+      "Work/d.md": "d",
+      "A.md": noteText("a", "A", "[p](Work/Plan.md) ![](Work/In/b.png)"),
+    });
+    const { data, text, paths } = vault;
+    await data._referenceSources().ensurePrepared();
+    await data.delete_("abc");
+    await data.deleteVaultFile("Work/In/b.png");
+    await rename(vault);
+    const places = async () => (await data.listTrash()).map(({ originalPath }) => originalPath).sort();
+    await expect.poll(places).toEqual(["Job/In/b.png", "Job/Plan.md"]);
+    await expect.poll(() => text("A.md")).toContain("[p](Job/Plan.md) ![](Job/In/b.png)");
+    for (const entry of await data.listTrash()) await data.restoreTrashEntry(entry);
+    expect(await paths()).toEqual(expect.arrayContaining(["Job/In/b.png", "Job/Plan.md", "Job/Plan.blocks.json"]));
+    await data.shutdown();
+  },
+);
+
 it("finishes deleting or restoring a note in which the application ended, with the files beside it", async () => {
   const files = { "Plan.md": PLAN, "Plan.blocks.json": '{"blocks":{}}', "Other.md": noteText("o", "Other") };
   const own = async ({ paths }: TestVault) => (await paths()).filter((path) => /Plan|file-operations/.test(path));

@@ -1,5 +1,6 @@
 import { pathOfFileKey } from "../../index/path-rules";
 import { fileOperations } from "../file-operations/file-operations";
+import { trashFollower } from "../history/trash-moves";
 import type { DataLayerInternals } from "../internals";
 import { linkFollower } from "../links/link-follower";
 import { lockedNoteFollower } from "../locked/locked-notes";
@@ -20,6 +21,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       placeFollower(data),
       navigationFollower(data),
       lockedNoteFollower(data),
+      trashFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
     async moveFile(key, folder, options) {
