@@ -85,3 +85,24 @@ it("lets somebody type on while another program adds a property", async () => {
   await expect.poll(() => application.read("Plan.md")).toContain("author: Ada Lovelace");
   expect(await application.read("Plan.md")).toContain("year: 1843");
 });
+
+it("keeps a date that somebody begins to change and leaves", async () => {
+  const application = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\nday: 2026-05-17\n---\n",
+      ".quimbel/property-defs.json": '{"day":{"type":"date"}}',
+    },
+  });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const day = page.locator('[data-property-key="day"] input');
+  await day.focus();
+  await page.keyboard.press("Backspace");
+  expect(await day.inputValue()).toBe("");
+  await day.blur();
+  expect(await day.inputValue()).toBe("2026-05-17");
+  await day.fill("2026-06-18");
+  await day.blur();
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-06-18");
+});

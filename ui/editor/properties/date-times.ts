@@ -3,6 +3,14 @@ import { type DateDisplaySettings, formatViewDate, localDateTimeText } from "../
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;
 
+/**
+ * Whether somebody has left a date in the middle: such an input has no value, or the year 20 of 2026. It must not replace
+ * the date of before.
+ */
+export function isHalfTyped({ validity, value }: HTMLInputElement, before: string): boolean {
+  return validity.badInput || (value.startsWith("0") && !before.startsWith("0"));
+}
+
 /** A stored time as a date-time input takes it, on the clock of this device; empty for anything else. */
 export function toInputDateTime(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";

@@ -110,7 +110,7 @@ export class ListPropertyPicker {
     this.error = "";
     this.active = Math.max(
       0,
-      this.options.findIndex(({ value }) => value === this.value),
+      this.choices().findIndex(({ value }) => value === this.value),
     );
     lastListNumber += 1;
     const id = `list-property-options-${lastListNumber}`;
@@ -193,14 +193,21 @@ export class ListPropertyPicker {
     this.render();
   }
 
+  /** The present value may be none of the options, as another program wrote it. Enter alone must not replace it. */
+  private choices(): readonly ListOption[] {
+    const isKnown = this.value === "" || this.options.some(({ value }) => value === this.value);
+    return isKnown ? this.options : [...this.options, { value: this.value }];
+  }
+
   private findItems(): Item[] {
     const { allowNewOptions, onAddOption } = this.settings;
     const query = normalizeForSearch(this.query);
     const textsOf = ({ value }: ListOption) => [normalizeForSearch(value), normalizeForSearch(this.labelOf(value))];
-    const found: Item[] = this.options
+    const choices = this.choices();
+    const found: Item[] = choices
       .filter((option) => textsOf(option).some((text) => text.includes(query)))
       .map((option) => ({ option }));
-    const isNew = query !== "" && !this.options.some((option) => textsOf(option).includes(query));
+    const isNew = query !== "" && !choices.some((option) => textsOf(option).includes(query));
     return isNew && allowNewOptions && onAddOption ? [...found, { add: this.query.trim() }] : found;
   }
 

@@ -59,6 +59,27 @@ it("names a picture by as much of its folder as it needs", () => {
   expect(files.map((file) => imageReferenceValue(file, files))).toEqual(["cat.png", "photos/Cat.png"]);
 });
 
+it.each(["2", "elsewhere"])("offers the present note first, so that Enter alone changes nothing: %s", async (value) => {
+  const onChange = vi.fn();
+  const loadCandidates = async () => [note("1", "A"), note("2", "B")];
+  const picker = new ReferencePicker({ value, loadCandidates, onChange });
+  document.body.append(picker.el);
+  press(picker.el, "Enter");
+  await vi.waitFor(() => expect(document.querySelector('[aria-selected="true"]')).not.toBeNull());
+  press(document.querySelector(".reference-picker__filter")!, "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith(value);
+});
+
+it("offers a present value that is none of the options, so that Enter alone changes nothing", () => {
+  const onChange = vi.fn();
+  const picker = new ListPropertyPicker({ value: "odd", options: ["", "a"], onChange });
+  document.body.append(picker.el);
+  picker.input.focus();
+  press(picker.input, "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("odd");
+  expect(picker.getOptions().map(({ value: option }) => option)).toEqual(["", "a"]);
+});
+
 it("chooses among 20,000 notes by keyboard, and draws only those in view", async () => {
   const notes = Array.from({ length: 20_000 }, (_, index) => note(String(index), `Note ${index}`));
   const onChange = vi.fn();

@@ -193,6 +193,11 @@ it("takes a date that is typed when the field is left, and one that is picked at
   expect(onChange).not.toHaveBeenCalled();
   input.dispatchEvent(new Event("blur"));
   expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2026-05-01");
+  press(input, "2");
+  set("0020-05-01");
+  input.dispatchEvent(new Event("blur"));
+  expect(input.value).toBe("2026-05-01");
+  expect(onChange).toHaveBeenCalledOnce();
   set("");
   expect(onChange).toHaveBeenLastCalledWith("p", "");
   expect(query(".prop-date-display").textContent).toBe("No date");

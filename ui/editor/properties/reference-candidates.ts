@@ -1,4 +1,4 @@
-import { fileNameOf } from "../../../shared/fs/paths";
+import { fileNameOf, splitPath } from "../../../shared/fs/paths";
 import { untilAborted } from "../../../shared/until-aborted";
 import { shortestFolderQualifier } from "../../note/links/wikilinks";
 import { foldText } from "../../search/fold-text";
@@ -65,6 +65,18 @@ function nameOf({ filename, path = "" }: ImageFile): string {
 export function imageValuePath(value: string): string {
   const found = openLinkData()?.resolveAssetSync?.(value);
   return found?.state === "found" ? found.path : value;
+}
+
+/** The note or picture that a property holds, whether or not it is there. */
+export function presentCandidate(value: string, isImage: boolean): ReferenceCandidate {
+  if (isImage) {
+    const path = imageValuePath(value);
+    const { subdir, filename } = splitPath(path);
+    return { id: path, title: filename, subdir, filename, path };
+  }
+  const note = getWorkspaceScope().dataLayer?.getFile(value);
+  const { title = "Missing file", subdir = "", filename = "" } = note ?? {};
+  return { id: value, title, subdir, filename };
 }
 
 /** The titles of candidates as searches compare them, made once for each list. */

@@ -9,6 +9,7 @@ import {
   imageReferenceValue,
   loadImageCandidates,
   loadReferenceCandidates,
+  presentCandidate,
   type ReferenceCandidate,
   sharedTitles,
 } from "./reference-candidates";
@@ -94,9 +95,10 @@ export class ReferencePicker {
       label: this.label,
       showPaths: options.showPaths ?? false,
       clearLabel: isImage ? "Clear image" : "Clear reference",
-      hasValue: this.value !== "",
+      present: this.value === "" ? null : presentCandidate(this.value, isImage),
       load,
       onChoose: (candidate, all) => this.choose(isImage ? imageReferenceValue(candidate, all) : candidate.id),
+      onKeep: () => this.choose(this.value),
       onClear: () => this.choose(""),
       onDismiss: (how) => {
         this.close(true);
@@ -181,9 +183,11 @@ interface PopupOptions {
   readonly label: string;
   readonly showPaths: boolean;
   readonly clearLabel: string;
-  readonly hasValue: boolean;
+  /** Always among the choices, and selected. */
+  readonly present: ReferenceCandidate | null;
   readonly load: (options: { readonly signal: AbortSignal }) => Promise<readonly ReferenceCandidate[]>;
   readonly onChoose: (candidate: ReferenceCandidate, all: readonly ReferenceCandidate[]) => void;
+  readonly onKeep: () => void;
   readonly onClear: () => void;
   readonly onDismiss: (how: "press" | "escape") => void;
   readonly onUpload: ((file: File) => void) | undefined;
@@ -245,7 +249,7 @@ class PickerPopup {
         buildElement("button", {
           type: "button",
           class: "reference-picker__clear kit-button kit-button--quiet kit-button--small",
-          disabled: !options.hasValue,
+          disabled: options.present === null,
           text: options.clearLabel,
           onClick: options.onClear,
         }),
@@ -282,7 +286,9 @@ class PickerPopup {
       const all = await this.options.load({ signal });
       if (signal.aborted) return;
       this.state = "loaded";
-      this.all = all;
+      const { present } = this.options;
+      // The list may be that of a search which doesn't find it.
+      this.all = present && !all.some(({ id }) => id === present.id) ? [present, ...all] : all;
       this.shared = sharedTitles(all);
       this.search();
       this.endWait(true);
@@ -306,13 +312,14 @@ class PickerPopup {
   }
 
   private search(): void {
-    this.found = filterReferenceCandidates(this.all, this.filter.value);
-    this.selected = 0;
+    const { value } = this.filter;
+    this.found = filterReferenceCandidates(this.all, value);
     this.list.scrollTop = 0;
     this.rows.style.height = `${this.found.length * this.rowHeight}px`;
     if (this.found.length === 0) this.tell("empty", "No matching files");
     else this.tell("", "");
-    this.draw();
+    const present = value === "" ? this.found.findIndex(({ id }) => id === this.options.present?.id) : 0;
+    this.select(Math.max(0, present));
   }
 
   private draw(): void {
@@ -370,7 +377,8 @@ class PickerPopup {
 
   private choose(index: number): void {
     const candidate = this.found[index];
-    if (candidate) this.options.onChoose(candidate, this.all);
+    if (candidate && candidate.id === this.options.present?.id) this.options.onKeep();
+    else if (candidate) this.options.onChoose(candidate, this.all);
   }
 
   private takeKey(event: KeyboardEvent): void {

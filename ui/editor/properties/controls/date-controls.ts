@@ -1,6 +1,6 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import { getSettings } from "../../../vault/settings/settings";
-import { formatDateTime, toInputDateTime, toStoredDateTime } from "../date-times";
+import { formatDateTime, isHalfTyped, toInputDateTime, toStoredDateTime } from "../date-times";
 import { formatFieldDate } from "../field-values";
 import { type ControlRequest, type CreateControl, type PropertyControl, textOf } from "./control";
 
@@ -118,6 +118,10 @@ function commitWhenDone(
     isTyping = false;
     if (!pending) return;
     pending = false;
+    if (isHalfTyped(input, before)) {
+      input.value = before;
+      return;
+    }
     before = input.value;
     take(input.value);
   };
@@ -133,6 +137,8 @@ function commitWhenDone(
     isTyping = true;
     if (event.key === "Enter") {
       event.preventDefault();
+      // It stays to be finished.
+      if (!input.reportValidity()) return;
       commit();
       options.onCommit?.();
     } else if (event.key === "Escape" && pending) {

@@ -3,7 +3,7 @@ import { formatTagListText, reparseTagListText } from "../../../editor/kit/tag-l
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { textOf } from "../../../editor/properties/controls/control";
 import { createNumberInput } from "../../../editor/properties/controls/number-input";
-import { toInputDateTime, toStoredDateTime } from "../../../editor/properties/date-times";
+import { isHalfTyped, toInputDateTime, toStoredDateTime } from "../../../editor/properties/date-times";
 import { parseNumberText, validateFieldValue } from "../../../editor/properties/field-values";
 import { ListPropertyPicker } from "../../../editor/properties/list-property-picker";
 import { optionLabel } from "../../../editor/properties/option-label";
@@ -162,7 +162,7 @@ function editDate(request: CellEditRequest, type: "date" | "datetime-local"): Ce
   input.value = before;
   cell.append(input);
   const editor = nativeEditor(request, input, () => {
-    if (input.value === before) return { value };
+    if (input.value === before || isHalfTyped(input, before)) return { value };
     return { value: isDay ? input.value : toStoredDateTime(input.value, value) };
   });
   // A date that is typed changes with every digit: only what is picked counts at once.
