@@ -84,6 +84,21 @@ it("lets somebody type on while another program adds a property", async () => {
   await page.locator('[data-property-key="year"]').waitFor();
   await expect.poll(() => application.read("Plan.md")).toContain("author: Ada Lovelace");
   expect(await application.read("Plan.md")).toContain("year: 1843");
+
+  // Another program changes the same property.
+  await page.locator('[data-property-key="author"]').getByRole("textbox").press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type("!");
+  const theirs = ((await application.read("Plan.md")) ?? "")
+    .replace("Ada Lovelace", "Babbage")
+    .replace("rating: 5", "rating: 6");
+  await writeFile(path.join(application.vault, "Plan.md"), theirs);
+  await expect.poll(() => page.getByRole("spinbutton", { name: "Rating" }).inputValue()).toBe("6");
+  await page.keyboard.press("Enter");
+  await page.getByText("changed elsewhere meanwhile, to “Babbage”. You wrote “Ada Lovelace!”.").waitFor();
+  expect(await application.read("Plan.md")).toContain("author: Babbage");
+  await page.getByRole("button", { name: "Use mine" }).click();
+  await expect.poll(() => application.read("Plan.md")).toContain("author: Ada Lovelace!");
 });
 
 it("keeps a date that somebody begins to change and leaves", async () => {

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { propertyValueText } from "../../note/properties/value-text";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -158,6 +159,12 @@ class NotePane implements EditorPane {
         const place = this.isDestroyed ? ` of “${this.currentTitle()}”` : "";
         const text = `“${key}”${place} is not saved yet: ${messageOf(error)}`;
         return this.messages.showNotice(text, this.retryActions(error, retry));
+      },
+      onChangedElsewhere: (key, own, theirs, useOwn) => {
+        const place = this.isDestroyed ? ` of “${this.currentTitle()}”` : "";
+        const [now, typed] = [theirs, own].map((value) => propertyValueText(value));
+        const text = `“${key}”${place} was changed elsewhere meanwhile, to “${now}”. You wrote “${typed}”.`;
+        return this.messages.showNotice(text, [{ label: "Use mine", onClick: useOwn }]);
       },
     });
 

@@ -1,4 +1,6 @@
-import type { FrontmatterValue } from "../../note/text/records";
+import { jsonEqual } from "../../../shared/json/values";
+import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
+import { isBuiltinProperty } from "../../note/types/builtins";
 import { completesRepeatingTask } from "../../routines/records/task-repeat";
 import type { PropertySnapshot } from "../kit/contracts/property-port";
 import { tellUnreadableRepeat } from "../kit/unreadable-repeat";
@@ -10,7 +12,14 @@ type Value = FrontmatterValue | undefined;
  * then the note's file is patched.
  */
 export interface PropertyDataApi {
-  update(noteId: string, fields: { [key: string]: Value }, body?: string, source?: string): Promise<unknown>;
+  /** `precondition` gets what the note holds, and throws to call the change off. */
+  update(
+    noteId: string,
+    fields: { [key: string]: Value },
+    body?: string,
+    source?: string,
+    precondition?: (frontmatter: NoteFrontmatter) => void,
+  ): Promise<unknown>;
   get?(noteId: string): Promise<unknown>;
   setStringProperty?(noteId: string, key: string, text: string): Promise<unknown>;
   setProperty?(noteId: string, key: string, value: Value): Promise<unknown>;
@@ -34,6 +43,8 @@ export interface NotePropertyWriteContext {
   readonly repeat?: unknown;
   /** The note doesn't hold the property yet. */
   readonly creating?: boolean;
+  /** What the file may hold. Anything else was written by somebody else: `PropertyChangedElsewhereError`. */
+  readonly known?: readonly Value[];
   readonly currentValue?: Value;
 }
 
@@ -54,6 +65,16 @@ export class NotePropertyWriteRejectedError extends Error {
 
   constructor(key: string) {
     super(`Property "${key}" is owned by the editor pane and cannot be written generically.`);
+  }
+}
+
+/** Somebody else has written the property since it was shown here. Their value stays. */
+export class PropertyChangedElsewhereError extends Error {
+  override readonly name = "PropertyChangedElsewhereError";
+  readonly code = "note-property-write.changed-elsewhere";
+
+  constructor(readonly current: Value) {
+    super("This property changed elsewhere.");
   }
 }
 
@@ -98,9 +119,10 @@ export async function patchNote(
   data: PropertyDataApi,
   noteId: string,
   fields: { [key: string]: Value },
+  precondition?: (frontmatter: NoteFrontmatter) => void,
 ): Promise<void> {
   if (data.updateFromEditor) await data.updateFromEditor(noteId, fields);
-  else await data.update(noteId, fields, undefined, "manual");
+  else await data.update(noteId, fields, undefined, "manual", ...(precondition ? [precondition] : []));
 }
 
 async function findConflict(
@@ -119,9 +141,10 @@ async function findConflict(
 
 async function writeValue(noteId: string, key: string, value: Value, context: NotePropertyWriteContext): Promise<void> {
   const { data } = context;
+  const patch = () => patchNote(data, noteId, { [key]: value }, refuseUnknown(key, context));
   if (typeof value === "string") {
     if (data.setStringProperty) await data.setStringProperty(noteId, key, value);
-    else await patchNote(data, noteId, { [key]: value });
+    else await patch();
     return;
   }
   if (Array.isArray(value)) {
@@ -135,7 +158,22 @@ async function writeValue(noteId: string, key: string, value: Value, context: No
     await data.setProperty(noteId, key, value);
     return;
   }
-  await patchNote(data, noteId, { [key]: value });
+  await patch();
+}
+
+/** Only of properties that the pane shows as the file has them. */
+function refuseUnknown(key: string, { known }: NotePropertyWriteContext) {
+  if (!known || (isBuiltinProperty(key) && !["status", "priority", "due", "date"].includes(key))) return undefined;
+  return (frontmatter: NoteFrontmatter) => {
+    const current = Object.hasOwn(frontmatter, key) ? frontmatter[key] : undefined;
+    if (!known.some((value) => isSameValue(value, current))) throw new PropertyChangedElsewhereError(current);
+  };
+}
+
+/** No value and an empty one are the same, and so are blanks around a text, which a file may not keep. */
+function isSameValue(a: Value, b: Value): boolean {
+  const isNested = [a, b].some((value) => typeof value === "object" && value !== null);
+  return isNested ? jsonEqual(a, b) : String(a ?? "").trim() === String(b ?? "").trim();
 }
 
 function currentTags({ currentValue, snapshot }: NotePropertyWriteContext): readonly FrontmatterValue[] | null {

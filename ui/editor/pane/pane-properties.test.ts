@@ -94,3 +94,57 @@ it("keeps a value that no disk takes, through leaving the note, until it is writ
   second.destroy();
   vi.useRealTimers();
 });
+
+it.each([
+  ["author", "Ann", "Bob", "Max", "Bob", "Max"],
+  ["aliases", ["a", "b"], ["a", "c"], ["a", "b", "mine"], ["a", "mine", "c"], undefined],
+])(
+  "keeps what somebody else writes into a property that is being edited: %s",
+  (key, before, theirs, own, expected, onRequest) => {
+    const container = document.body.appendChild(document.createElement("div"));
+    const host = createPropertyEditorHost();
+    const written: unknown[] = [];
+    const asked: (() => void)[] = [];
+    let tell: (event: unknown) => void = () => {};
+    const properties = new PaneProperties({
+      noteId: "shared",
+      data: {},
+      controls: () => ({ host }),
+      isReadOnly: () => false,
+      getNoteType: () => "note",
+      onRendered() {},
+      onValues() {},
+      onPropertyChange() {},
+      async writeProperty(_: string, value: unknown) {
+        written.push(value);
+        return { status: "written" };
+      },
+      onChangedElsewhere(...[, , , useOwn]: Parameters<PanePropertiesPorts["onChangedElsewhere"]>) {
+        asked.push(useOwn);
+        return () => {};
+      },
+    } as unknown as PanePropertiesPorts);
+    const snapshot = (value: unknown) => ({ revision: 1, values: { [key]: value } });
+    properties.attach({
+      snapshot: () => snapshot(before),
+      subscribe(listener: (event: unknown) => void) {
+        tell = listener;
+        return () => {};
+      },
+    } as never);
+    void properties.render(container);
+    const row = container.querySelector<HTMLElement>(`[data-property-key="${key}"]`)!;
+    row.focus();
+    tell({ kind: "value", snapshot: snapshot(theirs) });
+    (properties as unknown as { edit(key: string, value: unknown): void }).edit(key, own);
+    expect(properties.values[key]).toEqual(expected);
+    if (onRequest === undefined) expect(written).toEqual([expected]);
+    else {
+      expect(written).toEqual([]);
+      asked[0]!();
+      expect(written).toEqual([onRequest]);
+    }
+    properties.destroy();
+    host.destroy();
+  },
+);

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import { isPlainObject } from "../../../shared/json/values";
+import { isPlainObject, jsonEqual } from "../../../shared/json/values";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { joinLists } from "../../note/properties/join-lists";
 import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
@@ -12,7 +13,11 @@ import { changedPropertyKeys, changesSchema } from "../kit/property-port";
 import type { PropertyControlOptions } from "../properties/contracts";
 import { commitFocusedControl } from "../properties/focused-control";
 import type { PaneData } from "./contracts";
-import type { NotePropertyWriteContext, NotePropertyWriteResult } from "./note-property-write";
+import {
+  type NotePropertyWriteContext,
+  type NotePropertyWriteResult,
+  PropertyChangedElsewhereError,
+} from "./note-property-write";
 import { createPropertyPanel, type PropertyPanel } from "./property-panel";
 import { type UnsavedProperty, unsavedProperties } from "./unsaved-properties";
 
@@ -37,6 +42,11 @@ export interface PanePropertiesPorts {
   ) => Promise<NotePropertyWriteResult>;
   /** A value couldn't be written; `retry` writes it once more. The answer takes the message back. */
   readonly onWriteFailed: (key: string, error: unknown, retry: () => void) => () => void;
+  /**
+   * Somebody else has changed the value that was being edited here. The note keeps theirs, unless `useOwn` is called. The
+   * answer takes the question back.
+   */
+  readonly onChangedElsewhere: (key: string, own: unknown, theirs: unknown, useOwn: () => void) => () => void;
 }
 
 interface Failure extends UnsavedProperty {
@@ -60,6 +70,12 @@ export class PaneProperties {
   /** How many writes of a key are under way. */
   private readonly writing = new Map<string, number>();
   private readonly failures = new Map<string, Failure>();
+  /** What a row still shows of a value that is another one by now, since somebody is in it. */
+  private readonly outdated = new Map<string, FrontmatterValue | undefined>();
+  /** What the file may hold by what was changed here. */
+  private readonly own = new Map<string, readonly (FrontmatterValue | undefined)[]>();
+  /** Asks once more, as when the pane goes with its questions. */
+  private readonly questions = new Map<string, { readonly ask: () => void; readonly end: () => void }>();
   private generation = 0;
   private waitsForLeave = false;
   private isDestroyed = false;
@@ -120,6 +136,8 @@ export class PaneProperties {
     // What is being typed in a row is kept, and so is the place of whoever types.
     if (focused !== null) commitFocusedControl();
     this.dropPanel();
+    this.outdated.clear();
+    container.addEventListener("property-edit-end", this.endEdit);
     container.replaceChildren();
     const fields = this.fields();
     this.signature = signatureOf(fields);
@@ -184,6 +202,7 @@ export class PaneProperties {
     this.isDestroyed = true;
     // The pane's own messages go with it.
     for (const failure of this.failures.values()) failure.report();
+    for (const question of this.questions.values()) question.ask();
     this.generation += 1;
     this.stopListening();
     this.dropPanel();
@@ -197,11 +216,67 @@ export class PaneProperties {
       return;
     }
     const before = this.values[key];
-    const value = inKindOf(before, given);
-    this.take(key, value as FrontmatterValue | undefined);
-    void this.write(key, value as FrontmatterValue | undefined, before);
+    const value = inKindOf(before, given) as FrontmatterValue | undefined;
+    const isOutdated = this.outdated.has(key);
+    const shown = this.outdated.get(key);
+    this.outdated.delete(key);
+    if (isOutdated) this.join(key, value, shown, before);
+    else this.change(key, value, before);
+  }
+
+  private change(key: string, value: FrontmatterValue | undefined, before: FrontmatterValue | undefined): void {
+    this.questions.get(key)?.end();
+    this.take(key, value);
+    this.own.set(key, [...(this.own.get(key) ?? [before]), value]);
+    void this.write(key, value, before);
     this.ports.onValues([key], true);
     this.ports.onPropertyChange(key, value);
+  }
+
+  /** Somebody else has changed the value that `own` was made from. Lists are joined, of other values one is chosen. */
+  private join(
+    key: string,
+    own: FrontmatterValue | undefined,
+    shown: FrontmatterValue | undefined,
+    theirs: FrontmatterValue | undefined,
+  ): void {
+    this.own.delete(key);
+    this.take(key, theirs);
+    if (Array.isArray(own) && Array.isArray(theirs)) {
+      const joined = [...joinLists(theirs, Array.isArray(shown) ? shown : [], own)];
+      this.change(key, joined, theirs);
+      this.panel?.setValues({ [key]: joined });
+    } else if (!jsonEqual(own, theirs) && !jsonEqual(own, shown)) this.ask(key, own, theirs);
+    else this.panel?.resetValue(key, theirs);
+  }
+
+  /** The row shows what came meanwhile. */
+  private readonly endEdit = (event: Event): void => {
+    this.outdated.delete((event as CustomEvent<{ readonly key: string }>).detail.key);
+  };
+
+  private ask(key: string, own: FrontmatterValue | undefined, theirs: FrontmatterValue | undefined): void {
+    let endQuestion = () => {};
+    const end = () => {
+      endQuestion();
+      if (this.questions.get(key) === question) this.questions.delete(key);
+    };
+    const useOwn = () => {
+      end();
+      this.change(key, own, this.values[key]);
+      this.panel?.resetValue(key, own);
+    };
+    const question = {
+      end,
+      ask: () => {
+        endQuestion();
+        endQuestion = this.ports.onChangedElsewhere(key, own, theirs, useOwn);
+      },
+    };
+    this.questions.get(key)?.end();
+    this.questions.set(key, question);
+    question.ask();
+    this.panel?.resetValue(key, theirs);
   }
 
   private async write(
@@ -218,12 +293,18 @@ export class PaneProperties {
         noteType: this.ports.getNoteType(),
         repeat: this.values["repeat"],
         currentValue,
+        known: this.own.get(key) ?? [currentValue, value],
       });
       if (earlier && this.failures.get(key) === earlier) this.forgetFailure(key);
       if (result.status === "written" && result.occurrence && isPlainObject(result.note)) {
         this.takeOccurrence(result.note);
       }
     } catch (error) {
+      if (error instanceof PropertyChangedElsewhereError) {
+        this.forgetFailure(key);
+        this.join(key, value, currentValue, error.current);
+        return;
+      }
       const isCurrent = !earlier || this.failures.get(key) === earlier;
       if (earlier && isCurrent && messageOf(earlier.error) === messageOf(error)) earlier.wait();
       else if (isCurrent) this.keepUnsaved(key, value, currentValue, error);
@@ -306,8 +387,12 @@ export class PaneProperties {
     // A value that is on its way to the file is newer than what the file has just told.
     const changed = changedPropertyKeys(before, after).filter((key) => !this.writing.has(key));
     if (changed.length === 0) return;
+    const edited = this.panel?.getFocusedRow() ?? null;
     for (const key of changed) {
+      const shown = this.values[key];
+      if (key === edited && !this.outdated.has(key) && !jsonEqual(shown, after[key])) this.outdated.set(key, shown);
       this.take(key, after[key]);
+      this.own.delete(key);
       this.forgetFailure(key);
     }
     this.ports.onValues(changed, false);

@@ -1,6 +1,7 @@
 import { parseTagListText } from "../../../editor/kit/tag-list";
 import { tellUnreadableRepeat } from "../../../editor/kit/unreadable-repeat";
 import { createNoteRename } from "../../../editor/pane/vault-pane-data";
+import { joinLists } from "../../../note/properties/join-lists";
 import type { FrontmatterValue } from "../../../note/text/records";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
 import type { ChangeOrigin, UpdateOptions } from "../../../vault/data-layer/operations/notes";
@@ -13,7 +14,7 @@ export interface CellWrite {
   readonly name: string;
   readonly value: unknown;
   readonly origin: ChangeOrigin;
-  /** What the value was worked out from. Tags that others changed meanwhile are kept. */
+  /** What the value was worked out from. Items of a list that others changed meanwhile are kept. */
   readonly before?: unknown;
   /** Gets what the file had in the value's place. Not called where more than a value changes. */
   readonly onReplace?: ((old: FrontmatterValue | undefined) => void) | undefined;
@@ -48,10 +49,13 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     return;
   }
   if (!data.getFile(noteId)) throw new NoteGoneError();
-  if (name === "tags" && Array.isArray(value)) {
+  const { before } = write;
+  if (Array.isArray(value) && (name === "tags" || Array.isArray(before))) {
+    const join = (current: FrontmatterValue | undefined) =>
+      name === "tags" ? mergeTags(current, before, value) : joinLists(listOf(current), before as unknown[], value);
     await data.update(noteId, {}, undefined, INLINE_EDIT_SOURCE, origin, {
       ...reading,
-      revise: ({ frontmatter }) => ({ fields: { tags: mergeTags(frontmatter["tags"], write.before, value) } }),
+      revise: ({ frontmatter }) => ({ fields: { [name]: [...join(frontmatter[name])] } }),
     });
     return;
   }
@@ -65,6 +69,11 @@ export class NoteGoneError extends Error {
   constructor() {
     super("Note not found — it may have been deleted.");
   }
+}
+
+function listOf(value: FrontmatterValue | undefined): readonly FrontmatterValue[] {
+  if (Array.isArray(value)) return value;
+  return value === undefined || value === null || value === "" ? [] : [value];
 }
 
 /** The tags that a note has now, with what was added and without what was taken away. */

@@ -5,6 +5,7 @@ import type { LockedNoteText, WrittenNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
 import { noteRecordOf, requireNote } from "../notes/note-store";
 import type { LockedNoteOperations } from "../operations/locked";
+import type { UpdateOptions } from "../operations/notes";
 
 type EditingOperations = Pick<LockedNoteOperations, "getForEditor" | "updateFromEditor" | "watchLockedForEditor">;
 
@@ -18,11 +19,13 @@ export function lockedEditing(data: DataLayerInternals, service: LockedNoteServi
     },
     async updateFromEditor(noteId, fields, body, { precondition } = {}) {
       if (!isLocked(noteId)) {
-        const options = precondition && { precondition: (_: unknown, __: unknown, text: string) => precondition(text) };
+        const options: UpdateOptions | undefined = precondition && {
+          precondition: (_, frontmatter, text) => precondition(text, frontmatter),
+        };
         return data.update(noteId, fields, body, "manual", undefined, options);
       }
       const revise = ({ frontmatter, content }: LockedNoteText) => {
-        precondition?.(content);
+        precondition?.(content, frontmatter);
         const merged = Object.entries({ ...frontmatter, ...fields });
         const present = merged.filter((entry): entry is [string, FrontmatterValue] => entry[1] !== undefined);
         return { frontmatter: recordFrom(present), content: body ?? content };

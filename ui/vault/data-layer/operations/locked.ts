@@ -1,3 +1,4 @@
+import type { NoteFrontmatter } from "../../../note/text/records";
 import type { PathMove } from "../../../shell/workspace-renderer/records/navigation-paths";
 import type { LockerStatus } from "../../locked/note-locker";
 import type {
@@ -56,7 +57,7 @@ export interface LockedNoteOperations {
     noteId: string,
     fields: NoteFields,
     body?: string,
-    options?: { readonly precondition?: (body: string) => void },
+    options?: { readonly precondition?: (body: string, frontmatter: NoteFrontmatter) => void },
   ): Promise<void>;
   /** Hears what a locked note holds after others have changed it, and null when it is gone. */
   watchLockedForEditor(
