@@ -72,7 +72,9 @@ it("lets every link follow a folder that another program renames, and what that 
   await fs.renameDir("Work", "Job");
   fs.put("B.md", noteText("b", "B", "[p](Job/Plan.md) [[Job/Bare]] mine"));
   await data._catchUpVault();
-  await expect.poll(() => text("A.md")).toContain("[p](Job/Plan.md#x) ![](Job/p.png) [[Job/Plan|see]] [[Plan]] ![[Job/p.png]]");
+  await expect
+    .poll(() => text("A.md"))
+    .toContain("[p](Job/Plan.md#x) ![](Job/p.png) [[Job/Plan|see]] [[Plan]] ![[Job/p.png]]");
   expect(await text("Job/Plan.md")).toContain("[back](../A.md) ![](p.png) [[Job/Bare]]");
   expect(await text("B.md")).toContain("[p](Job/Plan.md) [[Job/Bare]] mine");
 });

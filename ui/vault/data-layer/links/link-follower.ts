@@ -81,7 +81,8 @@ function planByOldFolders(data: DataLayerInternals, moves: readonly FileMove[]):
       for (const [raw, { normalized, qualified }] of index.links.getOutgoingLinkMap(source)) {
         if (!qualified || !names.has(fileNameOf(normalized))) continue;
         const isOldFolder = `/${noteTitleKey(subdir)}`.endsWith(`/${folderOf(normalized)}`);
-        if (isOldFolder && resolveLinkNow(port, source, parseWikilinkTarget(raw)) === null) intents.push([source, raw, id]);
+        if (isOldFolder && resolveLinkNow(port, source, parseWikilinkTarget(raw)) === null)
+          intents.push([source, raw, id]);
       }
     }
   }
