@@ -131,6 +131,10 @@ const commands = {
     return program("test/kills/run.ts");
   },
   "sync-model": () => program("dev/sync-model/main.ts"),
+  "start-browser": async () => {
+    await build();
+    return program("dev/browser-build/main.ts");
+  },
   server: () => program("server/main.ts"),
   "sample-vault": () => program("dev/sample-vault/main.ts"),
   "ai-provider": () => program("dev/ai-provider/main.ts"),

@@ -199,6 +199,9 @@ async function openWorkspace(): Promise<void> {
     const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
+  if (!workspaceState.vaultReady && !isDesktop()) {
+    void import("./browser-vault").then(({ offerLastFolder }) => offerLastFolder());
+  }
   const hasSettings = hasPage("settings");
   if (hasSettings && availableSettingsTabs(workspaceState.pages).some(({ id }) => id === "sync")) {
     showSwitchedVaultToast({

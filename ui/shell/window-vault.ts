@@ -19,6 +19,7 @@ export const windowVault: VaultData = createVaultData({
   lifecycle: appLifecycle,
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
+  loadBrowserVault: async () => (await import("./browser-vault")).browserVault,
   requestVaultFolder,
   createSourceWriteRuntime,
   onFilesReady(fs) {

@@ -67,6 +67,12 @@ export class BrowserVaultFolder {
     return this.current ?? (await this.ports.database.getHandle(ACTIVE_FOLDER).catch(() => null));
   }
 
+  /** Asks the person whether the folder of the last time may be used. Browsers only ask after a press or a key. */
+  async requestAccess(): Promise<boolean> {
+    const folder = await this.peekVaultFolder();
+    return folder !== null && (await requestAccess(folder));
+  }
+
   async openPrivateStorageVaultFolder(): Promise<FileSystemDirectoryHandle> {
     let root: FileSystemDirectoryHandle;
     try {

@@ -17,6 +17,19 @@ export interface DesktopVaultSelection {
   readonly identity: string;
 }
 
+/** The vault folder as a plain browser keeps it. */
+export interface BrowserVaultPort {
+  /** Whether the notes are to live in the browser's private storage. */
+  isPrivateStorageRequested(): boolean;
+  isPrivateStorageActive(): boolean;
+  openPrivateStorageVaultFolder(): Promise<FileSystemDirectoryHandle>;
+  /** The chosen folder, if it may be used without asking. */
+  getGrantedVaultFolder(): Promise<FileSystemDirectoryHandle | null>;
+  getActiveVaultKey(): string | null;
+  /** Hears which entries are left out because no path leads to them. */
+  onUnreachable(paths: readonly string[]): void;
+}
+
 /** The stages of start-up that opening a storage reports. */
 export type StorageStage = "storage" | "adapters" | "seed";
 
@@ -24,6 +37,8 @@ export type StorageStage = "storage" | "adapters" | "seed";
 export interface StorageKindPorts {
   /** Null on builds without a desktop host. */
   desktopVault(): DesktopVaultPort | null;
+  /** Only where there is no desktop host. */
+  loadBrowserVault?(): Promise<BrowserVaultPort>;
   /** Asks for a vault folder; fails with an abort error when the person cancels. */
   requestVaultFolder(): Promise<void>;
   reportStage(stage: StorageStage): void;

@@ -12,4 +12,8 @@ export const VAULT_STORAGE_TABLE: readonly StorageTableEntry[] = [
     applies: (platform) => platform === "desktop",
     load: async () => (await import("./desktop-storage")).desktopStorage,
   },
+  {
+    applies: (platform) => platform === "browser",
+    load: async () => (await import("./browser-storage")).browserStorage,
+  },
 ];

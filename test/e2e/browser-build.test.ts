@@ -1,0 +1,74 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { chromium } from "playwright-core";
+import { expect, it, onTestFinished } from "vitest";
+import { serveInterface } from "../../dev/browser-build/serve";
+import { findBrowser } from "../../host/platform/find-browser";
+import { pickVault, repository } from "../driven-application";
+import { PATIENCE_MS } from "../patience";
+
+it("keeps notes in a folder of a plain browser: written, renamed, found, and there again the next day", async () => {
+  const server = await serveInterface(path.join(repository, "build/app"));
+  onTestFinished(() => server.close());
+  const profile = await mkdtemp(path.join(os.tmpdir(), "quimbel-browser-"));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+  const start = async () => {
+    const executablePath = findBrowser(process.env)!;
+    const browser = await chromium.launchPersistentContext(profile, { executablePath, chromiumSandbox: false });
+    onTestFinished(() => browser.close());
+    const page = browser.pages()[0]!;
+    page.setDefaultTimeout(PATIENCE_MS);
+    // Nobody is there to press in the browser's own dialog.
+    await page.addInitScript(() => {
+      const pick = async () =>
+        (await navigator.storage.getDirectory()).getDirectoryHandle("My notes", { create: true });
+      Object.assign(window, { showDirectoryPicker: pick });
+    });
+    await page.goto(server.address);
+    return { browser, page };
+  };
+  const { browser, page } = await start();
+  const read = (name: string) =>
+    page.evaluate(async (file) => {
+      const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("My notes");
+      const inbox = await folder.getDirectoryHandle("inbox", { create: true });
+      return inbox.getFileHandle(file).then(
+        async (handle) => (await handle.getFile()).text(),
+        () => null,
+      );
+    }, name);
+
+  await pickVault(page);
+  await page.getByRole("button", { name: "+ New Note" }).click();
+  await page.getByRole("textbox", { name: "Title" }).fill("Plan");
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Note text" }).click();
+  await page.keyboard.type("A xylophone for Ann");
+  await expect.poll(() => read("Plan.md")).toContain("A xylophone for Ann");
+  const title = page.getByRole("textbox", { name: "Filename header" });
+  await title.fill("Presents");
+  await title.press("Enter");
+  await expect.poll(() => read("Presents.md")).toContain("A xylophone for Ann");
+  expect(await read("Plan.md")).toBeNull();
+
+  // As another program does.
+  await page.evaluate(async () => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("My notes");
+    const stream = await (await folder.getFileHandle("Other.md", { create: true })).createWritable();
+    await stream.write("From elsewhere\n");
+    await stream.close();
+  });
+  await page.getByRole("treeitem", { name: "Other" }).click();
+  await page.getByText("From elsewhere").first().waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("xyloph");
+  await page
+    .getByRole("option", { name: /Presents/ })
+    .first()
+    .click();
+  await browser.close();
+
+  const { page: again } = await start();
+  await again.getByRole("textbox", { name: "Note text" }).getByText("A xylophone for Ann").waitFor();
+});

@@ -1,0 +1,67 @@
+import { forgetSearchCache } from "../search/index/installed";
+import { BrowserVaultFolder } from "../vault/startup/browser-vault-folder";
+import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
+import { KnownVaults } from "../vault/startup/known-vaults";
+import type { BrowserVaultPort } from "../vault/startup/ports";
+import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
+import { openVaultHandleDatabase } from "../vault/startup/vault-handle-database";
+import { showToast } from "./kit/toast";
+import { createUnreachableFilesNotice } from "./unreachable-files-notice";
+
+type FolderPicker = (options: { readonly mode: "readwrite" }) => Promise<FileSystemDirectoryHandle>;
+
+const picker = (window as { showDirectoryPicker?: FolderPicker }).showDirectoryPicker;
+const database = openVaultHandleDatabase();
+const vaults = new KnownVaults({ database, store: localStorage, forgetSearchCache });
+
+/** Where the vault of a plain browser is. */
+export const browserVaultFolder = new BrowserVaultFolder({
+  database,
+  vaults,
+  window,
+  ...(picker && { pickFolder: () => picker.call(window, { mode: "readwrite" }) }),
+  privateStorageRoot: () => navigator.storage.getDirectory(),
+});
+
+export const browserVault: BrowserVaultPort = {
+  isPrivateStorageRequested,
+  isPrivateStorageActive: () => browserVaultFolder.isPrivateStorageActive(),
+  openPrivateStorageVaultFolder: () => browserVaultFolder.openPrivateStorageVaultFolder(),
+  getGrantedVaultFolder: () => browserVaultFolder.getGrantedVaultFolder(),
+  getActiveVaultKey: () => vaults.getActiveVaultKey(),
+  onUnreachable: createUnreachableFilesNotice({ store: localStorage, showToast }),
+};
+
+function isPrivateStorageRequested(): boolean {
+  return (
+    new URLSearchParams(topAddress()).get("storage") === "opfs" ||
+    readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === "opfs-dev"
+  );
+}
+
+function topAddress(): string {
+  try {
+    return (window.top ?? window).location.search;
+  } catch {
+    // A page of another origin frames this one.
+    return window.location.search;
+  }
+}
+
+/** Browsers ask anew after each start whether a page may use a folder, and only when the person presses something. */
+export async function offerLastFolder(): Promise<void> {
+  const folder = await browserVaultFolder.peekVaultFolder();
+  if (!folder) return;
+  const dismiss = showToast({
+    message: `The browser asks again before Quimbel may open “${folder.name}”.`,
+    action: { label: "Open it", onClick: () => void open() },
+    duration: 0,
+  });
+  window.addEventListener(VAULT_FOLDER_CHANGED, () => dismiss(), { once: true });
+
+  async function open(): Promise<void> {
+    if (await browserVaultFolder.requestAccess()) {
+      window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED, { detail: { handle: folder } }));
+    } else await offerLastFolder();
+  }
+}

@@ -1,0 +1,58 @@
+import { expect, it } from "vitest";
+import { describeVaultFs } from "../../../shared/fs/test-contract";
+import { FsAccessFs } from "./fs-access-fs";
+import { type MemoryStorageTraits, memoryDirectoryHandle } from "./memory-directory-handle";
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+const all = async <T>(sequence: AsyncIterable<T>) => {
+  const items: T[] = [];
+  for await (const item of sequence) items.push(item);
+  return items;
+};
+const text = async (fs: FsAccessFs, path: string) => new TextDecoder().decode(await fs.read(path));
+
+for (const traits of [{ moves: true }, {}, { moves: true, caseFolding: true }] satisfies MemoryStorageTraits[]) {
+  describeVaultFs(
+    `a browser's folder ${JSON.stringify(traits)}`,
+    async () => ({ fs: new FsAccessFs(memoryDirectoryHandle(traits)) }),
+    { checksIdentity: true, caseFolding: "caseFolding" in traits },
+  );
+}
+
+it("leaves out names that no other device can hold, says so, and reads names in the form of macOS", async () => {
+  const folder = memoryDirectoryHandle({ moves: true });
+  for (const name of ["a:b.md", "Cafe\u0301.md"]) await folder.getFileHandle(name, { create: true });
+  const told: string[] = [];
+  const fs = new FsAccessFs(folder, (paths) => told.push(...paths));
+  const listed = (await all(fs.walk())).map(({ path }) => path);
+  expect([listed, told, fs.unrepresentableEntries()]).toEqual([["Caf\u00e9.md"], ["a:b.md"], ["a:b.md"]]);
+  await fs.write("Caf\u00e9.md", bytes("one"));
+  expect(await all(folder.keys())).toEqual(["a:b.md", "Cafe\u0301.md"]);
+  await folder.removeEntry("a:b.md");
+  await all(fs.walk());
+  expect(fs.unrepresentableEntries()).toEqual([]);
+});
+
+it.each([{ moves: true }, {}])(
+  "keeps a file that is moved onto itself, and leaves nothing of a failed write",
+  async (traits) => {
+    const folder = memoryDirectoryHandle(traits);
+    const fs = new FsAccessFs(folder);
+    await fs.write("a.md", bytes("words"));
+    await fs.rename("a.md", "a.md");
+    expect(await text(fs, "a.md")).toBe("words");
+
+    const { getFileHandle } = folder;
+    folder.getFileHandle = async (...request) => {
+      const file = await getFileHandle.apply(folder, request);
+      file.createWritable = async () => {
+        throw new DOMException("The disk is full.", "QuotaExceededError");
+      };
+      return file;
+    };
+    await expect(fs.write("a.md", bytes("more"))).rejects.toThrow("The disk is full.");
+    await expect(fs.writeNew("b.md", bytes("more"))).rejects.toThrow("The disk is full.");
+    expect(await all(folder.keys())).toEqual(["a.md"]);
+    expect(await text(fs, "a.md")).toBe("words");
+  },
+);

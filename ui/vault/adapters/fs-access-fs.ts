@@ -1,0 +1,388 @@
+import { atomicWrite } from "../../../shared/fs/atomic-write";
+import {
+  alreadyExistsError,
+  fileChangedError,
+  fileNotFoundError,
+  isErrorNamed,
+  PathIdentityError,
+  type PathIdentityOperation,
+  readCancelledError,
+} from "../../../shared/fs/errors";
+import { isPortableVaultPath, joinPath, normalizeVaultFilename } from "../../../shared/fs/paths";
+import type {
+  IVaultFs,
+  VaultBytes,
+  VaultCondition,
+  VaultDeleteDirOptions,
+  VaultFsEntry,
+  VaultFsStat,
+  VaultListOptions,
+  VaultMoveOptions,
+} from "../../../shared/fs/types";
+import { sha256Hex } from "../../../shared/json/digest";
+
+type Folder = FileSystemDirectoryHandle;
+type Entry = FileSystemHandle;
+
+/** What some browsers offer beyond the standard. */
+interface MovableHandle extends Entry {
+  move?(folder: Folder, name: string): Promise<void>;
+}
+
+const FOLDER: VaultFsStat = Object.freeze({ kind: "dir", size: 0, modifiedAt: 0 });
+/** To learn a file's size the browser has to open it. Not one after the other, and not a whole folder at once. */
+const FILES_AT_ONCE = 32;
+
+/** A vault in a folder to which the browser gives access. */
+export class FsAccessFs implements IVaultFs {
+  private readonly writeQueues = new Map<string, Promise<unknown>>();
+  /** Under each listed folder, what its last listing left out because no path of ours may name it. */
+  private readonly skippedByDir = new Map<string, readonly string[]>();
+
+  constructor(
+    private readonly root: Folder,
+    /** Hears of what is left out of a listing. */
+    private readonly onUnreachable: (paths: readonly string[]) => void = () => {},
+  ) {}
+
+  async *list(folder: string, { recursive = false }: VaultListOptions = {}): AsyncGenerator<VaultFsEntry> {
+    const start = segmentsOf(folder);
+    const pending = [{ handle: await this.resolveDir(folder), path: start.join("/") }];
+    for (let next = pending.pop(); next; next = pending.pop()) {
+      for await (const { entry, handle } of this.entriesOf(next.handle, next.path)) {
+        yield entry;
+        if (recursive && entry.kind === "dir") pending.push({ handle: handle as Folder, path: entry.path });
+      }
+    }
+  }
+
+  private async *entriesOf(folder: Folder, path: string) {
+    const handles: { readonly path: string; readonly handle: Entry }[] = [];
+    const skipped: string[] = [];
+    for await (const handle of folder.values()) {
+      const child = joinPath(path, normalizeVaultFilename(handle.name));
+      if (isPortableVaultPath(child)) handles.push({ path: child, handle });
+      else skipped.push(child);
+    }
+    if (skipped.length > 0) this.skippedByDir.set(path, skipped);
+    else this.skippedByDir.delete(path);
+    if (skipped.length > 0) this.onUnreachable(skipped);
+    for (let start = 0; start < handles.length; start += FILES_AT_ONCE) {
+      const some = handles.slice(start, start + FILES_AT_ONCE);
+      const stats = await Promise.all(some.map(({ handle }) => statOf(handle).catch(nullIfMissing)));
+      for (const [index, { path: child, handle }] of some.entries()) {
+        const stat = stats[index];
+        if (stat) yield { entry: { path: child, ...stat }, handle };
+      }
+    }
+  }
+
+  walk(root = ""): AsyncGenerator<VaultFsEntry> {
+    return this.list(root, { recursive: true });
+  }
+
+  /** Every path that the latest listings left out. */
+  unrepresentableEntries(): string[] {
+    return [...this.skippedByDir.values()].flat().sort();
+  }
+
+  async read(path: string): Promise<VaultBytes> {
+    return new Uint8Array(await (await this.openFile(path)).arrayBuffer());
+  }
+
+  async readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes> {
+    if (!Number.isSafeInteger(maxBytes) || maxBytes < 0) {
+      throw new TypeError("maxBytes must be a non-negative safe integer");
+    }
+    if (signal?.aborted) throw readCancelledError();
+    const file = await this.openFile(path);
+    if (file.size > maxBytes) throw new RangeError(`File exceeds the ${maxBytes}-byte read limit`);
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    if (signal?.aborted) throw readCancelledError();
+    return bytes;
+  }
+
+  private async openFile(path: string): Promise<File> {
+    try {
+      const handle = await this.findEntry(path);
+      if (handle?.kind === "file") return await (handle as FileSystemFileHandle).getFile();
+    } catch (error) {
+      nullIfMissing(error);
+    }
+    throw fileNotFoundError(path);
+  }
+
+  writeNew(path: string, bytes: Uint8Array): Promise<void> {
+    return this.enqueueWrite(path, () =>
+      exclusively(`quimbel:create:${this.root.name}:${segmentsOf(path).join("/")}`, async () => {
+        if (await this.stat(path)) throw alreadyExistsError();
+        await this.writeWhole(path, bytes, { isNew: true });
+      }),
+    );
+  }
+
+  write(path: string, bytes: Uint8Array, condition?: VaultCondition): Promise<void> {
+    return this.enqueueWrite(path, () => this.writeWhole(path, bytes, condition));
+  }
+
+  /** The browser writes beside the file and replaces it when all is there. */
+  writeAtomicDirect(path: string, bytes: Uint8Array): Promise<void> {
+    return this.enqueueWrite(path, () => this.rawWrite(path, bytes));
+  }
+
+  private async writeWhole(path: string, bytes: Uint8Array, options?: VaultCondition & VaultMoveOptions) {
+    await this.checkTarget(path, "write");
+    const steps = {
+      rename: (from: string, to: string) => this.moveFile(from, to, "write", options),
+      delete: (temp: string) => this.delete(temp),
+    };
+    await atomicWrite(steps, (temp, data) => this.rawWrite(temp, data), path, bytes);
+  }
+
+  async rawWrite(path: string, bytes: Uint8Array): Promise<void> {
+    const { folder, name } = await this.createParent(path, "write");
+    const present = await openChild(folder, name);
+    if (present) this.assertExactHandleName(present, name, path, "write");
+    const file = await folder.getFileHandle(present?.name ?? name, { create: true });
+    this.assertExactHandleName(file, name, path, "write");
+    try {
+      const stream = await file.createWritable();
+      try {
+        await stream.write(bytes as Uint8Array<ArrayBuffer>);
+        await stream.close();
+      } catch (error) {
+        await stream.abort().catch(() => {});
+        throw error;
+      }
+    } catch (error) {
+      // An empty file would look like one that somebody emptied.
+      if (!present) await folder.removeEntry(name).catch(() => {});
+      throw error;
+    }
+  }
+
+  async delete(path: string, condition?: VaultCondition): Promise<void> {
+    const found = await this.findWithParent(path);
+    if (!found) return;
+    await this.checkCondition(path, condition);
+    await found.folder.removeEntry(found.handle.name).catch(nullIfMissing);
+  }
+
+  async mkdir(path: string): Promise<void> {
+    await this.createFolder(segmentsOf(path), path, "write");
+  }
+
+  async deleteDir(path: string, { recursive = false }: VaultDeleteDirOptions = {}): Promise<void> {
+    if (segmentsOf(path).length === 0) throw new Error("Cannot delete vault root");
+    const found = await this.findWithParent(path);
+    if (!found) return;
+    const { folder, handle } = found;
+    if (handle.kind !== "directory") throw new Error(`Not a folder: ${path}`);
+    if (!recursive && !(await isEmpty(handle as Folder))) throw new Error("Folder is not empty");
+    await folder.removeEntry(handle.name, { recursive }).catch(nullIfMissing);
+  }
+
+  rename(from: string, to: string, options?: VaultMoveOptions): Promise<void> {
+    return this.moveFile(from, to, "rename", options);
+  }
+
+  private async moveFile(
+    from: string,
+    to: string,
+    operation: PathIdentityOperation,
+    { isNew, ...condition }: VaultCondition & VaultMoveOptions = {},
+  ): Promise<void> {
+    const source = (await this.findEntry(from)) as MovableHandle | null;
+    if (source?.kind !== "file") throw fileNotFoundError(from);
+    // A copy onto itself would end with deleting the file.
+    if (segmentsOf(from).join("/") === segmentsOf(to).join("/")) return;
+    await this.checkTarget(to, operation, source);
+    if (isNew && (await this.stat(to))) throw alreadyExistsError();
+    await this.checkCondition(to, condition);
+    const { folder, name } = await this.createParent(to, operation);
+    const present = await openChild(folder, name);
+    const isReplaced = present !== null && !(await present.isSameEntry(source));
+    try {
+      if (source.move) return await source.move(folder, isReplaced ? present.name : name);
+    } catch (error) {
+      if (isErrorNamed(error, "NotFoundError")) throw error;
+    }
+    await this.rawWrite(to, await this.read(from));
+    await this.delete(from);
+  }
+
+  async renameDir(from: string, to: string): Promise<void> {
+    const source = (await this.findEntry(from, "rename-dir")) as MovableHandle | null;
+    if (source?.kind !== "directory") throw fileNotFoundError(from);
+    if (!source.move) throw new Error("Directory rename is not supported by this browser filesystem");
+    const { folder, name } = await this.createParent(to, "rename-dir");
+    await source.move(folder, name);
+  }
+
+  supportsNativeDirectoryMove(): boolean {
+    return typeof (this.root as MovableHandle).move === "function";
+  }
+
+  canRepresentPath(path: string): boolean {
+    return isPortableVaultPath(path);
+  }
+
+  async stat(path: string): Promise<VaultFsStat | null> {
+    if (segmentsOf(path).length === 0) return FOLDER;
+    const handle = await this.findEntry(path);
+    return handle && statOf(handle).catch(nullIfMissing);
+  }
+
+  async statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>> {
+    const stats = new Map<string, VaultFsStat>();
+    for (let start = 0; start < paths.length; start += FILES_AT_ONCE) {
+      const some = paths.slice(start, start + FILES_AT_ONCE);
+      const found = await Promise.all(some.map((path) => this.stat(path)));
+      for (const [index, stat] of found.entries()) if (stat) stats.set(some[index]!, stat);
+    }
+    return stats;
+  }
+
+  /**
+   * A storage that finds entries in any letter case hands back another file than was asked for. Whoever would write
+   * there fails; for everybody else nothing is there.
+   */
+  assertExactHandleName(handle: Entry, name: string, path: string, operation?: PathIdentityOperation): void {
+    const actualName = normalizeVaultFilename(handle.name);
+    if (actualName === normalizeVaultFilename(name)) return;
+    if (operation) throw new PathIdentityError({ operation, requestedPath: path, requestedName: name, actualName });
+    throw new DOMException(`Exact vault path not found: ${path}`, "NotFoundError");
+  }
+
+  /** The folder of an entry that must be there. */
+  async resolveParent(path: string): Promise<{ readonly folder: Folder; readonly name: string }> {
+    const segments = segmentsOf(path);
+    const name = segments.pop();
+    if (name === undefined) throw new Error("Empty path");
+    return { folder: await this.openFolder(segments, path), name };
+  }
+
+  resolveDir(path: string): Promise<Folder> {
+    return this.openFolder(segmentsOf(path), path);
+  }
+
+  /** Writes of one file go one after the other. */
+  async enqueueWrite<T>(path: string, operation: () => Promise<T>): Promise<T> {
+    const key = segmentsOf(path).join("/");
+    const written = (this.writeQueues.get(key) ?? Promise.resolve()).then(operation);
+    const tail = written
+      .catch(() => {})
+      .finally(() => {
+        if (this.writeQueues.get(key) === tail) this.writeQueues.delete(key);
+      });
+    this.writeQueues.set(key, tail);
+    return written;
+  }
+
+  private async openFolder(segments: readonly string[], path: string): Promise<Folder> {
+    let folder = this.root;
+    for (const name of segments) {
+      const next = await openChild(folder, name, "directory");
+      if (next?.kind !== "directory") throw fileNotFoundError(path);
+      this.assertExactHandleName(next, name, path);
+      folder = next as Folder;
+    }
+    return folder;
+  }
+
+  private async createFolder(segments: readonly string[], path: string, operation: PathIdentityOperation) {
+    let folder = this.root;
+    for (const name of segments) {
+      const present = await openChild(folder, name, "directory");
+      const next = await folder.getDirectoryHandle(present?.name ?? name, { create: true });
+      this.assertExactHandleName(next, name, path, operation);
+      folder = next;
+    }
+    return folder;
+  }
+
+  private async createParent(path: string, operation: PathIdentityOperation) {
+    const segments = segmentsOf(path);
+    const name = segments.pop();
+    if (name === undefined) throw new Error("Empty path");
+    return { folder: await this.createFolder(segments, path, operation), name };
+  }
+
+  private async findWithParent(path: string, operation?: PathIdentityOperation) {
+    try {
+      const { folder, name } = await this.resolveParent(path);
+      const handle = await openChild(folder, name);
+      if (handle) this.assertExactHandleName(handle, name, path, operation);
+      return handle && { folder, handle };
+    } catch (error) {
+      return nullIfMissing(error);
+    }
+  }
+
+  private async findEntry(path: string, operation?: PathIdentityOperation): Promise<Entry | null> {
+    return (await this.findWithParent(path, operation))?.handle ?? null;
+  }
+
+  /** Fails where what stands under a path has its name in another letter case, unless that is what moves. */
+  private async checkTarget(path: string, operation: PathIdentityOperation, moving?: Entry): Promise<void> {
+    const segments = segmentsOf(path);
+    let folder = this.root;
+    for (const [index, name] of segments.entries()) {
+      const next = await openChild(folder, name);
+      if (!next) return;
+      const isMoving = index === segments.length - 1 && moving && (await next.isSameEntry(moving));
+      if (!isMoving) this.assertExactHandleName(next, name, path, operation);
+      if (next.kind !== "directory") return;
+      folder = next as Folder;
+    }
+  }
+
+  private async checkCondition(path: string, { replaces }: VaultCondition = {}): Promise<void> {
+    if (!replaces) return;
+    const bytes = await this.read(path).catch(nullIfMissing);
+    if (bytes?.length !== replaces.size || sha256Hex(bytes) !== replaces.sha256) throw fileChangedError();
+  }
+}
+
+function segmentsOf(path: string): string[] {
+  if (path === "") return [];
+  const segments = path.normalize("NFC").split("/");
+  if (segments.some((name) => name === "" || name === "." || name === "..")) {
+    throw new TypeError("Vault path must be normalized and remain inside the vault.");
+  }
+  return segments;
+}
+
+/** An entry of a folder, in whichever Unicode form its name is stored. What it probably is gets asked for first. */
+async function openChild(folder: Folder, name: string, probably: Entry["kind"] = "file"): Promise<Entry | null> {
+  for (const form of new Set([name, name.normalize("NFD")])) {
+    const ways = [() => folder.getFileHandle(form), () => folder.getDirectoryHandle(form)];
+    for (const open of probably === "file" ? ways : ways.reverse()) {
+      const entry = await open().catch(nullIfMissing);
+      if (entry) return entry;
+    }
+  }
+  return null;
+}
+
+async function statOf(handle: Entry): Promise<VaultFsStat> {
+  if (handle.kind === "directory") return FOLDER;
+  const { size, lastModified } = await (handle as FileSystemFileHandle).getFile();
+  return { kind: "file", size, modifiedAt: lastModified };
+}
+
+async function isEmpty(folder: Folder): Promise<boolean> {
+  return (await folder.keys().next()).done === true;
+}
+
+/** For a caught error: nothing of that name, or a folder in place of a file, is no failure. */
+function nullIfMissing(error: unknown): null {
+  if (isErrorNamed(error, "NotFoundError") || isErrorNamed(error, "TypeMismatchError")) return null;
+  throw error;
+}
+
+/** In one window of this browser at a time. */
+async function exclusively<T>(name: string, work: () => Promise<T>): Promise<T> {
+  const locks = globalThis.navigator?.locks;
+  return locks ? await locks.request(name, work) : work();
+}
