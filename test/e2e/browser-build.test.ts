@@ -71,4 +71,6 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
 
   const { page: again } = await start();
   await again.getByRole("textbox", { name: "Note text" }).getByText("A xylophone for Ann").waitFor();
+  await again.getByRole("button", { name: "Switch vault" }).click();
+  await again.getByRole("dialog").getByText("My notes").first().waitFor();
 });

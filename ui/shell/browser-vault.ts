@@ -1,12 +1,14 @@
+import { isErrorNamed } from "../../shared/fs/errors";
 import { forgetSearchCache } from "../search/index/installed";
-import { BrowserVaultFolder } from "../vault/startup/browser-vault-folder";
+import { BrowserVaultFolder, requestAccess } from "../vault/startup/browser-vault-folder";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { KnownVaults } from "../vault/startup/known-vaults";
 import type { BrowserVaultPort } from "../vault/startup/ports";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
-import { openVaultHandleDatabase } from "../vault/startup/vault-handle-database";
+import { type KnownVaultRecord, openVaultHandleDatabase } from "../vault/startup/vault-handle-database";
 import { showToast } from "./kit/toast";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
+import type { RecentVaults } from "./vault-folder";
 
 type FolderPicker = (options: { readonly mode: "readwrite" }) => Promise<FileSystemDirectoryHandle>;
 
@@ -31,6 +33,46 @@ export const browserVault: BrowserVaultPort = {
   getActiveVaultKey: () => vaults.getActiveVaultKey(),
   onUnreachable: createUnreachableFilesNotice({ store: localStorage, showToast }),
 };
+
+const PRIVATE_STORAGE = { identity: "browser-opfs:default", displayName: "This browser" };
+
+/** The folders that were open in this browser. */
+export const browserVaults: RecentVaults = {
+  async status() {
+    if (browserVaultFolder.isPrivateStorageActive()) return PRIVATE_STORAGE;
+    const key = vaults.getActiveVaultKey();
+    const known = key === null ? null : await vaults.getKnownVault(key);
+    return known && selectionOf(known);
+  },
+  async select() {
+    try {
+      await browserVaultFolder.requestVaultFolder();
+    } catch (error) {
+      if (isErrorNamed(error, "AbortError")) return null;
+      throw error;
+    }
+    return browserVaults.status();
+  },
+  listRecent: async () =>
+    (await vaults.listKnownVaults()).map((known) => ({
+      ...selectionOf(known),
+      lastOpened: known.lastOpened,
+      folderName: known.handle.name,
+    })),
+  async activateRecent(key) {
+    const known = await vaults.getKnownVault(key);
+    if (!known) throw new Error("That vault is no longer in the registry.");
+    if (!(await requestAccess(known.handle))) throw new Error("Permission to read/write this folder was denied.");
+    await vaults.activateKnownVault(key);
+    return selectionOf(known);
+  },
+  forgetRecent: (key) => vaults.forgetVault(key),
+  renameRecent: (key, name) => vaults.renameVault(key, name),
+};
+
+function selectionOf({ key, displayName }: KnownVaultRecord) {
+  return { identity: key, displayName };
+}
 
 function isPrivateStorageRequested(): boolean {
   return (
@@ -60,7 +102,7 @@ export async function offerLastFolder(): Promise<void> {
   window.addEventListener(VAULT_FOLDER_CHANGED, () => dismiss(), { once: true });
 
   async function open(): Promise<void> {
-    if (await browserVaultFolder.requestAccess()) {
+    if (folder && (await requestAccess(folder))) {
       window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED, { detail: { handle: folder } }));
     } else await offerLastFolder();
   }

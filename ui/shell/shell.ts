@@ -54,7 +54,7 @@ import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { installTextFieldMenu } from "./text-field-menu";
 import { keepUndoInPlace } from "./undo-in-place";
 import { tellOfUpdate } from "./update-notice";
-import { requestVaultFolder } from "./vault-folder";
+import { getRecentVaults, loadBrowserVault, requestVaultFolder } from "./vault-folder";
 import { provideNoteCommands } from "./vault-note-commands";
 import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
@@ -200,7 +200,7 @@ async function openWorkspace(): Promise<void> {
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
   if (!workspaceState.vaultReady && !isDesktop()) {
-    void import("./browser-vault").then(({ offerLastFolder }) => offerLastFolder());
+    void loadBrowserVault().then(({ offerLastFolder }) => offerLastFolder());
   }
   const hasSettings = hasPage("settings");
   if (hasSettings && availableSettingsTabs(workspaceState.pages).some(({ id }) => id === "sync")) {
@@ -254,7 +254,7 @@ async function openDrawer(): Promise<void> {
     shell: shellActions,
     hasPage,
     activeParams: () => workspace?.getActiveParams() ?? {},
-    vaults: () => getDesktopPlatform()?.vault ?? null,
+    vaults: getRecentVaults,
     chooseVaultFolder: requestVaultFolder,
     onToggled: () => sidebar?.update(),
     focusPage: () => workspace?.focusActivePage(),

@@ -10,7 +10,7 @@ import { tellOfDoneOccurrence } from "./done-occurrences";
 import { showToast } from "./kit/toast";
 import { showLastNoteAhead } from "./last-note/show-ahead";
 import { startupProgress } from "./startup/startup-progress";
-import { requestVaultFolder } from "./vault-folder";
+import { loadBrowserVault, requestVaultFolder } from "./vault-folder";
 
 /** The vault of this window. */
 export const windowVault: VaultData = createVaultData({
@@ -19,7 +19,7 @@ export const windowVault: VaultData = createVaultData({
   lifecycle: appLifecycle,
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
-  loadBrowserVault: async () => (await import("./browser-vault")).browserVault,
+  loadBrowserVault: async () => (await loadBrowserVault()).browserVault,
   requestVaultFolder,
   createSourceWriteRuntime,
   onFilesReady(fs) {

@@ -1,5 +1,4 @@
 import { asPlainObject } from "../../../shared/json/values";
-import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { createConnectView } from "../connect-view";
@@ -7,6 +6,7 @@ import { buildElement } from "../kit/build-element";
 import { createButton, createIconButton } from "../kit/controls";
 import { joinTabStops } from "../kit/joined-stops";
 import { itemIdOf } from "../page-navigation";
+import type { RecentVaults } from "../vault-folder";
 import type { PageParams } from "../workspace-renderer/records/layout";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { FileTree } from "./file-tree";
@@ -45,7 +45,7 @@ export interface FilePanelPorts {
   hasPage(pageId: string): boolean;
   /** What the workspace's active pane shows. */
   activeParams(): PageParams;
-  vaults(): DesktopVaultPlatform | null;
+  vaults(): RecentVaults | null;
   chooseVaultFolder(): Promise<unknown>;
   /** Tells that the panel was opened or closed. */
   onToggled(): void;

@@ -1,15 +1,15 @@
-import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
 import { forgetSearchCache } from "../../search/index/installed";
 import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
 import { openSwitchVaultModal } from "../../vault/startup/switch-vault-modal";
 import { SWITCHED_KEY } from "../switched-vault-notice";
+import type { RecentVaults } from "../vault-folder";
 import { vaultSettings } from "../vault-settings";
 import { openVaultData } from "../workspace-vault";
 
 /** Lists the vaults of this device. Choosing one brings everything typed to disk and starts the window anew with it. */
 export async function switchVault(
-  vaults: DesktopVaultPlatform,
+  vaults: RecentVaults,
   rename: (key: string, name: string) => Promise<void>,
 ): Promise<void> {
   const active = await vaults.status();
@@ -22,7 +22,7 @@ export async function switchVault(
       await vaults.forgetRecent(key);
       await forgetOnDevice(localStorage, key);
     },
-    onReveal: (key) => vaults.revealRecent(key),
+    ...(vaults.revealRecent && { onReveal: vaults.revealRecent }),
     onRename: rename,
   });
 }

@@ -1,15 +1,15 @@
 import { messageOf } from "../../../shared/error-message";
-import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
 import { openMenu } from "../kit/menu";
 import { showToast } from "../kit/toast";
+import type { RecentVaults } from "../vault-folder";
 import type { PanelVault } from "./panel-vault";
 import { switchVault } from "./switch-vault";
 
 export interface VaultHeaderPorts {
-  /** Null where the window has no host. */
-  vaults(): DesktopVaultPlatform | null;
+  /** Null where no other vault can be opened. */
+  vaults(): RecentVaults | null;
   /** Shows the vault's root in the tree. */
   showRoot(): void;
 }
@@ -69,7 +69,7 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
     await update();
   }
 
-  async function rename(vaults: DesktopVaultPlatform, key: string, name: string): Promise<void> {
+  async function rename(vaults: RecentVaults, key: string, name: string): Promise<void> {
     const active = await vaults.status();
     if (key === active?.identity) await vault?.putVaultName(name);
     await vaults.renameRecent(key, name);
@@ -109,16 +109,24 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
       anchor: { x: event.clientX, y: event.clientY },
       label: "Vault",
       entries: [
-        { label: "Open vault in file explorer", icon: "open-outside", onSelect: () => void reveal(vaults) },
+        ...(vaults.revealRecent
+          ? [
+              {
+                label: "Open vault in file explorer",
+                icon: "open-outside",
+                onSelect: () => void reveal(vaults),
+              } as const,
+            ]
+          : []),
         { label: "Switch vault", icon: "sort", onSelect: () => void choose() },
       ],
     });
   }
 
-  async function reveal(vaults: DesktopVaultPlatform): Promise<void> {
+  async function reveal(vaults: RecentVaults): Promise<void> {
     try {
       const open = await vaults.status();
-      if (open) await vaults.revealRecent(open.identity);
+      if (open) await vaults.revealRecent?.(open.identity);
     } catch (error) {
       showToast({ message: `Could not open the vault folder: ${messageOf(error)}` });
     }

@@ -67,12 +67,6 @@ export class BrowserVaultFolder {
     return this.current ?? (await this.ports.database.getHandle(ACTIVE_FOLDER).catch(() => null));
   }
 
-  /** Asks the person whether the folder of the last time may be used. Browsers only ask after a press or a key. */
-  async requestAccess(): Promise<boolean> {
-    const folder = await this.peekVaultFolder();
-    return folder !== null && (await requestAccess(folder));
-  }
-
   async openPrivateStorageVaultFolder(): Promise<FileSystemDirectoryHandle> {
     let root: FileSystemDirectoryHandle;
     try {
@@ -140,7 +134,8 @@ async function isGranted(handle: FileSystemDirectoryHandle): Promise<boolean> {
   return (await permissionsOf(handle).queryPermission({ mode: "readwrite" })) === "granted";
 }
 
-async function requestAccess(handle: FileSystemDirectoryHandle): Promise<boolean> {
+/** Asks the person whether a folder may be used. Browsers only ask after a press or a key. */
+export async function requestAccess(handle: FileSystemDirectoryHandle): Promise<boolean> {
   const answer = await permissionsOf(handle)
     .requestPermission({ mode: "readwrite" })
     .catch(() => "denied");
