@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -168,6 +168,29 @@ it("keeps the words for a note that could not be made out of the note from befor
   await page.keyboard.type(", and more");
   await saved("inbox/Monday.md").toContain("\n---\nFirst words, and more");
   expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
+});
+
+it("makes a canvas on its own page, and writes down a thought above what one reads, until something else is opened", async () => {
+  const { application, page, saved } = await start();
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("radio", { name: "Canvas" }).click();
+  await page.getByRole("textbox", { name: "Title" }).fill("Board");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Zoom in" }).waitFor();
+
+  await page.keyboard.press("Alt+Q");
+  await page.keyboard.type("A thought");
+  const pane = page.locator(".floating-editor");
+  await pane.getByText("A thought").waitFor();
+  expect(await page.title()).toBe("Board — Quimbel");
+  await pane.getByRole("button", { name: "Maximize" }).click();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("road\n");
+  // It would open beneath the pane.
+  await pane.getByRole("button", { name: "Maximize" }).waitFor();
+  await expect.poll(() => page.title()).toBe("Road — Quimbel");
+  const [captured] = await readdir(path.join(application.vault, "inbox"));
+  await saved(`inbox/${captured}`).toContain("A thought");
 });
 
 it("edits a property within the text that names it", async () => {

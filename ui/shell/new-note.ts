@@ -9,7 +9,7 @@ import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
 import { rememberFocus } from "./kit/focus-place";
 import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
-import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
+import { leaveNewNoteClosed, markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
 import { makeNote } from "./make-note";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
@@ -67,6 +67,8 @@ export async function createNoteFromShell(
     const settled = whenNewNoteSettles();
     if (onCreated) onCreated({ id });
     else open(id);
+    // There is no caret to wait for.
+    if (request.type === "canvas" || request.type === "drawing") leaveNewNoteClosed();
     return settled;
   };
   const create = async (): Promise<boolean> => {

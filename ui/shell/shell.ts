@@ -30,6 +30,7 @@ import { forgetNewNote, keepNewNote, lastNoteIsReplaceable, writeLeftWords } fro
 import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
+import { openNoteOfVault } from "./navigation-drawer/favourites/open-favourite";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
 import { installFilePanel } from "./navigation-drawer/window-panel";
@@ -134,11 +135,7 @@ async function openShell(): Promise<void> {
   installWeekStartSource(weekStartSource);
   fillShellActions();
   provideBuiltInCommands(shellCommands, { state: workspaceState, actions: shellActions, workspace: () => workspace });
-  provideNoteCommands(
-    shellCommands,
-    () => workspace?.getActiveParams() ?? {},
-    (noteId) => shellActions.navigateToNote?.(noteId),
-  );
+  provideNoteCommands(shellCommands, () => workspace?.getActiveParams() ?? {}, openNoteOfVault);
   provideLockedNoteCommands(shellCommands);
   provideQuickOpenCommands(() => closedTabs.commands());
   listenToTheWindow();
@@ -348,7 +345,7 @@ function fillShellActions(): void {
     recentItems,
   });
   const newNote: NonNullable<typeof shellActions.newNoteFromShell> = (options) =>
-    void createNoteFromShell(options, navigation.navigateToNote);
+    void createNoteFromShell(options, openNoteOfVault);
   Object.assign(shellActions, navigation, {
     initVaultData,
     openQuickOpen: quickOpen.open,
@@ -421,7 +418,7 @@ function listenToTheWindow(): void {
     const tellOfWords = (error: unknown) => console.warn("[shell] Words of an earlier start:", error);
     writeLeftWords(data).catch(tellOfWords);
     const refused = new RefusedNotes(() => localStorage).take();
-    offerRefusedWords(refused, data, (noteId) => shellActions.navigateToNote?.(noteId)).catch(tellOfWords);
+    offerRefusedWords(refused, data, openNoteOfVault).catch(tellOfWords);
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   // The mouse's own buttons for back and forward, which the browser would take for its pages.

@@ -38,9 +38,7 @@ export function provideNoteCommands(
   const isAvailable = () => openVaultData() !== null;
   const capture = async () => {
     // Whoever knows the key writes at once.
-    await openWhenLoaded(import("./capture/quick-capture"), ({ captureQuickly }) =>
-      captureQuickly(requireVaultData(), openNote),
-    );
+    await openWhenLoaded(import("./capture/quick-capture"), ({ captureQuickly }) => captureQuickly(requireVaultData()));
   };
   table.provide("quick-capture", {
     isAvailable,

@@ -7,6 +7,7 @@ import { captureTimeText } from "../../viewers/capture/capture-url";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
 import { showToast } from "../kit/toast";
 import { makeNote } from "../make-note";
+import { shellActions } from "../workspace-renderer/records/shell-actions";
 
 export interface QuickCaptureOptions {
   readonly data: NoteBlocksData & Pick<VaultDataLayer, "create">;
@@ -32,17 +33,17 @@ export async function createQuickCaptureNote({ data, templates, now = new Date()
   return { id, title, subdir, cursorOffset };
 }
 
-/** The same for the open vault, with the caret in the note. */
-export async function captureQuickly(data: VaultDataLayer, open: (noteId: string) => void): Promise<void> {
+/** The same for the open vault, with the caret in the note, in a pane above what one reads. */
+export async function captureQuickly(data: VaultDataLayer): Promise<void> {
   await makeNote("Quick Capture", async () => {
     if (data.workspacePolicy.kind !== "personal") {
       showToast({ message: "Quick Capture is available only in a personal vault." });
       return false;
     }
-    const { id, cursorOffset } = await createQuickCaptureNote({ data, templates: createTemplates(data) });
+    const { id, title, cursorOffset } = await createQuickCaptureNote({ data, templates: createTemplates(data) });
     markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
     const settled = whenNewNoteSettles();
-    open(id);
+    shellActions.openFloat?.("notes", { noteId: id }, title);
     return settled;
   });
 }

@@ -22,8 +22,6 @@ export interface PaneHost {
   /** Takes the page down, and offers to try it again. */
   fail(error: unknown): void;
   close(): void;
-  /** Lets the workspace be seen, where this pane covers it. */
-  uncover?(): void;
 }
 
 /** Builds what a page gets when it is mounted. Each mount has a context of its own. */
@@ -45,15 +43,12 @@ export function createPageContext(
     ...services,
     initialParams,
     navigate(pageId, params) {
-      pane.uncover?.();
       workspace.openInActiveLeaf(pageId, params);
     },
     openInNewTab(pageId, params) {
-      pane.uncover?.();
       workspace.openInNewTab(pageId, params);
     },
     openItemToRight(item) {
-      pane.uncover?.();
       workspace.openItemToRight(item);
     },
     openItemInFloatingPane: (item, options) => workspace.openItemInFloatingPane(item, options),

@@ -174,9 +174,10 @@ export class FloatingPanes {
     if (hadFocus) this.host.focusActivePage();
   }
 
-  /** Gives the view of the workspace back, where a page in a maximised pane opens something there. */
-  uncover(floatId: string): void {
-    if (this.floatOf(floatId)?.maximized) this.toggleMaximize(floatId);
+  /** Something opens beneath: previews go, and a pane that covers all of it gets its size back. */
+  giveWay(): void {
+    this.dismissPreviews();
+    for (const { id, maximized } of this.host.layout.floats) if (maximized) this.toggleMaximize(id);
   }
 
   /** Takes a pane's page down, so that the next drawing mounts it anew. */

@@ -14,7 +14,7 @@ export interface WorkspaceInternals {
     destroyView(floatId: string): void;
     mountOf(floatId: string): LeafMountRecord | undefined;
     /** Lets hover previews go: the user opened something. */
-    dismissPreviews(): void;
+    giveWay(): void;
   };
   /** Makes a layout current, draws it and stores it. */
   applyWorkspaceLayout(layout: WorkspaceLayout): void;

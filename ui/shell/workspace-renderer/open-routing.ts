@@ -29,7 +29,7 @@ export function activateLeaf(w: WorkspaceInternals, leafId: string): void {
 
 /** Shows a page where the user is: in the tab that has the item, else in the active one unless it is pinned. */
 export function openInActiveLeaf(w: WorkspaceInternals, page: string, given: PageParams = {}): void {
-  w.floats.dismissPreviews();
+  w.floats.giveWay();
   const { pageId, params } = redirectRequest(w.ports, page, given);
   if (!w.pages.some(({ id }) => id === pageId) || focusExistingItem(w, pageId, params)) return;
   const leaf = reusableLeaf(w);
@@ -68,7 +68,7 @@ export function openInNewTab(
   groupId?: string | null,
   options: NewTabOptions = {},
 ): void {
-  w.floats.dismissPreviews();
+  w.floats.giveWay();
   const { pageId, params } = redirectRequest(w.ports, page, given);
   const entry = w.pages.find(({ id }) => id === pageId);
   if (!entry || (!options.allowDuplicate && focusExistingItem(w, pageId, params))) return;
@@ -87,6 +87,7 @@ export function openInNewTab(
 
 /** Opens a page beside a tab, so that both are seen. */
 export function openPageToRight(w: WorkspaceInternals, page: string, given: PageParams, leafId?: string | null): void {
+  w.floats.giveWay();
   const from = leafId ?? w.layout.activeLeafId;
   const group = findTabGroupToRight(w.layout.root, from);
   if (group) {

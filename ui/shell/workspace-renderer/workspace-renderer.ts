@@ -383,7 +383,6 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
       pushNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
       keepNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
       close: () => this.floats.close(paneId),
-      uncover: () => this.floats.uncover(paneId),
     };
   }
 

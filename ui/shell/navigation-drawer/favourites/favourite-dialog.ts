@@ -20,6 +20,7 @@ export interface FavouriteDialogOptions {
   readonly heading: string;
   readonly defaultAlias?: string;
   readonly aliasLabel?: string;
+  readonly needsName?: boolean;
   /** Names that are suggested while one types, each with the group that it chooses. */
   readonly existingSessions?: readonly KnownSession[];
 }
@@ -66,7 +67,12 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
       choices: favouritesStore.listFavouriteGroups().map(({ id, name }) => [id, name]),
       value: favouritesStore.lastUsedFavouriteGroup(),
     });
-    shell.body.append(buildElement("div", { class: "favourite-name" }, input, list), createField("Group", group));
+    const status = buildElement("p", { class: "quimbel-dialog-status", "data-kind": "error", role: "status" });
+    shell.body.append(
+      buildElement("div", { class: "favourite-name" }, input, list),
+      createField("Group", group),
+      status,
+    );
     shell.footer.append(
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),
       createButton({ label: "Save", kind: "primary", onClick: save }),
@@ -76,6 +82,11 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
 
     function save(): void {
       const answer = { alias: input.value.trim(), groupId: group.value };
+      if (options.needsName && answer.alias === "") {
+        status.textContent = "Give it a name first.";
+        input.focus();
+        return;
+      }
       shell.close();
       resolve(answer);
     }

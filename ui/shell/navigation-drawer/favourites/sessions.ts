@@ -30,6 +30,7 @@ export async function saveCurrentSession(fileBrowser?: unknown): Promise<boolean
   const details = await showFavouriteDetailsDialog({
     heading: "Save session",
     aliasLabel: "Session name",
+    needsName: true,
     existingSessions: sessions,
   });
   if (!details?.alias) return false;
