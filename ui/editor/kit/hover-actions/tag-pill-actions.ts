@@ -115,7 +115,10 @@ async function paintKnownTags(): Promise<void> {
   try {
     const registry = await editorServices().tags?.()?.loadTagRegistry();
     if (!registry) return;
-    for (const [key, entry] of Object.entries(registry)) if (entry.color) paintTagPills(key, entry);
+    for (const pill of document.querySelectorAll<HTMLElement>(PILLS)) {
+      const entry = registry[pillKey(pill)];
+      if (entry?.color) paintPill(pill, entry);
+    }
     document.dispatchEvent(new CustomEvent("quimbel:tagRegistryChanged"));
   } catch {
     // The pills keep their usual look.
@@ -123,13 +126,16 @@ async function paintKnownTags(): Promise<void> {
 }
 
 /** Gives all pills of a tag in the window its colours, or their usual look. */
-export function paintTagPills(key: string, { color, bg }: TagRegistryEntry): void {
+export function paintTagPills(key: string, entry: TagRegistryEntry): void {
   const token = key.startsWith("@") ? key : `#${key}`;
   for (const pill of document.querySelectorAll<HTMLElement>(PILLS)) {
-    if (pillToken(pill) !== token) continue;
-    pill.style.color = color ?? "";
-    pill.style.background = color ? (bg ?? tagBackground(color)) : "";
+    if (pillToken(pill) === token) paintPill(pill, entry);
   }
+}
+
+function paintPill(pill: HTMLElement, { color, bg }: TagRegistryEntry): void {
+  pill.style.color = color ?? "";
+  pill.style.background = color ? (bg ?? tagBackground(color)) : "";
 }
 
 /** The colour that a tag has without one of its own, as a colour input takes it. */

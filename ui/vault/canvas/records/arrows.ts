@@ -8,6 +8,7 @@ import {
   ARROW_STROKE_WIDTHS,
   DEFAULT_ARROW_LABEL_FONT_SIZE,
   DEFAULT_ARROW_SIZE,
+  FARTHEST_PLACE,
   MAX_ARROW_LABEL_FONT_SIZE,
   MIN_ARROW_LABEL_FONT_SIZE,
 } from "./constants";
@@ -254,7 +255,8 @@ function centreOf(node: CanvasNode): CanvasPoint {
 }
 
 function isPoint(value: unknown): value is CanvasPoint {
-  return isPlainObject(value) && Number.isFinite(value["x"]) && Number.isFinite(value["y"]);
+  const isPlace = (length: unknown) => typeof length === "number" && Math.abs(length) <= FARTHEST_PLACE;
+  return isPlainObject(value) && isPlace(value["x"]) && isPlace(value["y"]);
 }
 
 function ratioAlong(offset: number, length: number): number {

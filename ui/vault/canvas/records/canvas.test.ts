@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { aggregateDiagnostic, aggregateMetricValues, normalizeAggregateWidget } from "./aggregate-widget";
 import { encodeCanvasFile, readCanvasFile } from "./canvas-file";
+import { DEFAULT_ITEM_CARD_SIZE, DEFAULT_VIEWPORT } from "./constants";
 import { canvasToFlow, flowToCanvas, preserveUnseenCanvasNodes } from "./flow";
 import { expandFrameBoundsToInclude, findContainingFrame, fitFrameBoundsToChildren } from "./frames";
 import { collapsedPileMemberIds } from "./memberships";
@@ -107,6 +108,13 @@ describe("canvas files", () => {
     ["a list at the top", "[]", "not-object"],
   ])("marks a file with %s as one not to write over", (_, text, problem) => {
     expect(readCanvasFile(text)).toMatchObject({ problem, message: expect.stringMatching(/\w/) });
+  });
+
+  it("puts nothing where no browser could draw it", () => {
+    const stored = { id: "a", type: "item-card", x: 1e200, y: 5, width: 1e300 };
+    const { nodes, viewport } = normalizeCanvas({ nodes: [stored], viewport: { x: 1e200, y: 0, zoom: 1 } });
+    expect(nodes[0]).toMatchObject({ x: 0, y: 5, width: DEFAULT_ITEM_CARD_SIZE.width });
+    expect(viewport).toEqual(DEFAULT_VIEWPORT);
   });
 
   it("reads back whatever it wrote", () => {

@@ -113,6 +113,9 @@ export function minimumSizeForType(type: string): CanvasSize {
   return (SIZE_RULES.get(type) ?? UNKNOWN_TYPE).minimum;
 }
 
+/** In canvas units. Nothing that anybody drew lies farther away or is larger, and browsers can't draw there. */
+export const FARTHEST_PLACE = 10_000_000;
+
 export const DEFAULT_VIEWPORT = { x: 0, y: 0, zoom: 1 } as const;
 
 export const DEFAULT_FRAME_BACKGROUND_COLOR = "#e8edf5";

@@ -19,6 +19,7 @@ import {
   DEFAULT_FRAME_TITLE,
   DEFAULT_VIEWPORT,
   defaultSizeForType,
+  FARTHEST_PLACE,
   FRAME_NODE,
   ITEM_CARD_NODE,
   LINK_CARD_NODE,
@@ -80,10 +81,10 @@ export function normalizeNode(value: unknown): CanvasNode | null {
   const node: CanvasNode = {
     id,
     type,
-    x: finiteOr(x, 0),
-    y: finiteOr(y, 0),
-    width: Math.max(minimum.width, finiteOr(width, size.width)),
-    height: Math.max(minimum.height, finiteOr(height, size.height)),
+    x: lengthOr(x, 0),
+    y: lengthOr(y, 0),
+    width: Math.max(minimum.width, lengthOr(width, size.width)),
+    height: Math.max(minimum.height, lengthOr(height, size.height)),
     props: normalizeProps(storedType, cloneJson(asPlainObject(props))),
     ...(stamp && { [CANVAS_LAYOUT_STAMP_FIELD]: stamp }),
     ...cloneJson(others),
@@ -93,7 +94,8 @@ export function normalizeNode(value: unknown): CanvasNode | null {
 
 export function normalizeViewport(value: unknown): CanvasViewport {
   const { x, y, zoom } = asPlainObject(value);
-  const isUsable = [x, y, zoom].every(Number.isFinite) && (zoom as number) > 0;
+  const isPlace = (length: unknown) => Math.abs(length as number) <= FARTHEST_PLACE * (zoom as number);
+  const isUsable = [x, y, zoom].every(Number.isFinite) && (zoom as number) > 0 && isPlace(x) && isPlace(y);
   return isUsable ? { x: x as number, y: y as number, zoom: zoom as number } : { ...DEFAULT_VIEWPORT };
 }
 
@@ -219,8 +221,8 @@ function aggregateProps(props: CanvasProps): CanvasProps {
   return { ...props, aggregate: normalizeAggregateWidget(isEarly ? props : props["aggregate"]) };
 }
 
-function finiteOr(value: unknown, fallback: number): number {
-  return typeof value === "number" && Number.isFinite(value) ? value : fallback;
+function lengthOr(value: unknown, fallback: number): number {
+  return typeof value === "number" && Math.abs(value) <= FARTHEST_PLACE ? value : fallback;
 }
 
 function textOr(value: unknown, fallback: string): string {

@@ -59,6 +59,22 @@ describe("scene files", () => {
     expect(shown.elements[0]).toBe(ELEMENT);
   });
 
+  it("fills a shape plainly where its lines would be countless", () => {
+    const box = { id: "a", type: "rectangle", fillStyle: "cross-hatch", strokeWidth: 1, width: 900, height: 900 };
+    const large = { ...box, width: 1e6 };
+    const line = {
+      ...box,
+      type: "line",
+      strokeWidth: 0,
+      points: [
+        [0, 0],
+        [0, -900],
+      ],
+    };
+    const { elements } = shownScene(normalizeExcalidrawDocument({ elements: [box, large, line] }));
+    expect(elements.map((element) => (element as typeof box).fillStyle)).toEqual(["cross-hatch", "solid", "solid"]);
+  });
+
   it("writes the same text for a scene with pictures, however often", () => {
     const picture = { id: "a", dataURL: "data:image/png;base64,AA==" };
     const odd = { nested: { dataURL: "" }, dataURL: "data:,é\n", list: [1] };
