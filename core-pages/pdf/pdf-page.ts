@@ -21,7 +21,7 @@ import { ViewerChoice } from "../../ui/viewers/viewer-choice";
 import { AnnotationsPanel } from "./annotations-panel";
 import { type PageRect, turnRect } from "./highlight-rects";
 import { PageColumn, type PageSlot, pageText } from "./page-column";
-import { readPdfSelection, steadySelection } from "./pdf-selection";
+import { readPdfSelection, standsIn, steadySelection } from "./pdf-selection";
 import { PdfToolbar } from "./pdf-toolbar";
 import { selectTextByDrag } from "./text-drag";
 import "./pdf.css";
@@ -222,9 +222,6 @@ export class PdfPage implements PageInstance {
         signal.throwIfAborted();
         this.shown = { ...before, identity: await identifying };
       } else {
-        const annotating = identifying.then((identity) => vault.readPdfAnnotations(identity));
-        // It is waited for below; a failure before that would otherwise count as nobody's.
-        annotating.catch(() => {});
         // The reader takes over what it is given, while the content is still being identified.
         pdf = await openPdf(worker, bytes.slice(), { password: this.password, signal });
         signal.throwIfAborted();
@@ -233,6 +230,9 @@ export class PdfPage implements PageInstance {
           this.showEmpty("This PDF has no pages.");
           return;
         }
+        const { document } = pdf;
+        const stillStands = (record: unknown) => standsIn(document, normalizePdfAnnotation(record));
+        const annotating = identifying.then((identity) => vault.openPdfAnnotations(identity, stillStands));
         const [column, identity, stored] = await Promise.all([this.openColumn(pdf), identifying, annotating]);
         signal.throwIfAborted();
         const stopListening = vault.onPdfAnnotationsChange(identity, () => void this.readAgain());

@@ -1,3 +1,5 @@
+import type { PdfAnnotation } from "../../ui/editor/kit/interactions/pdf-annotations";
+import type { PDFDocumentProxy } from "../../ui/viewers/pdf/pdf-document";
 import { type PageRect, toPageRects } from "./highlight-rects";
 
 export type PdfSelection =
@@ -62,6 +64,20 @@ export function normalizeSelectedText(text: string): string {
     .replace(/(\p{L})[-\u00AD\u2010][^\S\n]*\n\s*(?=\p{Ll})/gu, "$1")
     .replace(/\s+/g, " ")
     .trim();
+}
+
+/** Whether the page that an annotation names still holds its text. */
+export async function standsIn(document: PDFDocumentProxy, annotation: PdfAnnotation | null): Promise<boolean> {
+  const text = lettersOf(annotation?.text ?? "");
+  if (!annotation || text === "" || annotation.pageIndex >= document.numPages) return false;
+  const page = await document.getPage(annotation.pageIndex + 1);
+  const { items } = await page.getTextContent();
+  return lettersOf(items.map((item) => ("str" in item ? item.str : "")).join("")).includes(text);
+}
+
+/** What stays of a text however its lines are broken and its words divided. */
+function lettersOf(text: string): string {
+  return text.normalize("NFKC").replace(/[\s\-\u00AD\u2010]+/g, "");
 }
 
 /**

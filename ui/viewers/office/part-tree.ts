@@ -17,9 +17,7 @@ export interface OfficeXmlNode {
 const UNSUPPORTED_ELEMENT_NOTICES: Readonly<Record<string, string>> = {
   txbxContent: "Text boxes",
   del: "Tracked changes",
-  ins: "Tracked changes",
   moveFrom: "Tracked changes",
-  moveTo: "Tracked changes",
   commentRangeStart: "Comments",
   commentReference: "Comments",
   footnoteReference: "Footnotes",
@@ -32,6 +30,14 @@ const UNSUPPORTED_ELEMENT_NOTICES: Readonly<Record<string, string>> = {
   chart: "Charts",
   diagram: "SmartArt",
   instrText: "Fields",
+};
+
+/** Elements of which only the result is shown, as if all changes were accepted, and what is said of that. */
+const RESULT_NOTICES: Readonly<Record<string, string>> = {
+  ins: "Tracked changes",
+  moveTo: "Tracked changes",
+  fldSimple: "Fields",
+  fldChar: "Fields",
 };
 
 const node = (name: string, attrs: XmlAttributes = {}): OfficeXmlNode => ({ name, attrs, children: [], text: "" });
@@ -60,7 +66,7 @@ export async function readOfficePartTree(
         skipped++;
         return;
       }
-      if (name === "fldSimple" || name === "fldChar") notices.add("Fields");
+      if (Object.hasOwn(RESULT_NOTICES, name)) notices.add(RESULT_NOTICES[name] as string);
       if (++state.nodes > limits.maxNodes || open.length >= limits.maxDepth) {
         notices.add("Document complexity limit reached");
         throw new OfficeParseStop();

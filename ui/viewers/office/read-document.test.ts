@@ -64,13 +64,13 @@ it("reads headings and formatting from styles and from the text itself", async (
 it("leaves out what it can't show, and says so", async () => {
   const { blocks, notices } = await readDocx(
     paragraph(
-      `${run("a")}<w:ins>${run("b")}</w:ins><w:r><w:fldChar/><w:instrText>PAGE</w:instrText></w:r>${run("7")}` +
+      `${run("a")}<w:del>${run("x")}</w:del><w:ins>${run("b")}</w:ins><w:r><w:fldChar/><w:instrText>PAGE</w:instrText></w:r>${run("7")}` +
         `<w:hyperlink r:id="web" xmlns:r="urn:r">${run("c")}</w:hyperlink><w:r><w:drawing><a:blip xmlns:a="urn:a" r:embed="x" xmlns:r="urn:r"/></w:drawing></w:r>`,
     ),
     { relationships: [["web", "hyperlink", "https://example.com", "External"]] },
   );
-  expect(outline(blocks)).toEqual(["a7c"]);
-  expect(blocks[0]).toMatchObject({ inlines: [{}, {}, { href: "https://example.com" }] });
+  expect(outline(blocks)).toEqual(["ab7c"]);
+  expect(blocks[0]).toMatchObject({ inlines: [{}, {}, {}, { href: "https://example.com" }] });
   expect(notices).toEqual([
     "External resources (links require activation)",
     "Tracked changes",

@@ -20,17 +20,32 @@ it("keeps what several panes mark at the same time, and tells them", async () =>
   await expect.poll(() => heard.at(-1)).toEqual(["one", "three"]);
 });
 
-it("finds the marks of a PDF that was moved, also by another program, and of one that was written anew", async () => {
+it("finds the marks of a PDF that was moved, also by another program, and those that still stand in a new edition", async () => {
   const data = await open();
+  const everything = async () => true;
   await data.changePdfAnnotations(pdf("a.pdf"), mark("one"));
-  expect(ids(await data.readPdfAnnotations(pdf("elsewhere/b.pdf")))).toEqual(["one"]);
+  await data.changePdfAnnotations(pdf("a.pdf"), mark("left out"));
+  expect(ids(await data.readPdfAnnotations(pdf("elsewhere/b.pdf")))).toEqual(["one", "left out"]);
 
   await data.moveVaultFile("a.pdf", "books");
-  expect(await data.readPdfAnnotations(pdf("a.pdf", "another book"))).toEqual([]);
+  expect(await data.openPdfAnnotations(pdf("a.pdf", "another book"), everything)).toEqual([]);
   const revised = pdf("books/a.pdf", "a second edition");
-  expect(ids(await data.readPdfAnnotations(revised))).toEqual(["one"]);
-  expect(ids(await data.changePdfAnnotations(revised, mark("two")))).toEqual(["one", "two"]);
-  expect(ids(await data.readPdfAnnotations(pdf("books/a.pdf")))).toEqual(["one"]);
+  const standing = async (record: unknown) => ids([record])[0] === "one";
+  expect(ids(await data.openPdfAnnotations(revised, standing))).toEqual(["one"]);
+  // Another program moves it then.
+  const moved = pdf("shelf/c.pdf", "a second edition");
+  expect(ids(await data.changePdfAnnotations(moved, mark("two")))).toEqual(["one", "two"]);
+  expect(ids(await data.readPdfAnnotations(pdf("books/a.pdf")))).toEqual(["one", "left out"]);
+});
+
+it("gives no other PDF what was marked in a deleted one, and gives it back with the same content", async () => {
+  const data = await open();
+  const everything = async () => true;
+  await data.changePdfAnnotations(pdf("a.pdf"), mark("one"));
+  await data.deleteVaultFile("a.pdf");
+  expect(await data.openPdfAnnotations(pdf("a.pdf", "another book"), everything)).toEqual([]);
+  expect(ids(await data.openPdfAnnotations(pdf("a.pdf"), everything))).toEqual(["one"]);
+  expect(ids(await data.openPdfAnnotations(pdf("a.pdf", "a second edition"), everything))).toEqual(["one"]);
 });
 
 it("leaves alone what a later version stored", async () => {

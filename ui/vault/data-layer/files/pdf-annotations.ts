@@ -23,9 +23,10 @@ export function pdfAnnotationOperations(data: DataLayerInternals): PdfAnnotation
     data.onFilePathMoves((moves) => followMoves(data, moves));
   });
   return {
+    openPdfAnnotations: (pdf, stillStands) => openAnnotations(data, pdf, stillStands),
     async readPdfAnnotations(pdf) {
       data._assertDerivedPathRead(pdf.path, "read");
-      return annotationsOf(await readAnnotations(data, pdf));
+      return annotationsOf(await readDocument(data, documentPath(pdf)));
     },
     changePdfAnnotations: (pdf, change) => changeAnnotations(data, pdf, change),
     onPdfAnnotationsChange: (pdf, listener) => data.index.subscribeVaultFile(documentPath(pdf), listener),
@@ -37,9 +38,35 @@ function documentPath({ contentHash }: PdfIdentity): string {
   return `${FOLDER}/${contentHash.slice(0, 32)}.json`;
 }
 
-async function readAnnotations(data: DataLayerInternals, pdf: PdfIdentity): Promise<PlainObject> {
-  const content = await readDocument(data, documentPath(pdf));
-  return Array.isArray(content.annotations) ? content : ((await findByPlace(data, pdf.path)) ?? {});
+async function openAnnotations(
+  data: DataLayerInternals,
+  pdf: PdfIdentity,
+  stillStands: (record: unknown) => Promise<boolean>,
+): Promise<readonly unknown[]> {
+  data._assertDerivedPathRead(pdf.path, "read");
+  const own = await readDocument(data, documentPath(pdf));
+  const isKnown = Array.isArray(own.annotations);
+  if (isKnown && (own.pdfPath === pdf.path || (await hasFile(data, own.pdfPath)))) return annotationsOf(own);
+  const former = isKnown ? own : ((await findByPlace(data, pdf.path)) ?? {});
+  const standing: unknown[] = [];
+  for (const record of annotationsOf(former)) if (isKnown || (await stillStands(record))) standing.push(record);
+  if (standing.length === 0) return [];
+  try {
+    data.workspace.policy.assertCanMutate(pdf.path, "sidecar");
+    return await updateDocument(data, documentPath(pdf), (document) => {
+      if (!Array.isArray(document.annotations)) Object.assign(document, former, { annotations: standing });
+      Object.assign(document, { pdfPath: pdf.path, updatedAt: new Date(data.now()).toISOString() });
+      return { changed: true, value: annotationsOf(document) };
+    });
+  } catch (error) {
+    // They can be read all the same, and are filed when the PDF is opened again.
+    console.warn("Annotations of a changed PDF could not be filed under its new content", error);
+    return standing;
+  }
+}
+
+async function hasFile({ fs }: DataLayerInternals, path: unknown): Promise<boolean> {
+  return typeof path === "string" && (await fs.stat(path).catch(() => null)) !== null;
 }
 
 function changeAnnotations(
@@ -48,9 +75,7 @@ function changeAnnotations(
   change: PdfAnnotationChange,
 ): Promise<readonly unknown[]> {
   data.workspace.policy.assertCanMutate(pdf.path, "sidecar");
-  return updateDocument(data, documentPath(pdf), async (document) => {
-    // The first change after another program has written the PDF: what was marked before stays marked.
-    if (!Array.isArray(document.annotations)) Object.assign(document, await findByPlace(data, pdf.path));
+  return updateDocument(data, documentPath(pdf), (document) => {
     const before = annotationsOf(document);
     const others = before.filter((record) => !isPlainObject(record) || record.id !== idOf(change));
     if ("remove" in change && others.length === before.length) return { changed: false, value: before };
@@ -76,13 +101,23 @@ async function findByPlace(data: DataLayerInternals, path: string): Promise<Plai
 }
 
 async function followMoves(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
-  if (!moves.some(({ from }) => /\.pdf$/i.test(from))) return;
+  if (moves.some(({ from }) => isPdf(from))) await changePlaces(data, (path) => pathAfterMoves(path, moves));
+}
+
+/** What was marked in a deleted PDF is found by its content alone, should it come back. Another may take its place. */
+export async function forgetPdfPlace(data: DataLayerInternals, deleted: string): Promise<void> {
+  if (isPdf(deleted)) await changePlaces(data, (path) => (path === deleted ? null : path));
+}
+
+const isPdf = (path: string) => /\.pdf$/i.test(path);
+
+async function changePlaces(data: DataLayerInternals, placeOf: (path: string) => string | null): Promise<void> {
   for (const { path, content } of await listDocuments(data)) {
     const { pdfPath } = content;
-    if (typeof pdfPath !== "string" || pathAfterMoves(pdfPath, moves) === pdfPath) continue;
+    if (typeof pdfPath !== "string" || placeOf(pdfPath) === pdfPath) continue;
     await updateDocument(data, path, (document) => {
       const changed = document.pdfPath === pdfPath;
-      if (changed) document.pdfPath = pathAfterMoves(pdfPath, moves);
+      if (changed) document.pdfPath = placeOf(pdfPath);
       return { changed, value: null };
     });
   }

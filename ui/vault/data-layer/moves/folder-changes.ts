@@ -4,6 +4,7 @@ import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import type { FavouriteItem } from "../../favourites/favourites";
 import { createIndexChangeBatch, recordFolderChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
+import { forgetPdfPlace } from "../files/pdf-annotations";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { HiddenFilesError } from "../operations/moves";
@@ -106,6 +107,9 @@ export async function deleteVaultFile(data: DataLayerInternals, given: string): 
   const isAnother = (item: FavouriteItem) => item.kind !== "asset" || item.path !== path;
   await followFavourites(data, (item) => (isAnother(item) ? item : null)).catch((error) => {
     console.warn("File deleted; favourite cleanup could not be saved", error);
+  });
+  await forgetPdfPlace(data, path).catch((error) => {
+    console.warn("File deleted; what was marked in it could not be set aside", error);
   });
 }
 
