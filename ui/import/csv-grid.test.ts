@@ -35,6 +35,13 @@ it("says how it read the file and what it cut", () => {
   ]);
 });
 
+it("shows a table in which quote signs stand for themselves", () => {
+  expect(readCsvGrid(bytes('5" pipe,2\n"Big, old" one,3\n'), { fileName: "a.csv" }).rows).toEqual([
+    ['5" pipe', "2"],
+    ["Big, old one", "3"],
+  ]);
+});
+
 it("keeps the text of what is no table", () => {
   expect(() => readCsvGrid(bytes('a\n"b'), { fileName: "a.csv" })).toThrow(
     expect.objectContaining({ code: "malformed-csv", source: 'a\n"b' }),

@@ -117,7 +117,10 @@ export function parseCsv(text: string, options: CsvParseOptions): readonly CsvRe
   return scan(text, options, false).records;
 }
 
-/** The beginning of the text, for looking at: what exceeds a bound is cut, and the result says so. */
+/**
+ * The beginning of the text, for looking at: what exceeds a bound is cut, and the result says so. A quote sign that
+ * stands where none belongs, as in 5" pipe, is part of its field.
+ */
 export function parseCsvPrefix(text: string, options: CsvParseOptions): CsvPrefixResult {
   return scan(text, options, true);
 }
@@ -182,8 +185,10 @@ function scan(text: string, options: CsvParseOptions, isPrefix: boolean): CsvPre
     if (quote < 0) fail("unterminated-quote", "The CSV ends inside a quoted field.");
     if (at < end) {
       const code = text.charCodeAt(at);
-      if (code !== separator && code !== LF && code !== CR)
+      if (code !== separator && code !== LF && code !== CR) {
+        if (isPrefix) return bounded(field + plainField());
         fail("characters-after-quote", "Unexpected characters follow a closing CSV quote.");
+      }
     }
     return field;
   };
@@ -195,7 +200,7 @@ function scan(text: string, options: CsvParseOptions, isPrefix: boolean): CsvPre
     if (next.quote < at) next.quote = find('"');
     const from = at;
     at = Math.min(next.separator, next.lf, next.cr);
-    if (next.quote < at) {
+    if (next.quote < at && !isPrefix) {
       bounded(text.slice(from, next.quote));
       fail("unexpected-quote", "A CSV quote must begin an empty field.");
     }

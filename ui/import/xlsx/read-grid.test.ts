@@ -1,3 +1,4 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, it } from "vitest";
 import { sheetData, type TestWorkbook, testWorkbook, textCell } from "../ooxml/test-package";
 import { readXlsxGrid, type XlsxGridOptions } from "./read-grid";
@@ -68,6 +69,15 @@ it("opens the first visible sheet, or the one that is asked for", async () => {
     { name: "Notes", state: "hidden" },
     { name: "Data", state: "visible" },
   ]);
+});
+
+it("leaves out a chart that has a sheet of its own", async () => {
+  const bytes = testWorkbook({ sheets: { Sales: "", Data: sheetData([1, textCell("A1", "d")]) } });
+  const files = unzipSync(bytes);
+  const links = "xl/_rels/workbook.xml.rels";
+  files[links] = strToU8(strFromU8(files[links]!).replace("relationships/worksheet", "relationships/chartsheet"));
+  const { sheets, sheet } = await readXlsxGrid(zipSync(files), { fileName: "Plan.xlsx" });
+  expect([sheets.length, sheet.rows]).toEqual([1, [["d"]]]);
 });
 
 const empty = sheetData();

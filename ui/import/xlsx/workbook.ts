@@ -95,6 +95,8 @@ async function readWorkbookPart(
         archive.budget.increment("sheets", limits.maxSheets, "sheet-limit", place);
         const sheet = { name: attributes["name"] ?? "", state: attributes["state"] ?? "visible" };
         const target = targets.get(xmlAttribute(attributes, "id") ?? "");
+        // A chart that fills a sheet has no cells.
+        if (target && relationshipHasType(target, "chartsheet")) return;
         const folded = sheet.name.toLocaleLowerCase("en-US");
         if (
           !target ||
