@@ -11,7 +11,7 @@ const plan: EmailNotePlan = {
 };
 
 /** A vault whose every answer takes a turn, as a real one's does. */
-function testVault(files: Readonly<Record<string, Uint8Array>> = {}) {
+function testVault(files: Readonly<Record<string, Uint8Array>> = {}, trash: readonly object[] = []) {
   const stored = new Map(Object.entries(files));
   const notes = new Set<string>();
   const vault = {
@@ -29,6 +29,8 @@ function testVault(files: Readonly<Record<string, Uint8Array>> = {}) {
       return "n1";
     }),
     deleteVaultFile: vi.fn(async () => {}),
+    listTrash: async () => trash,
+    restoreTrashEntry: vi.fn(async ({ id }: { id: string }) => notes.add(id)),
   };
   const toasts: string[] = [];
   const convert = (path = "Mail/a.eml") =>
@@ -47,6 +49,16 @@ it("makes one note of a message that is converted twice at once", async () => {
   expect(results.map(({ status }) => status)).toEqual(["created", "existing"]);
   expect(vault.create).toHaveBeenCalledExactlyOnceWith("email", plan.fields, "x", "Mail", "email-import");
   expect(vault.deleteVaultFile).not.toHaveBeenCalled();
+});
+
+it("brings the note of a message back from the trash, with the words that were written into it", async () => {
+  const { vault, convert } = testVault({}, [
+    { kind: "orphan-version", id: "n1" },
+    { kind: "note-trash", id: "n1" },
+  ]);
+  expect(await convert()).toEqual({ status: "restored", noteId: "n1" });
+  expect(vault.restoreTrashEntry).toHaveBeenCalledExactlyOnceWith({ kind: "note-trash", id: "n1" });
+  expect(vault.create).not.toHaveBeenCalled();
 });
 
 it("goes on with the files of a conversion that failed, and overwrites no others", async () => {

@@ -10,7 +10,14 @@ import type { EmailNotePlan, PlannedAttachment } from "./note-plan";
 
 export type EmailConversionVault = Pick<
   VaultDataLayer,
-  "readFile" | "getFile" | "statFile" | "writeFileNew" | "create" | "deleteVaultFile"
+  | "readFile"
+  | "getFile"
+  | "statFile"
+  | "writeFileNew"
+  | "create"
+  | "deleteVaultFile"
+  | "listTrash"
+  | "restoreTrashEntry"
 >;
 
 export interface EmailConversionOptions {
@@ -22,13 +29,13 @@ export interface EmailConversionOptions {
 }
 
 export type EmailConversionResult =
-  { readonly status: "created" | "existing"; readonly noteId: string } | { readonly status: "failed" };
+  { readonly status: "created" | "restored" | "existing"; readonly noteId: string } | { readonly status: "failed" };
 
 /** Conversions of one message take turns, so that the second finds the note of the first. */
 const conversions = new WriteQueues();
 
 /**
- * Makes a note of an e-mail file, once: later conversions, also of a copy, open that note. Says itself what became of
+ * Makes a note of an e-mail file, once: later conversions, also of a copy, open that note, and bring it back from the trash. Says itself what became of
  * it. The file stays unless the person sends it to the trash.
  */
 export async function convertEmailFileToNote(
@@ -44,7 +51,7 @@ export async function convertEmailFileToNote(
     return { status: "failed" };
   }
   const { noteId } = plan;
-  let status: "created" | "existing";
+  let status: "created" | "restored" | "existing";
   try {
     status = await conversions.run(noteId, () => createNote(vault, path, plan));
   } catch (error) {
@@ -54,6 +61,8 @@ export async function convertEmailFileToNote(
   if (status === "existing") {
     const action = openNote && { action: { label: "Open", onClick: () => openNote(noteId) } };
     toast({ message: "This email has already been converted to a note.", ...action });
+  } else if (status === "restored") {
+    toast({ message: "This email had been converted before. Its note is back from the trash." });
   } else {
     await offerTrash(path, plan.title, options);
     toast({ message: outcome(plan.skipped.length) });
@@ -63,7 +72,14 @@ export async function convertEmailFileToNote(
 }
 
 async function createNote(vault: EmailConversionVault, path: string, plan: EmailNotePlan) {
-  if (vault.getFile(plan.noteId)) return "existing";
+  const { noteId } = plan;
+  if (vault.getFile(noteId)) return "existing";
+  // Two notes of one id would share a place in the trash, and the words of the first would make room there.
+  const trashed = (await vault.listTrash()).find(({ kind, id }) => kind === "note-trash" && id === noteId);
+  if (trashed) {
+    await vault.restoreTrashEntry(trashed);
+    return "restored";
+  }
   for (const attachment of plan.attachments) await saveAttachment(vault, attachment);
   await vault.create("email", plan.fields, plan.body, folderOf(path), "email-import");
   return "created";

@@ -111,9 +111,9 @@ class EmailView {
     return document;
   }
 
-  private createAttachments({ referencedIds }: EmailFrameDocument): HTMLElement {
+  private createAttachments({ shownIds }: EmailFrameDocument): HTMLElement {
     const isShown = ({ inline, contentId }: EmailAttachment) =>
-      inline && contentId !== null && referencedIds.has(contentId.toLowerCase());
+      inline && contentId !== null && shownIds.has(contentId.toLowerCase());
     const attachments = this.email.message.attachments.filter((attachment) => !isShown(attachment));
     return buildElement(
       "ul",

@@ -12,7 +12,7 @@ export interface EmailFrameDocument {
   /** How many things of the web the body would load. */
   readonly remoteReferences: number;
   /** The content ids of the pictures that the body shows. */
-  readonly referencedIds: ReadonlySet<string>;
+  readonly shownIds: ReadonlySet<string>;
 }
 
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
@@ -64,7 +64,7 @@ export async function buildEmailFrameDocument(
   return {
     html: `<!DOCTYPE html><html><head>${head.join("")}</head>${content}</html>`,
     remoteReferences: purifier.remoteReferences,
-    referencedIds: purifier.referencedIds,
+    shownIds: purifier.shownIds,
   };
 }
 
@@ -91,7 +91,7 @@ const CONTAINERS = new Set(
 const ELEMENTS_AT_ONCE = 200;
 
 class BodyPurifier {
-  readonly referencedIds = new Set<string>();
+  readonly shownIds = new Set<string>();
   remoteReferences = 0;
   private readonly slices = new Slices();
   /** An instance of its own, so that its hooks concern nobody else. */
@@ -155,10 +155,11 @@ class BodyPurifier {
     const id = name === "src" ? /^\s*cid:(.*)$/is.exec(value)?.[1] : undefined;
     if (id !== undefined) {
       const contentId = normalizeContentId(id);
-      this.referencedIds.add(contentId);
       const image = this.images.get(contentId);
-      if (image) attribute.attrValue = image;
-      else attribute.keepAttr = false;
+      if (image) {
+        attribute.attrValue = image;
+        this.shownIds.add(contentId);
+      } else attribute.keepAttr = false;
     } else if (name === "style") this.countStyle(value);
     else if (["src", "background", "poster", "srcset"].includes(name) && REMOTE.test(value)) this.remoteReferences++;
   }
@@ -168,12 +169,15 @@ class BodyPurifier {
   }
 }
 
+/** Pictures that a browser shows. One of SVG could take forever to draw. */
+const SHOWN_IMAGE = /^image\/(?!svg|tiff|hei[cf]|(?:x-)?[ew]mf)[\w.+-]+$/i;
+
 /** The pictures that a message brings along, as addresses that hold them, by their content ids. */
 function inlineImageDataUrls(attachments: readonly EmailAttachment[]): ReadonlyMap<string, string> {
   const urls = new Map<string, string>();
   let total = 0;
   for (const { contentId, content, mimeType, size } of attachments) {
-    const isImage = /^image\/(?!svg\+xml)[\w.+-]+$/.test(mimeType);
+    const isImage = SHOWN_IMAGE.test(mimeType);
     if (!contentId || !content || !isImage || size > MAX_IMAGE_BYTES || total + size > MAX_TOTAL_IMAGE_BYTES) continue;
     total += size;
     urls.set(contentId.toLowerCase(), `data:${mimeType};base64,${toBase64(content)}`);
