@@ -42,6 +42,14 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
   await writeFile(file, await readFile(file));
   await page.getByTitle("Seeds sleep until the rain.").waitFor();
   await expect.poll(() => page.getByRole("textbox", { name: "Page", exact: true }).inputValue()).toBe("40");
+
+  // A second edition, then another book in its place.
+  await writeFile(file, buildPdf([...pages, ["Index"]]));
+  await page.getByText("/ 61").waitFor();
+  await page.getByTitle("Seeds sleep until the rain.").waitFor();
+  await writeFile(file, buildPdf(Array.from({ length: 62 }, () => ["Tides wait for nobody."])));
+  await page.getByText("/ 62").waitFor();
+  expect(await page.getByTitle("Seeds sleep until the rain.").count()).toBe(0);
 });
 
 it("opens a PDF that is protected once its password is entered", async () => {

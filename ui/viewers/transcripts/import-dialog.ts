@@ -52,7 +52,8 @@ export function showTranscriptImportDialog(options: TranscriptImportOptions): Pr
 }
 
 class ImportDialog {
-  private fetched: readonly TranscriptSegment[] | null = null;
+  /** The address may name another video by now. */
+  private fetched: { readonly videoId: string; readonly segments: readonly TranscriptSegment[] } | null = null;
   private titleIsTyped = false;
   private prefetched = "";
   private folder = localStorage.getItem(FOLDER_KEY) ?? undefined;
@@ -65,7 +66,13 @@ class ImportDialog {
     type: "url",
     class: "kit-input",
     placeholder: "https://www.youtube.com/watch?v=…",
-    onInput: () => void this.prefetchTitle(),
+    onInput: () => {
+      if (this.fetched && this.fetched.videoId !== this.videoId()) {
+        this.fetched = null;
+        this.say("");
+      }
+      void this.prefetchTitle();
+    },
   });
   private readonly title = buildElement("input", {
     type: "text",
@@ -116,6 +123,10 @@ class ImportDialog {
     void this.prefetchTitle();
   }
 
+  private videoId(): string | undefined {
+    return parseYouTubeUrl(this.url.value.trim())?.videoId;
+  }
+
   private say(text: string, failed = false): void {
     this.status.textContent = text;
     this.status.toggleAttribute("data-failed", failed);
@@ -123,10 +134,12 @@ class ImportDialog {
 
   private async prefetchTitle(): Promise<void> {
     if (this.options.appendToNote) return;
-    const videoId = parseYouTubeUrl(this.url.value.trim())?.videoId;
+    const videoId = this.videoId();
     const url = videoId ? watchUrlOf(videoId) : "";
     if (url === this.prefetched) return;
     this.prefetched = url;
+    // It is that of another video.
+    if (!this.titleIsTyped) this.title.value = "";
     this.titleStatus.textContent = url ? "Fetching title…" : "";
     if (!url) return;
     const found = await fetchVideoMetadata(url);
@@ -159,7 +172,7 @@ class ImportDialog {
   }
 
   private async fetchCaptions(): Promise<void> {
-    const videoId = parseYouTubeUrl(this.url.value.trim())?.videoId;
+    const videoId = this.videoId();
     if (!videoId || !this.source) {
       this.say("Enter a valid YouTube URL before fetching.", true);
       return;
@@ -172,10 +185,12 @@ class ImportDialog {
       const transcript = await this.source.fetchTranscript(videoId, wanted ? { language: wanted } : {});
       const language = transcript.language ? normalizeLanguageCode(transcript.language) : wanted;
       if (language === null) throw new Error("The caption source returned an invalid language code.");
-      this.fetched = transcript.segments;
-      this.suggestTitle(transcript.title);
+      if (this.videoId() !== videoId) return this.say("The address names another video now.", true);
+      const { segments, title } = transcript;
+      this.fetched = { videoId, segments };
+      this.suggestTitle(title);
       this.language.value = language;
-      const count = groupTranscriptParagraphs(this.fetched).length;
+      const count = groupTranscriptParagraphs(segments).length;
       this.say(`Captions fetched: ${countOf(count, "paragraph")}.`);
     } catch (error) {
       this.fetched = null;
@@ -189,11 +204,11 @@ class ImportDialog {
 
   private async save(): Promise<void> {
     const { appendToNote } = this.options;
-    const videoId = parseYouTubeUrl(this.url.value.trim())?.videoId;
+    const videoId = this.videoId();
     const title = this.title.value.trim().normalize("NFC");
     // What somebody pasted, they meant: it comes before what was fetched.
     const pasted = parsePastedTranscript(this.pasted.value);
-    const paragraphs = groupTranscriptParagraphs(pasted.length > 0 ? pasted : (this.fetched ?? []));
+    const paragraphs = groupTranscriptParagraphs(pasted.length > 0 ? pasted : (this.fetched?.segments ?? []));
     if (!videoId) return this.say("Enter a valid YouTube URL.", true);
     if (!appendToNote && title === "") return this.say("Enter a title for the transcript note.", true);
     if (paragraphs.length === 0) {
