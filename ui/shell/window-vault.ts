@@ -1,4 +1,5 @@
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
 import { settingsReader } from "../vault/settings/settings";
@@ -14,7 +15,7 @@ import { loadBrowserVault, requestVaultFolder } from "./vault-folder";
 
 /** The vault of this window. */
 export const windowVault: VaultData = createVaultData({
-  platform: isDesktop() ? "desktop" : "browser",
+  platform: isDesktop() ? "desktop" : (getMobileShell()?.platform ?? "browser"),
   window,
   lifecycle: appLifecycle,
   startup: startupProgress,

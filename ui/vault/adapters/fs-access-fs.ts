@@ -1,12 +1,10 @@
 import { atomicWrite } from "../../../shared/fs/atomic-write";
 import {
   alreadyExistsError,
-  fileChangedError,
   fileNotFoundError,
   isErrorNamed,
   PathIdentityError,
   type PathIdentityOperation,
-  readCancelledError,
 } from "../../../shared/fs/errors";
 import { isPortableVaultPath, joinPath, normalizeVaultFilename } from "../../../shared/fs/paths";
 import type {
@@ -19,7 +17,8 @@ import type {
   VaultListOptions,
   VaultMoveOptions,
 } from "../../../shared/fs/types";
-import { sha256Hex } from "../../../shared/json/digest";
+import { WriteQueues } from "../../../shared/write-queues";
+import { checkNotCancelled, checkReadRequest, checkReadSize, checkReplaced } from "./checks";
 
 type Folder = FileSystemDirectoryHandle;
 type Entry = FileSystemHandle;
@@ -35,7 +34,7 @@ const FILES_AT_ONCE = 32;
 
 /** A vault in a folder to which the browser gives access. */
 export class FsAccessFs implements IVaultFs {
-  private readonly writeQueues = new Map<string, Promise<unknown>>();
+  private readonly writeQueues = new WriteQueues();
   /** Under each listed folder, what its last listing left out because no path of ours may name it. */
   private readonly skippedByDir = new Map<string, readonly string[]>();
 
@@ -91,14 +90,11 @@ export class FsAccessFs implements IVaultFs {
   }
 
   async readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes> {
-    if (!Number.isSafeInteger(maxBytes) || maxBytes < 0) {
-      throw new TypeError("maxBytes must be a non-negative safe integer");
-    }
-    if (signal?.aborted) throw readCancelledError();
+    checkReadRequest(maxBytes, signal);
     const file = await this.openFile(path);
-    if (file.size > maxBytes) throw new RangeError(`File exceeds the ${maxBytes}-byte read limit`);
+    checkReadSize(file.size, maxBytes);
     const bytes = new Uint8Array(await file.arrayBuffer());
-    if (signal?.aborted) throw readCancelledError();
+    checkNotCancelled(signal);
     return bytes;
   }
 
@@ -164,7 +160,7 @@ export class FsAccessFs implements IVaultFs {
   async delete(path: string, condition?: VaultCondition): Promise<void> {
     const found = await this.findWithParent(path);
     if (!found) return;
-    await this.checkCondition(path, condition);
+    await checkReplaced(() => this.read(path), condition);
     await found.folder.removeEntry(found.handle.name).catch(nullIfMissing);
   }
 
@@ -198,7 +194,7 @@ export class FsAccessFs implements IVaultFs {
     if (segmentsOf(from).join("/") === segmentsOf(to).join("/")) return;
     await this.checkTarget(to, operation, source);
     if (isNew && (await this.stat(to))) throw alreadyExistsError();
-    await this.checkCondition(to, condition);
+    await checkReplaced(() => this.read(to), condition);
     const { folder, name } = await this.createParent(to, operation);
     const present = await openChild(folder, name);
     const isReplaced = present !== null && !(await present.isSameEntry(source));
@@ -268,15 +264,7 @@ export class FsAccessFs implements IVaultFs {
 
   /** Writes of one file go one after the other. */
   async enqueueWrite<T>(path: string, operation: () => Promise<T>): Promise<T> {
-    const key = segmentsOf(path).join("/");
-    const written = (this.writeQueues.get(key) ?? Promise.resolve()).then(operation);
-    const tail = written
-      .catch(() => {})
-      .finally(() => {
-        if (this.writeQueues.get(key) === tail) this.writeQueues.delete(key);
-      });
-    this.writeQueues.set(key, tail);
-    return written;
+    return this.writeQueues.run(segmentsOf(path).join("/"), operation);
   }
 
   private async openFolder(segments: readonly string[], path: string): Promise<Folder> {
@@ -335,12 +323,6 @@ export class FsAccessFs implements IVaultFs {
       if (next.kind !== "directory") return;
       folder = next as Folder;
     }
-  }
-
-  private async checkCondition(path: string, { replaces }: VaultCondition = {}): Promise<void> {
-    if (!replaces) return;
-    const bytes = await this.read(path).catch(nullIfMissing);
-    if (bytes?.length !== replaces.size || sha256Hex(bytes) !== replaces.sha256) throw fileChangedError();
   }
 }
 

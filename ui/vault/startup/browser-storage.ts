@@ -8,7 +8,7 @@ import { privateStorageSeedNotes } from "./private-storage-notes";
 import type { VaultStorageConfig } from "./storage-config";
 
 /** Where nothing changes that a note's reader waits for, and much does otherwise. */
-const UNWATCHED = [".git/", "node_modules/", "/.quimbel/state/", "/.quimbel/history/", "/.quimbel/trash/"].map(
+const UNWATCHED = [".git/", "node_modules/", "/.quimbel/state/", "/.quimbel/versions/", "/.quimbel/trash/"].map(
   compileVaultGlob,
 );
 

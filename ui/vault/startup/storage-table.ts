@@ -13,6 +13,10 @@ export const VAULT_STORAGE_TABLE: readonly StorageTableEntry[] = [
     load: async () => (await import("./desktop-storage")).desktopStorage,
   },
   {
+    applies: (platform) => platform === "ios",
+    load: async () => (await import("./ios-storage")).iosStorage,
+  },
+  {
     applies: (platform) => platform === "browser",
     load: async () => (await import("./browser-storage")).browserStorage,
   },

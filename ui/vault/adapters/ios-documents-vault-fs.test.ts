@@ -1,0 +1,17 @@
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { describeVaultFs } from "../../../shared/fs/test-contract";
+import { IosDocumentsVaultFs } from "./ios-documents-vault-fs";
+import { nodeMobileFiles } from "./node-mobile-files";
+
+describeVaultFs(
+  "the documents of iOS",
+  async () => {
+    const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-ios-"));
+    await mkdir(path.join(folder, "Quimbel Vault"));
+    const fs = new IosDocumentsVaultFs(nodeMobileFiles(folder));
+    return { fs, close: () => rm(folder, { recursive: true, force: true }) };
+  },
+  { checksIdentity: false, caseFolding: false },
+);

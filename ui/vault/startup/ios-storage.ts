@@ -1,0 +1,34 @@
+import { getMobileShell } from "../../platform/mobile/mobile-shell";
+import { IosDocumentsVaultFs } from "../adapters/ios-documents-vault-fs";
+import { IosDocumentsWatcher } from "../adapters/polling-vault-watcher";
+import { ACTIVE_VAULT_KEY, readDeviceKey } from "./device-keys";
+import { managedStorageMaintenancePolicy } from "./maintenance-policies";
+import type { StorageKind, StorageKindPorts, StorageOpening } from "./ports";
+import type { VaultStorageConfig } from "./storage-config";
+
+/** A vault among the documents of an iPhone or iPad. There is one, and it needs no choice. */
+export const iosStorage: StorageKind = {
+  async open(ports: StorageKindPorts): Promise<StorageOpening> {
+    ports.reportStage("adapters");
+    return { status: "ready", config: iosStorageConfig() };
+  },
+  connect: async () => ({ status: "ready", config: iosStorageConfig() }),
+};
+
+function iosStorageConfig(): VaultStorageConfig {
+  const files = getMobileShell()?.files;
+  if (!files) throw new Error("The file-system plug-in of this device is not available.");
+  const fs = new IosDocumentsVaultFs(files);
+  return {
+    fs,
+    watcher: new IosDocumentsWatcher(fs),
+    vaultRoot: "",
+    allowBackgroundMaintenance: false,
+    maintenancePolicy: managedStorageMaintenancePolicy,
+    fileSyncBackgroundReconcile: true,
+    requirePersistentRecoveryStorage: false,
+    batchedSyncPreimageDefault: false,
+    personalVaultIdentity: readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "native-ios:documents",
+    storageAdapter: "ios-files",
+  };
+}
