@@ -7,7 +7,9 @@ import { Application } from "./application";
 it("leaves no word of a locked note on the disk, and gives it back for its password", async () => {
   const application = await Application.start({
     files: {
-      "Diary.md": "---\nid: d\ntitle: Diary\nmood: wistful\n---\n# Orchardlane\nAt the [[Harbourside]] #quaggafin.\n",
+      "Diary.md":
+        "---\nid: d\ntitle: Diary\nmood: wistful\nplace: Home\n---\n# Orchardlane\nAt the [[Harbourside]] #quaggafin.\n",
+      ".quimbel/property-defs.json": '{"place":{"type":"list","options":["Home"],"allowNewOptions":true}}',
     },
   });
   const { page } = application;
@@ -38,10 +40,22 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await page.keyboard.type(" Ypsilantine");
   await expect.poll(() => application.read("Diary.md")).not.toBe(sealed);
   await page.getByText("Saved", { exact: true }).waitFor();
+  const written = await application.read("Diary.md");
+  await page.locator('[data-property-key="place"] input').fill("Windermerely");
+  await page.getByRole("option", { name: "Add new “Windermerely”" }).click();
+  await expect.poll(() => application.read("Diary.md")).not.toBe(written);
   await application.restart();
 
   const folders = [application.vault, application.userData];
-  for (const word of ["wistful", "Orchardlane", "Harbourside", "quaggafin", "Zanzibarly", "Ypsilantine"]) {
+  for (const word of [
+    "wistful",
+    "Orchardlane",
+    "Harbourside",
+    "quaggafin",
+    "Zanzibarly",
+    "Ypsilantine",
+    "Windermerely",
+  ]) {
     expect(filesWith(word, folders), word).toEqual([]);
   }
   await application.page.getByLabel("Locked-notes password").fill("no");
@@ -50,6 +64,7 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await application.page.getByLabel("Locked-notes password").fill("pass");
   await application.page.keyboard.press("Enter");
   await expect.poll(() => text().innerText()).toContain("Zanzibarly #quaggafin  Ypsilantine");
+  expect(await application.page.locator('[data-property-key="place"] input').inputValue()).toBe("Windermerely");
 });
 
 /** Also in binary files, in both ways in which the browser stores texts. */

@@ -1,5 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
-import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { type PropertyFieldSpec, withOwnChoices } from "../../note/properties/field-spec";
 import { type ClassifiedField, notePropertyField } from "../../note/properties/schema";
 import type { FrontmatterValue } from "../../note/text/records";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
@@ -55,6 +55,8 @@ export interface NotePropertyPortOptions {
   ) => Promise<{ readonly status: "written" } | { readonly status: "conflict"; readonly current: unknown }>;
   /** Tells what a key is in this vault, and when that changes. The window's registry by default. */
   readonly definitions?: PropertyDefinitionSource;
+  /** The note is locked: what is typed in it belongs into no settings. */
+  readonly isLocked?: () => boolean;
 }
 
 export interface PropertyDefinitionSource {
@@ -125,6 +127,7 @@ class NotePropertyPort implements PropertyPort {
         customValues: values,
         readOnly: this.currentAuthority !== "writable",
       });
+      if (field && this.options.isLocked?.()) field = withOwnChoices(field);
       this.fields.set(key, field);
     }
     return field;

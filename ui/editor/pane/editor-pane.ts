@@ -432,6 +432,7 @@ class NotePane implements EditorPane {
     const port = createNotePropertyPort(session, {
       writeProperty: (id, key, value, request) =>
         this.writeProperty(id, key, inKindOf(request.currentValue, value) as FrontmatterValue, request),
+      isLocked: () => this.options.data.getMeta?.(this.options.noteId)?.locked === true,
     });
     this.port = port;
     // The header shows the new values before the panel is drawn anew.

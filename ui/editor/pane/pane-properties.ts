@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
-import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { type PropertyFieldSpec, withOwnChoices } from "../../note/properties/field-spec";
 import { joinLists } from "../../note/properties/join-lists";
 import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -157,7 +157,7 @@ export class PaneProperties {
         onEdit: (key: string) => void this.ports.editProperty(key),
         // The order would tell the names of a locked note's properties.
         ...(putPropertyOrder &&
-          !this.ports.data.getMeta?.(this.ports.noteId)?.locked && {
+          !this.isLocked() && {
             onReorderProperties: (keys: readonly string[]) => {
               this.savedOrder = keys;
               void putPropertyOrder(this.ports.noteId, keys).catch(() => {});
@@ -438,7 +438,12 @@ export class PaneProperties {
       noteId: this.ports.noteId,
     });
     // The title stands above the text.
-    return schema.fields.filter(({ key }) => key !== "title");
+    const fields = schema.fields.filter(({ key }) => key !== "title");
+    return this.isLocked() ? fields.map(withOwnChoices) : fields;
+  }
+
+  private isLocked(): boolean {
+    return this.ports.data.getMeta?.(this.ports.noteId)?.locked === true;
   }
 
   private dropPanel(): void {

@@ -8,6 +8,7 @@ import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
 import { showPromptDialog } from "../../shell/kit/dialogs";
+import { showToast } from "../../shell/kit/toast";
 import { editorServices } from "../kit/services";
 import { isLockedNoteError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
 import type { OpenPropertyConfigPanel } from "./property-config";
@@ -50,6 +51,14 @@ export async function addPropertyToNote(
   if (!chosen) return null;
   const { name, def, builtin = false } = chosen;
   const isPlainText = def.type === "text" && Object.keys(def).length === 1;
+  const isKnown = ownValue(store.getPropertyDefinitionsSnapshot(), name) !== undefined;
+  if (isLocked && !builtin && !isPlainText && !isKnown) {
+    showToast({
+      message: `“${name}” was not added. This note is locked, and the name would lie readable in the vault's settings. Only plain texts do without them.`,
+      duration: 0,
+    });
+    return null;
+  }
   if (!builtin && !(isLocked && isPlainText)) await store.savePropertyDefinition(name, def);
   await chosen.afterStoring?.();
   if (isComputed(def)) {

@@ -80,3 +80,8 @@ export interface PropertyFieldSpec {
   readonly conditionalStyle?: ConditionalStyle;
   readonly conditionalStyleForValue?: (value: unknown) => ConditionalStyle | undefined;
 }
+
+/** The field on a locked note: a new choice is one of this note alone, and isn't told to the vault's open settings. */
+export function withOwnChoices<Field extends PropertyFieldSpec>(field: Field): Field {
+  return field.onAddOption ? { ...field, onAddOption: async (value: string) => ({ value }) } : field;
+}

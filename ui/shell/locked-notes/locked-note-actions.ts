@@ -95,7 +95,7 @@ async function lockNote(noteId: string, ports: LockedNotePorts): Promise<boolean
   const isSure = await ports.confirm({
     heading: "Lock this note?",
     message:
-      "Its properties and text are encrypted with your locked-notes password. Earlier copies on this device (History and sync safety copies) are removed. Copies on the sync server go when its next cleanup runs.",
+      "Its properties and text are encrypted with your locked-notes password. Earlier copies on this device (History and sync safety copies) are removed. Copies on the sync server go when its next cleanup runs. What the vault's settings hold of its properties, such as their names and choices, stays readable.",
     confirmText: "Lock note",
     cancelText: "Cancel",
     danger: false,

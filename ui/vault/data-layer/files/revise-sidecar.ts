@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { type JsonBounds, readJsonText } from "../../../../shared/json/bounds";
 import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
 import { pathBesideNote } from "../vault-files";
@@ -32,6 +33,7 @@ export async function reviseSidecar(
 ): Promise<void> {
   data.triggerDeferredScan();
   const meta = requireNote(data, noteId);
+  assertNotLocked(meta);
   const path = pathBesideNote(notePath(meta), suffix);
   data._assertNoteMutation(meta, "sidecar");
   data.workspace.policy.assertCanMutate(path, "sidecar");
@@ -47,6 +49,20 @@ export async function reviseSidecar(
     const keep = () => data._snapshotSidecar(noteId, meta, source, suffix, kind);
     await runs.write(path, bytes, source, keep, before ? await ifStill(before) : {});
   });
+}
+
+/** Nothing seals what lies beside a locked note. */
+export function assertNotLocked({ locked }: NoteMeta): void {
+  if (locked) throw new UnsealedBlocksError();
+}
+
+class UnsealedBlocksError extends Error {
+  override readonly name = "UnsealedBlocksError";
+  readonly code = "locked-sidecar";
+
+  constructor() {
+    super("This note is locked, and the settings of blocks would lie readable beside it.");
+  }
 }
 
 async function readIfThere(data: DataLayerInternals, path: string): Promise<Uint8Array | null> {

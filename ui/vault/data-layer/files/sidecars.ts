@@ -12,7 +12,7 @@ import { WritingRuns } from "../writing/writing-runs";
 import { keepCanvasVersion, reviseCanvas, saveCanvas } from "./canvases";
 import { drawingOperations } from "./drawings";
 import { pdfAnnotationOperations } from "./pdf-annotations";
-import { reviseSidecar, type SidecarFile } from "./revise-sidecar";
+import { assertNotLocked, reviseSidecar, type SidecarFile } from "./revise-sidecar";
 import { assertSharedSidecar } from "./shared-sidecars";
 
 const BLOCKS_FILE: SidecarFile = { suffix: SIDECAR_KINDS.blocks, kind: "blocks", bounds: NOTE_BLOCKS_BOUNDS };
@@ -95,6 +95,7 @@ async function putSidecar(
   data._assertLockedForNote(noteId);
   data.triggerDeferredScan();
   const meta = requireNote(data, noteId);
+  assertNotLocked(meta);
   const path = pathBesideNote(notePath(meta), suffix);
   data._assertNoteMutation(meta, "sidecar");
   data.workspace.policy.assertCanMutate(path, "sidecar");

@@ -194,6 +194,16 @@ it.each([
   expect(await text("Diary.md")).toBe(before);
 });
 
+it("stores no settings of blocks beside a locked note, where everybody could read them", async () => {
+  const { data, text } = await open(FILES);
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  const refused = { name: "UnsealedBlocksError", message: expect.stringContaining("readable") };
+  await expect(data.reviseNoteBlocks("d", () => ({ blocks: {} }))).rejects.toMatchObject(refused);
+  await expect(data.putNoteBlocks("d", { blocks: {} })).rejects.toMatchObject(refused);
+  expect(await text("Diary.blocks.json")).toBeNull();
+});
+
 it("finishes at the next start what a crash left of a note that was being locked", async () => {
   const files = new MemoryVaultFs(FILES);
   const probe = await open(files);
