@@ -421,6 +421,15 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     return new Set(this.sourcesOf(noteId, kind, ref));
   }
 
+  getHeadingSources(noteId: string): ReadonlySet<string> {
+    const found = new Set<string>();
+    for (const sourceId of this.backlinks.ids(noteId)) {
+      const links = this.sources.get(sourceId) ?? NO_LINKS;
+      if (links.some((link) => link.targetId === noteId && link.kind === "heading")) found.add(sourceId);
+    }
+    return found;
+  }
+
   countBacklinks(noteId: string): number {
     let count = 0;
     for (const sourceId of this.backlinks.ids(noteId)) {

@@ -1,4 +1,5 @@
 import { fileNameOf, withoutMarkdownEnding } from "../../../shared/fs/paths";
+import { headingFinder, linkableHeading } from "../text/headings";
 import { noteTitleKey } from "../title-key";
 import type { HeadingRename } from "./heading-renames";
 import { isLinkableTitle, replaceLinkHeading, replaceLinkTarget } from "./link-text";
@@ -185,13 +186,15 @@ export class LinkMaintenance {
     targetId: string,
     headings: readonly HeadingRename[],
     port: LinkRewritePort,
-    options: Pick<LinkMaintenanceOptions, "sessionId" | "progress" | "sourceAllowlist"> = {},
+    options: Pick<LinkMaintenanceOptions, "sessionId" | "progress" | "sourceAllowlist"> & {
+      /** By which links find their headings. Without it, they have to name them alone. */
+      readonly oldBody?: string;
+    } = {},
   ): Promise<LinkRewriteResult> {
     const sessionId = options.sessionId ?? this.ports.createSessionId();
     const renames = new Map(headings.map(({ oldText, newText }) => [oldText, newText]));
-    const linking = [...renames.keys()].flatMap((heading) => [
-      ...this.ports.index.getFragmentSources(targetId, "heading", heading),
-    ]);
+    const find = headingFinder(options.oldBody ?? headings.map(({ oldText }) => `# ${oldText}`).join("\n"));
+    const linking = renames.size > 0 ? [...this.ports.index.getHeadingSources(targetId)] : [];
     // A note's links to itself are no backlinks.
     if (renames.size > 0 && this.linksToOwnHeading(targetId)) linking.push(targetId);
     const sourceIds = allowedOnly(new Set(linking), options.sourceAllowlist);
@@ -202,9 +205,21 @@ export class LinkMaintenance {
       { sourceIds, intentMap: new Map(), port, sessionId, progress, origin: HEADING_RENAME_ORIGIN, warn },
       (occurrence, sourceId) => {
         const link = readAsLinkTo(this.ports.notes.getNoteMeta(targetId) ?? { title: "" }, occurrence);
-        const newHeading = link.block === undefined ? renames.get(link.heading ?? "") : undefined;
-        if (newHeading === undefined || resolveLinkNow(port, sourceId, occurrence) !== targetId) return null;
-        const newRaw = replaceLinkHeading(link.raw, newHeading, link);
+        const { heading, block } = link;
+        if (heading === undefined || block !== undefined) return null;
+        const named = find(heading).map(({ text }) => text);
+        if (!named.some((text) => renames.has(text)) || resolveLinkNow(port, sourceId, occurrence) !== targetId) {
+          return null;
+        }
+        const written = named.length > 1 ? heading.split("#") : [heading];
+        const follow = (toText: (newText: string) => string) =>
+          written.map((part, at) => (renames.has(named[at]!) ? toText(renames.get(named[at]!)!) : part)).join("#");
+        const newRaw =
+          replaceLinkHeading(
+            link.raw,
+            follow((text) => text),
+            link,
+          ) ?? replaceLinkHeading(link.raw, follow(linkableHeading), link);
         return newRaw === null ? null : { newRaw, isSideEffect: false };
       },
     );

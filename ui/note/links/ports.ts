@@ -90,6 +90,8 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   getBacklinkSources(noteId: string): ReadonlySet<string>;
   /** Those that link to one part of it. */
   getFragmentSources(noteId: string, kind: LinkFragmentKind, ref: string): ReadonlySet<string>;
+  /** Those that link to any heading of it. */
+  getHeadingSources(noteId: string): ReadonlySet<string>;
   /** How often other files link to the note. */
   countBacklinks(noteId: string): number;
   /** The notes with links, not qualified by a folder, that name this title. */

@@ -1,5 +1,5 @@
 import { findBlockByAnchor } from "../structure/markdown-blocks";
-import { findHeadingByLinkName, findHeadingByText } from "../text/headings";
+import { headingFinder } from "../text/headings";
 import type { WikilinkTarget } from "./records";
 import { readTitleFirst } from "./wikilinks";
 
@@ -69,7 +69,7 @@ export async function resolveWikilinkTarget(
     return bookmark ? { kind: "inkBookmark", noteId, bookmarkId: bookmark.id, name: bookmark.name } : lost("block");
   }
   if (target.heading !== undefined) {
-    const heading = findHeadingByText(body, target.heading) ?? findHeadingByLinkName(body, target.heading);
+    const heading = headingFinder(body)(target.heading).at(-1);
     if (!heading) return lost("heading");
     const { text, lineStart, lineEnd } = heading;
     return { kind: "heading", noteId, heading: text, text, lineStart, lineEnd };

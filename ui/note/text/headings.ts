@@ -174,10 +174,58 @@ export function findHeadingByText(body: string, heading: string): HeadingOutline
 }
 
 /** The heading that Markdown links call so: "Our goals!" is `#our-goals`, and a second one `#our-goals-1`. */
-export function findHeadingByLinkName(body: string, name: string): HeadingOutlineNode | null {
+function findHeadingByLinkName(body: string, name: string): HeadingOutlineNode | null {
   const wanted = name.trim().toLowerCase();
   for (const { node, linkName } of namedHeadings(body)) if (linkName === wanted) return node;
   return null;
+}
+
+/**
+ * Finds headings by what links call them: by their text, by their names in Markdown links, and written more freely, as
+ * "our goals". "Aims#First year" is the heading "First year" below "Aims". The answer has a heading for each part.
+ */
+export function headingFinder(body: string): (name: string) => readonly HeadingOutlineNode[] {
+  const outline = parseHeadingOutline(body);
+  const all = [...eachHeading(outline)];
+  return (name) => {
+    const node =
+      all.find(({ text }) => text === name.trim()) ??
+      findHeadingByLinkName(body, name) ??
+      all.find(({ text }) => looseName(text) === looseName(name));
+    return node ? [node] : (findBelow(outline, name.split("#").map(looseName)) ?? []);
+  };
+}
+
+function findBelow(nodes: readonly HeadingOutlineNode[], names: readonly string[]): HeadingOutlineNode[] | null {
+  const [name, ...rest] = names;
+  if (rest.length === 0 && name === "") return null;
+  for (const node of nodes) {
+    const text = cleanHeadingText(node.text);
+    const isNamed = looseName(text) === name;
+    if (isNamed && rest.length === 0) return [{ ...node, text }];
+    const below = isNamed && findBelow(node.children, rest);
+    if (below) return [{ ...node, text }, ...below];
+    const deeper = findBelow(node.children, names);
+    if (deeper) return deeper;
+  }
+  return null;
+}
+
+/** Letter case, blanks, formats and signs that no link can hold make no difference. */
+function looseName(heading: string): string {
+  return heading
+    .toLowerCase()
+    .replace(/[*_`~]/g, "")
+    .replace(/[\s|^#[\]\\]+/g, " ")
+    .trim();
+}
+
+/** The text of a heading as a link can name it: some signs would end the link, or begin another part of it. */
+export function linkableHeading(heading: string): string {
+  return heading
+    .replace(/[|^#[\]\\]+/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
 }
 
 /** The headings in their order, each with its name in Markdown links. */

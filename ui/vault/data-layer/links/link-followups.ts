@@ -33,12 +33,12 @@ export function headingRenames(data: DataLayerInternals) {
   };
   const isLinked = (noteId: string) =>
     data.index.links.getBacklinkSources(noteId).size > 0 || linkMaintenance(data).linksToOwnHeading(noteId);
-  const follow = async (noteId: string, renames: readonly HeadingRename[], names: HeadingNames): Promise<void> => {
+  const follow = async (noteId: string, oldBody: string, renames: readonly HeadingRename[], names: HeadingNames) => {
     const maintenance = linkMaintenance(data);
     const batch = createIndexChangeBatch();
     try {
       const port = data._refactorDeps(HEADING_RENAME_ORIGIN, batch);
-      const options = { sessionId: sessionOf(noteId) };
+      const options = { sessionId: sessionOf(noteId), oldBody };
       const writeBody: typeof port.writeBody = async (sourceId, body, about) => {
         const edit = (text: string) => about.redo(text)?.newBody ?? text;
         // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
@@ -77,7 +77,8 @@ export function headingRenames(data: DataLayerInternals) {
     if (isFree && !isLinked(noteId) && !mayHaveMarkdownLinks(data, noteId, newBody)) return;
     const renames = detectHeadingRenames(oldBody, newBody);
     if (renames.length === 0) return;
-    const followed = inLinkTurn(data, () => follow(noteId, renames, renamedHeadingNames(oldBody, newBody, renames)));
+    const names = renamedHeadingNames(oldBody, newBody, renames);
+    const followed = inLinkTurn(data, () => follow(noteId, oldBody, renames, names));
     if (isFree) return followed;
     // A save waits for neither of them, and may even be a part of that change.
     followed.catch((error) => console.warn("Links could not follow a renamed heading", error));

@@ -40,6 +40,33 @@ it.each([true, false])("lets Markdown links follow a renamed heading (references
   expect(await text("Work/B.md")).toContain("[x](./Plan.md#our-goals)");
 });
 
+it("finds headings however links write them, also below others and in files without an id, and lets links follow", async () => {
+  const { data, text } = await open({
+    "Plan.md": noteText("a", "Plan", "# Our *goals*\n## First year\n# Late\n## First year\n# C#\n# C"),
+    "Bare.md": "# Aims\n## Now",
+    "A.md": noteText(
+      "b",
+      "A",
+      "[[Plan#our goals]] [[Plan#Late#First year|x]] [[Plan#Our *goals*]] [[Plan#C#]] [[Bare#aims#Now]]",
+    ),
+  });
+  const lineOf = async (heading: string, target = "Plan") => {
+    const found = await data.resolveWikilinkTarget({ target, heading }, { sourceNoteId: "b" });
+    return found.kind === "heading" ? found.lineStart : found;
+  };
+  expect(
+    await Promise.all(["our  GOALS", "our-goals", "Late#First year", "C#", "C"].map((name) => lineOf(name))),
+  ).toEqual([0, 0, 3, 4, 5]);
+  expect(await lineOf("Aims#now", "Bare")).toBe(1);
+  expect(await lineOf("Late#None")).toMatchObject({ kind: "lost" });
+  await data.update("a", {}, "# Aims | [[us]]\n## First year\n# Later\n## First year\n# D\n# C");
+  await data._writesSettled();
+  expect(await text("A.md")).toContain(
+    "[[Plan#Aims us]] [[Plan#Later#First year|x]] [[Plan#Aims us]] [[Plan#D]] [[Bare#aims#Now]]",
+  );
+  expect(await lineOf("Aims us")).toBe(0);
+});
+
 it("leads a link without a title into its own note, through the rename of a heading and of the note", async () => {
   const links = "[[#Goals]] [[Plan#Goals|x]] [[Other#Goals]]";
   const { data, text } = await open({ "Plan.md": noteText("a", "Plan", `# Goals\n\n${links}`) });
