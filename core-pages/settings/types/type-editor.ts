@@ -54,7 +54,7 @@ export class TypeEditor {
       onCancel: () => ports.onClose(),
       onBeforeEscape: () => {
         if (!this.isDirty) return false;
-        void this.leave();
+        void this.leave(() => this.close());
         return true;
       },
     });
@@ -259,7 +259,7 @@ export class TypeEditor {
             type: "button",
             class: "settings-link",
             text: labelOf(type),
-            onClick: () => openType(type),
+            onClick: () => void this.leave(() => openType(type)),
           });
     const list = (types: readonly string[], sign: string) =>
       types.flatMap((type, index) => (index > 0 ? [sign, link(type)] : [link(type)]));
@@ -446,15 +446,17 @@ export class TypeEditor {
     this.shell.footer.replaceChildren(...(builtin || name === "" ? [] : [remove]), cancel, save);
   }
 
-  private async leave(): Promise<void> {
-    const isSure = await showConfirmDialog({
-      heading: "Discard your changes?",
-      message: "This type was changed and not saved.",
-      confirmText: "Discard",
-      cancelText: "Keep editing",
-      danger: true,
-    });
-    if (isSure) this.close();
+  private async leave(go: () => void): Promise<void> {
+    const isSure =
+      !this.isDirty ||
+      (await showConfirmDialog({
+        heading: "Discard your changes?",
+        message: "This type was changed and not saved.",
+        confirmText: "Discard",
+        cancelText: "Keep editing",
+        danger: true,
+      }));
+    if (isSure) go();
   }
 }
 

@@ -7,7 +7,7 @@ import { ownValue } from "../../note/properties/plain-data";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
-import { showPromptDialog } from "../../shell/kit/dialogs";
+import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
 import { showToast } from "../../shell/kit/toast";
 import { editorServices } from "../kit/services";
 import { isLockedNoteError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
@@ -103,6 +103,14 @@ export async function removePropertyFromNote(
   const store = getPropertyDefinitionStore();
   const definition = ownValue(store.getPropertyDefinitionsSnapshot(), key);
   if (definition && isComputed(definition)) {
+    const isSure = await showConfirmDialog({
+      heading: `Delete “${definition.label || key}”?`,
+      message: "Its value is calculated. Without its formula, no note shows it any more.",
+      confirmText: "Delete for all notes",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (!isSure) return;
     await store.deletePropertyDefinition(key);
     return refresh();
   }

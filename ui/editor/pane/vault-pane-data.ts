@@ -87,8 +87,7 @@ export function createNoteRename(vault: VaultDataLayer): (noteId: string, title:
     rename: data.rename.bind(data),
     // A failed look is told, and tried again, by whoever else waits for it.
     whenLinksKnown: () => data.reconcileStartupSources().catch(() => {}),
-    countRenameLinkUpdates: (id: string) =>
-      data.index.links.listBacklinks(id).reduce((total, { count }) => total + count, 0),
+    countRenameLinkUpdates: (id: string) => data.index.links.countBacklinks(id),
   };
   return (noteId, title) => renameNoteWithLinkUpdates(ports, noteId, title);
 }

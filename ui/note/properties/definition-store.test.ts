@@ -188,15 +188,22 @@ it("gives all files the new value of a renamed choice, and passes over the one i
     "A.md": noteText("a", "A", "", "mood: High\n"),
     "B.md": noteText("b", "B", "", "mood: Low\n"),
     "C.md": noteText("c", "C", "", "mood: High\n"),
+    "D.md": noteText("d", "D", "", "mood: [High, Low]\n"),
     "Theirs.md": "---\nmood: High # mine\n---\nText\n",
   });
   fs.beforeStep = ({ path }) => {
     if (path.includes("C.md")) throw new Error("No access");
   };
   vi.spyOn(console, "error").mockImplementation(() => {});
-  expect(await renameListOptionValues("mood", { High: "Great" }, data)).toBe(2);
+  expect(await renameListOptionValues("mood", { High: "Great" }, data)).toBe(3);
   fs.beforeStep = null;
-  expect(data.listFiles().map(({ custom }) => custom?.["mood"])).toEqual(["Great", "Low", "High", "Great"]);
+  expect(data.listFiles().map(({ custom }) => custom?.["mood"])).toEqual([
+    "Great",
+    "Low",
+    "High",
+    ["Great", "Low"],
+    "Great",
+  ]);
   // Nobody has written in it, so it needs no id.
   expect(await text("Theirs.md")).toBe("---\nmood: Great # mine\n---\nText\n");
   expect(await renameListOptionValues("mood", {}, data)).toBe(0);

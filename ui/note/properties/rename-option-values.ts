@@ -26,7 +26,13 @@ export async function renameListOptionValues(
   notes: OptionValueNotes,
 ): Promise<number> {
   if (!renames || Object.keys(renames).length === 0) return 0;
-  const nextOf = (value: unknown) => {
+  /** Undefined where nothing changes. A note may hold several choices. */
+  const nextOf = (value: unknown): FrontmatterValue | undefined => {
+    if (Array.isArray(value)) {
+      const items = value as readonly FrontmatterValue[];
+      const next = items.map((item) => nextOf(item) ?? item);
+      return next.some((item, index) => item !== items[index]) ? next : undefined;
+    }
     const next = typeof value === "string" ? ownValue(renames, value) : undefined;
     return next === value ? undefined : next;
   };

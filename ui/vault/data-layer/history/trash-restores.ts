@@ -154,7 +154,7 @@ async function restoreCopy(data: DataLayerInternals, folder: string, entry: Tras
   if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
   data.workspace.policy.assertCanMutate(path, "restore");
   const bytes = await data.fs.read(`${folder}/${name}`);
-  const target = (await isStillThere(data, path, bytes)) ? await freePathBeside(data, path) : path;
+  const target = (await isStillThere(data, path, bytes, entry)) ? await freePathBeside(data, path) : path;
   const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
   const restore = () => restoreFile(data, target, bytes, noteId);
   await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
@@ -164,11 +164,17 @@ async function restoreCopy(data: DataLayerInternals, folder: string, entry: Tras
 
 /**
  * Whether a file of the person is where a copy comes from. It isn't replaced: they may never have deleted it. An old
- * text of the same note takes the place of its text, as a version from History does.
+ * text of the same note or file takes the place of its text, as a version from History does.
  */
-async function isStillThere(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<boolean> {
+async function isStillThere(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  { cause }: TrashEntry,
+): Promise<boolean> {
   if (!isNotePath(path) && !isAssetPath(path)) return false;
   const note = data.index.getNoteMetaByPath(path);
+  if (!note && cause === "replaced") return false;
   if (note && parseNoteFile(bytes).frontmatter["id"] === note.id) return false;
   return (await data.fs.stat(path)) !== null;
 }

@@ -186,6 +186,18 @@ it("never restores a copy over the file that is there", async () => {
   expect(await data.listTrash()).toEqual([]);
 });
 
+it("puts the text from before a rewritten link back into its file, and keeps the one that it replaces", async () => {
+  const { data, text, paths } = await openTestVault({ "Bare.md": "[[Plan]]", "Plan.md": PLAN });
+  await data.rename("abc", "Road");
+  expect(await text("Bare.md")).toBe("[[Road]]");
+  const copy = (await data.listTrash()).find(({ originalPath }) => originalPath === "Bare.md")!;
+  expect(await data.restoreTrashEntry(copy)).toBe("Bare.md");
+  expect(await text("Bare.md")).toBe("[[Plan]]");
+  expect((await paths()).filter((path) => path.startsWith("Bare"))).toEqual(["Bare.md"]);
+  const [kept] = await data.listTrash();
+  expect(await text(`.quimbel/trash/sync/${kept?.trashFilename}`)).toBe("[[Road]]");
+});
+
 it("lists what a person deleted before what was replaced, and keeps it until it is wanted", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   await data.deleteVaultFile("a.txt");

@@ -18,6 +18,12 @@ import { resolveLinkedFile } from "./wikilink-resolution";
 /** Where links lead, and the parts of notes that they can name. */
 export function linkOperations(data: DataLayerInternals): LinkOperations {
   const port = blockReferencePort(data);
+  /** Of a locked note, its name is known without its text, and its parts are while it is open. */
+  const readBody = async (noteId: string) => {
+    if (!data.getFile(noteId)?.locked) return port.readBody(noteId);
+    if (data.getLockerStatus().state !== "unlocked") return "";
+    return (await data.getForEditor(noteId))?.content ?? null;
+  };
   return {
     resolveTitle: (target, options) => data.resolveNoteIdForWikilink(parseWikilinkTarget(target), options).noteId,
     isNoteTitle: (title) => data.index.lookupFile(title) !== null,
@@ -31,7 +37,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     },
     getLinkText: (fileKey) => linkTextOf(data, fileKey),
     markdownLinkTarget: (destination, options) => markdownLinkTarget(data, destination, options?.sourceNoteId),
-    resolveWikilinkTarget: (target, options) => resolveWikilinkTarget(port, target, options),
+    resolveWikilinkTarget: (target, options) => resolveWikilinkTarget({ ...port, readBody }, target, options),
     async resolveBlock(noteId, blockId) {
       const body = await data.readText(noteId);
       return body === null ? null : findBlockByAnchor(body, blockId);

@@ -194,6 +194,19 @@ it.each([
   expect(await text("Diary.md")).toBe(before);
 });
 
+it("leads links to a locked note, and to its headings while it is open", async () => {
+  const { data } = await open(FILES);
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  const resolve = (heading?: string) => data.resolveWikilinkTarget({ target: "Diary", ...(heading && { heading }) });
+  expect([await resolve(), await resolve("Orchard")]).toMatchObject([
+    { kind: "note", noteId: "d" },
+    { kind: "heading" },
+  ]);
+  data.lockAllNotes();
+  expect(await resolve()).toMatchObject({ kind: "note", noteId: "d" });
+});
+
 it("stores no settings of blocks beside a locked note, where everybody could read them", async () => {
   const { data, text } = await open(FILES);
   await data.setupLocker("pass");
