@@ -52,6 +52,7 @@ import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { createSideLists } from "./side-lists";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { mountSyncStatusChip } from "./sync-chip";
 import { installTextFieldMenu } from "./text-field-menu";
 import { keepUndoInPlace } from "./undo-in-place";
 import { tellOfUpdate } from "./update-notice";
@@ -273,6 +274,7 @@ async function openDrawer(): Promise<void> {
     filePanel: panel,
     panels,
   });
+  if (hasPage("settings")) mountSyncStatusChip(document.getElementById("sync-status-host")!);
   panel.mount(icons);
   panel.element.after(panels.favourites.element, panels.recent.element);
   shortcutRegistry.subscribe(() => sidebar?.update());

@@ -37,7 +37,7 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
     case "syncing":
       return "syncing";
     case "online":
-      return status.safetyCopyWarning ? "attention" : "synced";
+      return status.safetyCopyWarning || hasHeldFiles(status) ? "attention" : "synced";
     case "offline":
       return "reconnecting";
     case "storage-unavailable":
@@ -47,6 +47,12 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
     case "error":
       return "disconnected";
   }
+}
+
+/** Whether some files don't reach the other devices, or this one, until somebody does something about it. */
+export function hasHeldFiles(status: SyncStatus): boolean {
+  const { nonPortablePaths, unrepresentablePaths, blockedUploads, quarantinedRevisions } = status;
+  return [nonPortablePaths, unrepresentablePaths, blockedUploads, quarantinedRevisions].some((files) => files?.length);
 }
 
 /** How far sync has come; null where that can't be told. */

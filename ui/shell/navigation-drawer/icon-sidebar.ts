@@ -125,6 +125,7 @@ export class IconSidebar {
     element.replaceChildren(
       this.collapse,
       buildElement("div", { class: "sidebar-primary-wrap" }, this.primary, this.more),
+      buildElement("div", { id: "sync-status-host" }),
       this.utilities,
     );
     this.setExpanded(readDeviceKey(this.store, EXPANDED_KEY) === "1");

@@ -1,3 +1,5 @@
+import type { OutboxBlockedReason } from "./outbox";
+
 /** A file whose two versions could not be merged. */
 export interface SyncConflictSummary {
   readonly path: string;
@@ -30,8 +32,14 @@ interface SyncStatusDetails {
     readonly paths?: readonly string[];
     readonly lastError?: unknown;
   };
-  readonly quarantinedRevisions?: readonly unknown[];
+  /** Changes of others that can't be used here. The rest goes on without them. */
+  readonly quarantinedRevisions?: readonly { readonly path: string; readonly problem: string }[];
+  /** Files here that aren't sent, since other devices can't store their names. */
   readonly nonPortablePaths?: readonly string[];
+  /** Files of others that this device can't store under their names. */
+  readonly unrepresentablePaths?: readonly string[];
+  /** Files that the server doesn't take. */
+  readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   readonly safetyCopyWarning?: { readonly count: number };
   readonly rewriteWarning?: SyncRewriteWarning;
 }
@@ -40,18 +48,18 @@ export interface RemoteSyncProgress {
   readonly total: number;
   readonly completed: number;
   readonly remaining: number;
-  readonly applied: number;
-  readonly skipped: number;
-  readonly conflicts: number;
+  readonly applied?: number;
+  readonly skipped?: number;
+  readonly conflicts?: number;
 }
 
 export interface LocalSyncProgress {
   readonly total: number;
   readonly completed: number;
   readonly remaining: number;
-  readonly queued: number;
-  readonly inFlight: number;
-  readonly retrying: number;
+  readonly queued?: number;
+  readonly inFlight?: number;
+  readonly retrying?: number;
   readonly blocked?: number;
 }
 

@@ -6,6 +6,7 @@ import { BlobTransfer } from "../account/blob-transfer";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStartup, SyncStatus } from "../records/sync-status";
+import { Batch, CatchUpCount } from "./batch";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
 import { type LineState, ServerLine } from "./server-line";
@@ -31,6 +32,7 @@ export interface RunnerWindow {
 interface RunningSync {
   readonly engine: SyncEngine;
   readonly line: ServerLine;
+  readonly catchUp: CatchUpCount;
 }
 
 const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
@@ -60,6 +62,8 @@ export class FileSyncRunner implements SyncRunner {
   private sync: RunningSync | null = null;
   /** Undo what sync at work has begun, the last first. */
   private readonly endings: (() => unknown)[] = [];
+  private readonly outgoing = new Batch();
+  private readonly incoming = new Batch();
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
   private isSuspended = false;
 
@@ -144,6 +148,14 @@ export class FileSyncRunner implements SyncRunner {
 
   async dismissRewriteWarning(): Promise<void> {}
 
+  async retryQuarantinedRevision(path: string): Promise<void> {
+    await this.sync?.engine.retryQuarantinedRevision(path);
+  }
+
+  async dismissQuarantinedRevision(path: string): Promise<void> {
+    await this.sync?.engine.dismissQuarantinedRevision(path);
+  }
+
   private async take(role: VaultRole): Promise<void> {
     switch (role.kind) {
       case "idle":
@@ -190,11 +202,16 @@ export class FileSyncRunner implements SyncRunner {
       onError: (error) => console.warn("[sync]", error),
       now: Date.now,
     });
+    const catchUp = new CatchUpCount();
     const line = new ServerLine({
       ...this.options,
       buildSubscribe: () => engine.buildSubscribe(vaultCredential(vaultKey)),
-      onFrame: (frame) => engine.handleServerMessage(frame),
+      onFrame: (frame) => {
+        catchUp.hear(frame);
+        engine.handleServerMessage(frame);
+      },
       onState: (state) => {
+        catchUp.begin();
         engine.setConnected(state.kind === "open");
         this.showProgress();
       },
@@ -208,7 +225,7 @@ export class FileSyncRunner implements SyncRunner {
     );
     // What is typed gets into its file before the engine ends.
     this.endings.push(await liveDocs.handOver({ saveLiveDoc: (save) => save() }));
-    this.sync = { engine, line };
+    this.sync = { engine, line, catchUp };
     this.startup = { ...this.startup, phase: "connecting" };
     this.showProgress();
   }
@@ -255,13 +272,14 @@ export class FileSyncRunner implements SyncRunner {
     this.progressTimer = undefined;
     if (!this.sync) return;
     const { engine, line } = this.sync;
-    const { pendingLocal, pendingRemote } = engine.progress();
-    const conflicts = engine.conflicts();
-    const details = { conflictCount: conflicts.length, conflicts };
-    this.setStatus({ ...this.statusOf(line.state, pendingLocal, pendingRemote), ...details });
+    const { pendingLocal, pendingRemote, ...files } = engine.progress();
+    const status = this.statusOf(line.state, pendingLocal, pendingRemote);
+    this.setStatus({ ...status, ...files, conflictCount: files.conflicts.length });
   }
 
-  private statusOf(line: LineState, pendingLocal: number, pendingRemote: number): SyncStatus {
+  private statusOf(line: LineState, pendingLocal: number, received: number): SyncStatus {
+    const pendingRemote = received + (this.sync?.catchUp.remaining ?? 0);
+    const [local, remote] = [this.outgoing.follow(pendingLocal), this.incoming.follow(pendingRemote)];
     switch (line.kind) {
       case "connecting":
         return { kind: "initializing", startup: this.startup };
@@ -269,9 +287,12 @@ export class FileSyncRunner implements SyncRunner {
         return line;
       case "refused":
         return { kind: "error", error: line.error, errorCode: line.errorCode };
-      case "open":
-        if (pendingLocal + pendingRemote === 0) return { kind: "online" };
-        return { kind: "syncing", pendingLocal, pendingRemote };
+      case "open": {
+        if (!local && !remote) return { kind: "online" };
+        const phase = remote ? "applying-remote" : "uploading-local";
+        const progress = { phase, ...(remote && { remote }), ...(local && { local }) };
+        return { kind: "syncing", pendingLocal, pendingRemote, progress };
+      }
     }
   }
 

@@ -42,6 +42,8 @@ class Runner implements SyncRunner {
   async flushLiveDocs() {}
   async claimVaultLock() {}
   async dismissRewriteWarning() {}
+  async retryQuarantinedRevision() {}
+  async dismissQuarantinedRevision() {}
 }
 
 function open(

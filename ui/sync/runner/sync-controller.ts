@@ -193,6 +193,14 @@ export class SyncController implements SyncHandle {
     await this.inUse?.runner.dismissRewriteWarning();
   }
 
+  async retryQuarantinedRevision(path: string): Promise<void> {
+    await this.inUse?.runner.retryQuarantinedRevision(path);
+  }
+
+  async dismissQuarantinedRevision(path: string): Promise<void> {
+    await this.inUse?.runner.dismissQuarantinedRevision(path);
+  }
+
   encryptVaultSecret(context: Uint8Array, plaintext: Uint8Array): Promise<Uint8Array> {
     return encryptVaultSecret(this.deps.secrets, this.currentVaultId(), context, plaintext);
   }

@@ -1,8 +1,8 @@
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
+import type { EngineProgress } from "../engine/progress";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStateStore } from "../records/state-store";
-import type { SyncConflictSummary } from "../records/sync-status";
 import type { SyncedVault } from "../records/synced-vault";
 
 /** What a runner gives the engine of one vault. */
@@ -31,16 +31,11 @@ export interface SyncEngine extends SyncEndpoint {
   buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: VaultServerFrame): void;
-  progress(): SyncEngineProgress;
-  /** Files that wait for somebody to choose a version. */
-  conflicts(): readonly SyncConflictSummary[];
-}
-
-export interface SyncEngineProgress {
-  /** Changes of this device that the server doesn't have yet. */
-  readonly pendingLocal: number;
-  /** Changes of others that aren't in the vault yet. */
-  readonly pendingRemote: number;
+  progress(): EngineProgress;
+  /** Tries a change of another device again that couldn't be used here. */
+  retryQuarantinedRevision(path: string): Promise<void>;
+  /** Says no more of it. */
+  dismissQuarantinedRevision(path: string): Promise<void>;
 }
 
 export type CreateSyncEngine = (options: SyncEngineOptions) => SyncEngine;

@@ -46,6 +46,10 @@ export interface SyncRunner {
   /** Takes the vault over from the window that has it. */
   claimVaultLock(): Promise<void>;
   dismissRewriteWarning(): Promise<void>;
+  /** Tries a change of another device again that couldn't be used here. */
+  retryQuarantinedRevision(path: string): Promise<void>;
+  /** Says no more of it. */
+  dismissQuarantinedRevision(path: string): Promise<void>;
   /** What the data layer tells of its own writes while this runner runs. Null for one that syncs no files. */
   readonly writes: RunnerWrites | null;
   /** Null while there is nothing that could be looked into. */
@@ -62,13 +66,11 @@ export type ConflictReview =
   | { readonly state: "stale" }
   | { readonly state: "unavailable"; readonly reason: string };
 
-/** What people do about conflicts, and about changes that were set aside. */
+/** What people do about conflicts. */
 export interface SyncReview {
   inspectConflict(path: string, conflictId: string): Promise<ConflictReview>;
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   resolveAllConflicts(requests: readonly ConflictResolutionRequest[]): Promise<readonly ConflictResolutionResult[]>;
-  retryQuarantinedRevision(path: string): Promise<void>;
-  dismissQuarantinedRevision(path: string): Promise<void>;
 }
 
 export type CreateSyncRunner = (options: SyncRunnerOptions) => SyncRunner;

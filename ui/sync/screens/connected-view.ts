@@ -1,5 +1,6 @@
 import { createButton } from "../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
+import { heldFiles } from "./held-files";
 import { showPairingCode } from "./pairing-code";
 import { openPassphraseModal } from "./passphrase-modal";
 import { describeSyncStatus, needsPassphrase } from "./status-text";
@@ -46,6 +47,7 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
       "Sync",
       vault,
       error,
+      heldFiles(context),
       createSettingsRow(
         "Pair another device",
         "A code for a device that is signed in to the same account. It asks for the vault’s passphrase, too.",

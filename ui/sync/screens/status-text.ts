@@ -1,6 +1,7 @@
 import type { SyncBindingErrorCode } from "../records/sync-binding";
 import type { SyncStatus } from "../records/sync-status";
 import { describeSyncStartProgress } from "../start-progress";
+import { hasHeldFiles, syncStatusProgress } from "../sync-status";
 
 /** How sync goes, in a sentence or two. */
 export function describeSyncStatus(status: SyncStatus): string {
@@ -16,9 +17,9 @@ export function describeSyncStatus(status: SyncStatus): string {
     case "scanning":
       return "Looking for changes…";
     case "syncing":
-      return "Syncing…";
+      return `Syncing…${progressIn(status)}`;
     case "online":
-      return "Everything is in sync.";
+      return hasHeldFiles(status) ? "All other files are in sync." : "Everything is in sync.";
     case "offline":
       return "The account server can’t be reached. Quimbel keeps trying; what you write stays on this device.";
     case "storage-unavailable":
@@ -28,6 +29,12 @@ export function describeSyncStatus(status: SyncStatus): string {
     case "error":
       return status.error;
   }
+}
+
+/** In few steps: screen readers say each. */
+function progressIn(status: SyncStatus): string {
+  const { completed, total } = syncStatusProgress(status) ?? { completed: 0, total: 0 };
+  return total < 100 ? "" : ` ${10 * Math.floor((10 * completed) / total)}% of ${total.toLocaleString()} changes`;
 }
 
 /** The folder has a vault, but this device can't open it. */

@@ -1,0 +1,153 @@
+import { fileNameOf, folderOf, portableComponentProblem, suggestPortableName } from "../../../shared/fs/paths";
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { showPromptDialog } from "../../shell/kit/dialogs";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { SyncStatus } from "../records/sync-status";
+import type { SyncController } from "../runner/sync-controller";
+import type { SyncViewContext } from "./view-context";
+import { buttons, hint, run } from "./view-parts";
+
+const MAX_SHOWN = 20;
+
+/** What was wrong with a change of another device. */
+const PROBLEMS: Readonly<Record<string, string>> = {
+  "cannot-be-written": "this device couldn't write it",
+  "content-unreachable": "its content couldn't be fetched",
+};
+const UNREADABLE = "it couldn't be read";
+
+/** Files for one reason, and what can be done about it. */
+interface HeldFiles {
+  readonly paths: readonly string[];
+  /** What keeps them, and the way out. */
+  readonly text: string;
+  readonly details?: ReadonlyMap<string, string>;
+  readonly actions?: (path: string, failure: HTMLElement) => readonly HTMLElement[];
+}
+
+/** The files that sync can't bring to the other devices, or from them, by name. Nothing while there are none. */
+export function heldFiles({ controller, follow }: SyncViewContext): HTMLElement {
+  const element = buildElement("div", { class: "sync-held", hidden: true });
+  let shown = "[]";
+  follow(() => {
+    const groups = groupsOf(controller.status(), controller);
+    const next = JSON.stringify(groups);
+    // The same again would take a button away under the pointer, and the answer beside it.
+    if (next === shown) return;
+    shown = next;
+    element.hidden = groups.length === 0;
+    element.replaceChildren(...groups.flatMap(showGroup));
+  });
+  return element;
+}
+
+type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
+
+function groupsOf(status: SyncStatus, controller: SyncController): readonly HeldFiles[] {
+  const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
+  const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
+  const tooLarge = blocked("file-too-large");
+  const full = blocked("storage-full");
+  const tooLong = blocked("wire-limit");
+  const groups: readonly HeldFiles[] = [
+    {
+      paths: nonPortablePaths,
+      text: `${count(nonPortablePaths, "1 file has a name", "files have names")} your phone and the web app can't store, so ${nonPortablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,
+      actions: (path, failure) => [
+        actionButton("Rename", `Rename ${path}`, failure, () => askForName(path, controller.deps.data)),
+      ],
+    },
+    {
+      paths: unrepresentablePaths,
+      text: `${count(unrepresentablePaths, "1 file", "files")} can't be stored or opened on this device and ${unrepresentablePaths.length === 1 ? "isn't" : "aren't"} synced here. Rename them where they can be opened, such as the desktop app or your computer's file manager (for example, remove ":" from the name), to sync them.`,
+    },
+    {
+      paths: quarantinedRevisions.map(({ path }) => path),
+      text: `${count(quarantinedRevisions, "1 change from another device was", "changes from another device were")} set aside because it can't be applied on this device. The files below were not changed here, and everything else keeps syncing. If a newer version of the app has been installed, try Retry.`,
+      details: new Map(quarantinedRevisions.map(({ path, problem }) => [path, PROBLEMS[problem] ?? UNREADABLE])),
+      actions: (path, failure) => [
+        actionButton("Retry", `Retry ${path}`, failure, () => controller.retryQuarantinedRevision(path)),
+        actionButton("Dismiss", `Dismiss notice for ${path}`, failure, () =>
+          controller.dismissQuarantinedRevision(path),
+        ),
+      ],
+    },
+    {
+      paths: tooLarge,
+      text: `${count(tooLarge, "1 file is", "files are")} too large to sync. Files of up to 256 MB reach your other devices; make ${tooLarge.length === 1 ? "it" : "them"} smaller, or copy ${tooLarge.length === 1 ? "it" : "them"} there yourself.`,
+    },
+    {
+      paths: tooLong,
+      text: `${count(tooLong, "1 file has a path", "files have paths")} too long to sync. Give ${tooLong.length === 1 ? "it" : "them"} a shorter name, or move ${tooLong.length === 1 ? "it" : "them"} to a folder further up.`,
+    },
+    {
+      paths: full,
+      text: `Your account is full, so ${count(full, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`,
+    },
+  ];
+  return groups.filter(({ paths }) => paths.length > 0);
+}
+
+function count({ length }: readonly unknown[], one: string, many: string): string {
+  return length === 1 ? one : `${length.toLocaleString()} ${many}`;
+}
+
+function showGroup({ paths, text, details, actions }: HeldFiles): readonly HTMLElement[] {
+  const failure = buildElement("p", { class: "settings-hint", role: "status" });
+  const rest = paths.length - MAX_SHOWN;
+  const rows = paths.slice(0, MAX_SHOWN).map((path) => {
+    const name = [path, details?.get(path)].filter(Boolean).join(" — ");
+    return buildElement("li", null, buildElement("span", { text: name }), buttons(actions?.(path, failure)));
+  });
+  return [
+    hint(text),
+    buildElement("ul", { class: "sync-held-files" }, rows),
+    ...(rest > 0 ? [hint(`…and ${rest.toLocaleString()} more.`)] : []),
+    failure,
+  ];
+}
+
+function actionButton(label: string, name: string, failure: HTMLElement, act: () => Promise<void>): HTMLElement {
+  const button = createButton({
+    label,
+    small: true,
+    attributes: { "aria-label": name },
+    onClick: () => run(button, failure, act),
+  });
+  return button;
+}
+
+async function askForName(path: string, data: Renames): Promise<void> {
+  const odd = oddPartOf(path);
+  const name = fileNameOf(odd);
+  const isFile = odd === path;
+  const what = isFile ? "file" : "folder";
+  const typed = await showPromptDialog({
+    heading: `Rename ${what}`,
+    message: `Your phone and the web app can't store "${name}". Choose a name they can.`,
+    defaultValue: suggestPortableName(name),
+    confirmText: "Rename",
+    validate: (value) => problemOf(value.trim(), what),
+  });
+  const next = typed?.trim();
+  if (next === undefined || next === name) return;
+  try {
+    await (isFile ? data.renameVaultFile(odd, next) : data.renameFolder(odd, next));
+  } catch {
+    throw new Error(`Could not rename "${name}". Please retry.`);
+  }
+}
+
+/** The path up to the name that keeps the file here: its own, or that of a folder above it. */
+function oddPartOf(path: string): string {
+  let odd = path;
+  for (let part = path; part !== ""; part = folderOf(part)) if (portableComponentProblem(fileNameOf(part))) odd = part;
+  return odd;
+}
+
+function problemOf(name: string, what: string): string | null {
+  if (name === "") return `Enter a ${what} name.`;
+  if (name.includes("/")) return 'The name cannot contain "/".';
+  return portableComponentProblem(name) ? 'Remove < > : " | ? * \\ and any trailing space or dot.' : null;
+}
