@@ -26,7 +26,7 @@ export async function uploadContent(
 export async function downloadContent(
   { options, questions }: Pick<EngineInternals, "options" | "questions">,
   { path, revId, blobRef }: { readonly path: string; readonly revId: string; readonly blobRef: string },
-): Promise<string | undefined> {
+): Promise<Uint8Array | undefined> {
   const { vaultId, transfer } = options;
   const answer = await questions.ask(
     { type: "blob-download-request", vaultId, fileId: path, revId, blobRef },

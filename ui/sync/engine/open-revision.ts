@@ -50,7 +50,10 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) } };
 }
 
-async function contentOf(engine: EngineInternals, item: WaitingRevision): Promise<string | null | undefined> {
+async function contentOf(
+  engine: EngineInternals,
+  item: WaitingRevision,
+): Promise<string | Uint8Array | null | undefined> {
   const { deleted, encryptedContent, blobRef, path, revId } = item.received;
   if (deleted || encryptedContent !== null || !blobRef) return encryptedContent;
   // By then the line may be another one, which brings it again.

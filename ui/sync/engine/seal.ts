@@ -24,7 +24,7 @@ function settlesOf({ settles }: ManifestEntry): { readonly settles?: readonly st
 
 export interface SealedPut {
   readonly put: OutgoingPut;
-  readonly content: string;
+  readonly content: Uint8Array;
 }
 
 /** Seals a file's content as it was seen last. Null when it has changed since. Storing it is left to the caller. */

@@ -1,7 +1,6 @@
 import type { BlobErrorCode } from "../../../shared/account/codes";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { hashOfVaultBlob, vaultBlobRef } from "../../../shared/account/revision-names";
-import { fromBase64, toBase64 } from "../../../shared/base64";
 import { hashOf } from "../../../shared/json/digest";
 import { syncedFileKind } from "../records/path-kinds";
 
@@ -22,21 +21,20 @@ export class BlobRefusedError extends Error {
   }
 }
 
-/** Whether sealed content of this length travels beside the frames. Files that merge never do: their versions must be at hand. */
-export function travelsAsBlob(path: string, length: number, longest: number = ACCOUNT_LIMITS.maxInlineContentLength) {
-  return length > longest && syncedFileKind(path) === "opaque";
+/** Whether so many sealed bytes travel beside the frames. Files that merge never do: their versions must be at hand. */
+export function travelsAsBlob(path: string, size: number, longest: number = ACCOUNT_LIMITS.maxInlineContentLength) {
+  return 4 * Math.ceil(size / 3) > longest && syncedFileKind(path) === "opaque";
 }
 
-export async function blobOfContent(vaultId: string, encryptedContent: string): Promise<SealedBlob> {
-  const bytes = fromBase64(encryptedContent);
+export async function blobOfContent(vaultId: string, bytes: Uint8Array): Promise<SealedBlob> {
   const hash = await hashOf(bytes);
   return { blobRef: vaultBlobRef(vaultId, hash), hash, bytes };
 }
 
 /** The sealed content that a revision refers to. Fails for any other bytes, whoever sent them. */
-export async function contentOfBlob(vaultId: string, blobRef: string, bytes: Uint8Array): Promise<string> {
+export async function contentOfBlob(vaultId: string, blobRef: string, bytes: Uint8Array): Promise<Uint8Array> {
   const hash = hashOfVaultBlob(vaultId, blobRef);
   if (hash === null) throw new Error("normal file revision has no blob reference");
   if ((await hashOf(bytes)) !== hash) throw new Error("normal file blob ciphertext hash mismatch");
-  return toBase64(bytes);
+  return bytes;
 }

@@ -32,7 +32,11 @@ function openOutbox(state = new MemorySyncStateStore()) {
     },
     now: () => Date.now(),
   });
-  const seal = async (path: string, content: string | null = "AAAA", changes: Partial<OutgoingPut> = {}) => {
+  const seal = async (
+    path: string,
+    content: Uint8Array | null = new Uint8Array(3),
+    changes: Partial<OutgoingPut> = {},
+  ) => {
     const entry: FileOutboxEntry = {
       kind: "put",
       file: path,
@@ -118,7 +122,7 @@ it("never has two changes of one place under way, nor more than the line may hol
   const { outbox, seal, ack, paths } = openOutbox();
   outbox.setConnected(true);
   await seal("a");
-  await seal("other", "AAAA", { path: "a" });
+  await seal("other", new Uint8Array(3), { path: "a" });
   expect(paths()).toEqual(["a1"]);
   await outbox.answered(ack("a", 1), async () => "remove");
   await wait(50);
@@ -134,7 +138,7 @@ it("never has two changes of one place under way, nor more than the line may hol
 it("says what the server will never take, and asks a full account again after a while", async () => {
   const { manifest, outbox, seal, paths } = openOutbox();
   outbox.setConnected(true);
-  await seal("a", "A".repeat(ACCOUNT_LIMITS.maxInlineContentLength + 4), { path: "a.md" });
+  await seal("a", new Uint8Array((ACCOUNT_LIMITS.maxInlineContentLength / 4) * 3 + 3), { path: "a.md" });
   await seal("b");
   expect(paths()).toEqual(["b2"]);
   expect([manifest.outgoing("a")?.blockedReason, outbox.state().blocked]).toEqual(["file-too-large", 1]);
@@ -154,7 +158,7 @@ it("uploads a video beside the notes, and once more when the server lost it", as
   outbox.setConnected(true);
   let finish = () => {};
   line.upload = () => new Promise((resolve) => (finish = resolve));
-  await seal("a.mp4", "A".repeat(ACCOUNT_LIMITS.maxInlineContentLength + 4));
+  await seal("a.mp4", new Uint8Array((ACCOUNT_LIMITS.maxInlineContentLength / 4) * 3 + 3));
   await vi.waitFor(() => expect(line.uploads).toEqual(["a.mp4"]));
   await seal("b");
   expect(paths()).toEqual(["b2"]);

@@ -30,7 +30,7 @@ function openSender(device: TestDevice) {
     nextAttemptAt: 0,
     createdAt: 0,
   });
-  const send = async (entry: FileOutboxEntry, sealed: string | null) => {
+  const send = async (entry: FileOutboxEntry, sealed: Uint8Array | null) => {
     await manifest.write({
       outbox: new Map([["f", entry]]),
       ...(sealed !== null && { sealed: new Map([["f", sealed]]) }),

@@ -9,6 +9,7 @@ import type {
   FileRevisionRenameAck,
   PutError,
 } from "../../../shared/account/vault-frames";
+import { toBase64 } from "../../../shared/base64";
 import { metrics } from "../../vault/fs/metrics";
 import {
   ANSWER_TIMEOUT_MS,
@@ -155,7 +156,7 @@ export class FileOutbox {
   /** Whether its content may be too long for the line. */
   private mayBeBlob(entry: FileOutboxEntry): boolean {
     if (entry.kind === "move" || entry.blobRef) return false;
-    return travelsAsBlob(entry.path, entry.size * BASE64_GROWTH, this.options.maxInlineContentLength);
+    return travelsAsBlob(entry.path, entry.size, this.options.maxInlineContentLength);
   }
 
   private entryOf(answer: OutboxAnswer): FileOutboxEntry | undefined {
@@ -190,7 +191,7 @@ export class FileOutbox {
     return { bytes: encode(this.putFrame(entry, content)), entry };
   }
 
-  private putFrame(entry: OutgoingPut, encryptedContent: string | null): FileRevisionPut {
+  private putFrame(entry: OutgoingPut, content: Uint8Array | null): FileRevisionPut {
     const { path, baseRevId, clientSeq, encryptedMeta, deleted, blobRef, blobSize } = entry;
     return {
       type: "file-revision-put",
@@ -198,7 +199,7 @@ export class FileOutbox {
       path,
       baseRevId,
       clientSeq,
-      encryptedContent,
+      encryptedContent: content && toBase64(content),
       ...(blobRef !== undefined && { blobRef }),
       ...(blobSize !== undefined && { blobSize }),
       encryptedMeta,
@@ -238,7 +239,7 @@ export class FileOutbox {
   }
 
   /** Beside the line, so that a video holds up no note. */
-  private async upload(entry: OutgoingPut, content: string): Promise<void> {
+  private async upload(entry: OutgoingPut, content: Uint8Array): Promise<void> {
     const { manifest, uploadBlob, now } = this.options;
     this.uploads.add(entry.file);
     const isCurrent = () => manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
@@ -257,8 +258,6 @@ export class FileOutbox {
     }
   }
 }
-
-const BASE64_GROWTH = 4 / 3;
 
 /** The places on the server that an entry changes. */
 export function addressesOf(entry: FileOutboxEntry): readonly string[] {

@@ -1,3 +1,5 @@
+import { Slices } from "../../../shared/slices";
+
 export function gzipStreamsAvailable(): boolean {
   return typeof CompressionStream === "function" && typeof DecompressionStream === "function";
 }
@@ -21,8 +23,7 @@ async function throughStream(
 ): Promise<Uint8Array> {
   const writer = stream.writable.getWriter();
   // What goes wrong shows where the result is read.
-  writer.write(bytes as Uint8Array<ArrayBuffer>).catch(() => {});
-  writer.close().catch(() => {});
+  writeInSlices(writer, bytes).catch(() => {});
   const reader = stream.readable.getReader();
   const chunks: Uint8Array[] = [];
   let length = 0;
@@ -41,4 +42,16 @@ async function throughStream(
     at += chunk.length;
   }
   return result;
+}
+
+const PART_BYTES = 256 * 1024;
+
+/** The stream works on each part at once, in this thread. */
+async function writeInSlices(writer: WritableStreamDefaultWriter<BufferSource>, bytes: Uint8Array): Promise<void> {
+  const slices = new Slices();
+  for (let at = 0; at < bytes.length; at += PART_BYTES) {
+    if (at > 0 && slices.due()) await slices.rest();
+    await writer.write(bytes.subarray(at, at + PART_BYTES) as Uint8Array<ArrayBuffer>);
+  }
+  await writer.close();
 }

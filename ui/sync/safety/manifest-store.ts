@@ -97,9 +97,9 @@ export class StoredManifest implements ManifestStore {
     return this.outgoingFiles.get(file);
   }
 
-  async sealedContent(file: string): Promise<string | null> {
+  async sealedContent(file: string): Promise<Uint8Array | null> {
     const content = await this.state.get(this.scope, STATE_KEYS.sealed + file);
-    return typeof content === "string" ? content : null;
+    return content instanceof Uint8Array ? content : null;
   }
 
   entries(): Iterable<ManifestEntry> {

@@ -38,6 +38,11 @@ it("opens a revision only where its author put it, and only whole", async () => 
       stage: "metadata-validate",
     });
   }
+  const picture = crypto.getRandomValues(new Uint8Array(65536));
+  const video = new Uint8Array(20 * picture.length).map((_, at) => picture[at % picture.length]!);
+  const packed = await encodeFilePayload(key, { place, file: "f", bytes: video, now: 5 });
+  expect(packed.compression).toBe("identity");
+  expect((await decodeFilePayload(key, place, packed.encryptedContent, packed.encryptedMeta)).bytes).toEqual(video);
   const other = await encodeFilePayload(key, { place, file: "f", bytes: bytes.subarray(1), now: 5 });
   const foreign = await encodeFilePayload(key, { place, file: "g", bytes, now: 5 });
   await expect(decodeFilePayload(key, place, other.encryptedContent, sealed.encryptedMeta)).rejects.toMatchObject({
@@ -130,14 +135,15 @@ it.each([
 });
 
 it("sends long content beside the frames, and takes back no other", async () => {
-  const content = "A".repeat(ACCOUNT_LIMITS.maxInlineContentLength + 4);
+  const longest = (ACCOUNT_LIMITS.maxInlineContentLength / 4) * 3;
   expect([
-    travelsAsBlob("a.mp4", content.length),
-    travelsAsBlob("a.mp4", 4),
-    travelsAsBlob("a.md", content.length),
+    travelsAsBlob("a.mp4", longest + 1),
+    travelsAsBlob("a.mp4", longest),
+    travelsAsBlob("a.md", longest + 1),
   ]).toEqual([true, false, false]);
-  const blob = await blobOfContent("v", "c2VhbGVk");
-  expect(await contentOfBlob("v", blob.blobRef, blob.bytes)).toBe("c2VhbGVk");
+  const sealed = new Uint8Array([1, 2, 3]);
+  const blob = await blobOfContent("v", sealed);
+  expect(await contentOfBlob("v", blob.blobRef, blob.bytes)).toEqual(sealed);
   await expect(contentOfBlob("w", blob.blobRef, blob.bytes)).rejects.toThrow("no blob reference");
   await expect(contentOfBlob("v", blob.blobRef, bytes)).rejects.toThrow("hash mismatch");
 });

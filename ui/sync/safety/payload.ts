@@ -36,7 +36,8 @@ export interface FilePayloadInput {
 }
 
 export interface EncodedFilePayload {
-  readonly encryptedContent: string | null;
+  /** As bytes: a video's would take long to write as base64, and travels without. */
+  readonly encryptedContent: Uint8Array | null;
   readonly encryptedMeta: string;
   readonly contentHash: string;
   readonly size: number;
@@ -62,7 +63,7 @@ export async function encodeFilePayload(
 ): Promise<EncodedFilePayload> {
   if ((moved || movedTo !== undefined) && bytes) throw new TypeError("only a tombstone can mark a file as moved");
   if (place.deleted !== (bytes === null)) throw new TypeError("deleted file revisions must pass bytes=null");
-  const isPacked = bytes !== null && gzipStreamsAvailable();
+  const isPacked = bytes !== null && gzipStreamsAvailable() && (await isWorthPacking(bytes));
   const contentHash = bytes ? await hashOf(bytes) : EMPTY_HASH;
   const size = bytes?.length ?? 0;
   const compression = isPacked ? "gzip" : "identity";
@@ -80,7 +81,17 @@ export async function encodeFilePayload(
   const content = bytes && (isPacked ? await gzipBytes(bytes) : bytes);
   const sealed = content && (await sealEnvelope(vaultKey, content, contentBinding(place.vaultId, file), options));
   const encryptedMeta = await sealMeta(vaultKey, place, meta, options);
-  return { encryptedContent: sealed && toBase64(sealed), encryptedMeta, contentHash, size, compression };
+  return { encryptedContent: sealed, encryptedMeta, contentHash, size, compression };
+}
+
+const SAMPLE_BYTES = 64 * 1024;
+
+/** Pictures and videos are packed already. Another time takes long, and saves nothing. */
+async function isWorthPacking(bytes: Uint8Array): Promise<boolean> {
+  if (bytes.length < 16 * SAMPLE_BYTES) return true;
+  const middle = bytes.length >> 1;
+  const sample = bytes.slice(middle, middle + SAMPLE_BYTES);
+  return (await gzipBytes(sample)).length < 0.9 * sample.length;
 }
 
 export interface MovePayloadInput {
@@ -118,7 +129,8 @@ const DELETION = { contentHash: EMPTY_HASH, size: 0, compression: "identity" } a
 export async function decodeFilePayload(
   vaultKey: Uint8Array,
   place: FilePayloadPlace,
-  encryptedContent: string | null,
+  /** As base64 if it came in a frame. */
+  encryptedContent: string | Uint8Array | null,
   encryptedMeta: string,
 ): Promise<DecodedFilePayload> {
   const meta = await openFileMeta(vaultKey, place, encryptedMeta);
@@ -128,7 +140,8 @@ export async function decodeFilePayload(
   }
   const sealed = await at("content-decrypt", "file payload content cannot be opened", () => {
     if (encryptedContent === null) throw new TypeError("The content is missing.");
-    return openEnvelope(vaultKey, fromBase64(encryptedContent), contentBinding(place.vaultId, meta.file));
+    const bytes = typeof encryptedContent === "string" ? fromBase64(encryptedContent) : encryptedContent;
+    return openEnvelope(vaultKey, bytes, contentBinding(place.vaultId, meta.file));
   });
   const bytes = await at("content-decompress", "file payload content cannot be unpacked", () =>
     meta.compression === "gzip" ? gunzipWithLimit(sealed, meta.size) : Promise.resolve(sealed),

@@ -147,7 +147,7 @@ it("holds manifest and outbox, finds files by their place, and comes back after 
       ["2", put("2", seqs[1]!)],
       ["1", put("1", seqs[0]!)],
     ]),
-    sealed: new Map([["2", "sealed"]]),
+    sealed: new Map([["2", new Uint8Array([1])]]),
     others: new Map([["cursor", 5]]),
   });
   // Two files that change places in one step.
@@ -173,7 +173,7 @@ it("holds manifest and outbox, finds files by their place, and comes back after 
   const heads = () => [...next.heads()].map(({ path, revId }) => `${path} ${revId.split("-")[0]}`).sort();
   expect(heads()).toEqual(["a 1", "c 5", "gone 4"]);
   expect([...next.outbox()].map(({ file }) => file)).toEqual(["1", "2"]);
-  expect(await next.sealedContent("2")).toBe("sealed");
+  expect(await next.sealedContent("2")).toEqual(new Uint8Array([1]));
   expect(next.summary()).toMatchObject({ dirtyCount: 2, conflicts: [{ file: "3" }] });
   expect(next.nextClientSeq()).toBe(3);
   // A file that moved there leaves a deletion, and one that was accepted is the head by itself.
