@@ -3,8 +3,9 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
+import { openSyncSettings, PASSPHRASE, PASSWORD } from "../synced-vault";
 import { Application } from "./application";
-import { openSyncSettings, PASSPHRASE, PASSWORD, Server } from "./sync-server";
+import { Server } from "./sync-server";
 
 const files = { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nxylophone\n" };
 

@@ -3,16 +3,13 @@ import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
-import type { Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
 import { type RunningServer, startAccountServer } from "../../server/account-server";
 import { readSettings } from "../../server/settings";
 import { pickVault } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
+import { createSyncedVault, joinSyncedVault } from "../synced-vault";
 import { Application } from "./application";
-
-export const PASSWORD = "violet tram 9";
-export const PASSPHRASE = "correct horse battery";
 
 /** The real server, which can go away and come back. */
 export class Server {
@@ -63,12 +60,6 @@ export class Server {
   }
 }
 
-export async function openSyncSettings(page: Page): Promise<void> {
-  await page.keyboard.press("Control+k");
-  await page.keyboard.type("settings sync");
-  await page.getByRole("option", { name: /Settings: Sync/ }).click();
-}
-
 /** Another installation of the application, on a folder of its own or on one that another has open. */
 export async function startProfile(
   server: Server,
@@ -89,45 +80,6 @@ export async function startTwoComputers(
   const server = await Server.start();
   const [laptop, desk] = await Promise.all([startProfile(server, files), startProfile(server, {})]);
   await createSyncedVault(laptop.page);
-  await signIn(desk.page);
-  await desk.page.getByRole("button", { name: "Choose or create a vault" }).press("Enter");
-  await desk.page.getByRole("button", { name: /Personal/ }).press("Enter");
-  await enterPassphrase(desk.page);
-  await desk.page.getByText("Everything is in sync.").waitFor();
+  await joinSyncedVault(desk.page);
   return { server, laptop, desk };
-}
-
-/** A new account, and the open folder as its first vault. */
-export async function createSyncedVault(page: Page): Promise<void> {
-  await openSyncSettings(page);
-  await page.getByRole("button", { name: "Create account" }).press("Enter");
-  for (const text of ["ada@example.org", PASSWORD, PASSWORD]) {
-    await page.keyboard.type(text);
-    await page.keyboard.press("Tab");
-    if (text === PASSWORD) await page.keyboard.press("Tab");
-  }
-  await page.keyboard.press("Enter");
-  await page.getByText("We’ve sent a verification email to ada@example.org").waitFor();
-  await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Choose or create a vault" }).press("Enter");
-  await page.getByRole("button", { name: "Create new vault" }).press("Enter");
-  await page.getByLabel("Vault name").fill("Personal");
-  await page.keyboard.press("Enter");
-  await page.getByLabel("Repeat passphrase", { exact: true }).fill(PASSPHRASE);
-  await enterPassphrase(page);
-  await page.getByText("Everything is in sync.").waitFor();
-}
-
-export async function signIn(page: Page): Promise<void> {
-  await openSyncSettings(page);
-  await page.getByRole("button", { name: "Sign in" }).press("Enter");
-  await page.getByRole("textbox", { name: "Email" }).fill("ada@example.org");
-  await page.keyboard.press("Tab");
-  await page.keyboard.type(PASSWORD);
-  await page.keyboard.press("Enter");
-}
-
-export async function enterPassphrase(page: Page): Promise<void> {
-  await page.getByLabel("Passphrase", { exact: true }).fill(PASSPHRASE);
-  await page.keyboard.press("Enter");
 }

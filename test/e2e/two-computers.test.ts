@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
+import { createSyncedVault, enterPassphrase, signIn } from "../synced-vault";
 import type { Application } from "./application";
-import { createSyncedVault, enterPassphrase, Server, signIn, startProfile, startTwoComputers } from "./sync-server";
+import { Server, startProfile, startTwoComputers } from "./sync-server";
 
 const FILES = { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nFirst line\n\nLast line\n" };
 

@@ -18,10 +18,14 @@ export class KillableApplication extends DrivenApplication {
   /** When the disk began to refuse what is written, as `now` tells it; null while it doesn't. */
   private refusedAt: number | null = null;
 
-  static async prepare(files: Readonly<Record<string, string | Uint8Array>>): Promise<KillableApplication> {
+  static async prepare(
+    files: Readonly<Record<string, string | Uint8Array>>,
+    env: Readonly<Record<string, string>> = {},
+  ): Promise<KillableApplication> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kills-"));
-    const application = new KillableApplication(folder, {}, path.join(repository, "test/kills/disk.mjs"));
+    const application = new KillableApplication(folder, env, path.join(repository, "test/kills/disk.mjs"));
     await mkdir(application.userData);
+    await mkdir(application.vault);
     for (const [name, text] of Object.entries(files)) {
       const file = path.join(application.vault, name);
       await mkdir(path.dirname(file), { recursive: true });

@@ -10,19 +10,21 @@ import { KillableApplication } from "./killable-application";
 import { Moments } from "./moments";
 import { BY_HAND, openPaper } from "./other-pages";
 import { readVault } from "./read-vault";
+import { killSynced } from "./synced-kills";
 import { firstFiles, firstMemory } from "./vault";
 
 /** A vault goes through some of them, as what one start leaves is what the next one finds. */
 const KILLS_PER_VAULT = 10;
 
-/** `npm run kills -- 200 --seed 1` */
+/** `npm run kills -- 200 --seed 1`, and with `--sync` two computers and their server */
 export async function main(args: readonly string[]): Promise<number> {
   const { values, positionals } = parseArgs({
     args: [...args],
     allowPositionals: true,
-    options: { seed: { type: "string", default: "1" } },
+    options: { seed: { type: "string", default: "1" }, sync: { type: "boolean", default: false } },
   });
   const kills = Number(positionals[0] ?? 50);
+  if (values.sync) return killSynced(kills, Number(values.seed));
   let problems = 0;
   const moments = new Moments(createRandom(Number(values.seed)));
   for (let done = 0, seed = Number(values.seed); done < kills; done += KILLS_PER_VAULT, seed += 1) {
