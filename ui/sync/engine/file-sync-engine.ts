@@ -3,6 +3,7 @@ import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../..
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
+import { isSynced } from "../records/path-kinds";
 import type { SyncConflictSummary } from "../records/sync-status";
 import { FileOutbox } from "../safety/file-outbox";
 import { StoredManifest } from "../safety/manifest-store";
@@ -50,9 +51,14 @@ export class FileSyncEngine implements SyncEndpoint {
     engine.options.onProgress?.();
   }
 
+  /** Whatever has changed is at rest: nobody needs to wait for more. */
+  hurry(): void {
+    this.loop.look(this.quiet.takeAll());
+  }
+
   async settled(): Promise<void> {
     await this.isStarted;
-    this.loop.look(this.quiet.takeAll());
+    this.hurry();
     await this.loop.settled();
   }
 
@@ -74,7 +80,7 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   progress(): EngineProgress {
-    return progressOf(this.engine, this.quiet.size);
+    return progressOf(this.engine, this.quiet.size + this.loop.unseen);
   }
 
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
@@ -200,7 +206,7 @@ export class FileSyncEngine implements SyncEndpoint {
       line: "none",
       now,
       lineageOf: (revision) => lineages.of(revision),
-      isSyncedHere: (path) => refusalOfPath(options, path) === null,
+      isSyncedHere: (path) => isSynced(path) && !options.isIgnored?.(path),
       createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
       lookNow: (paths) => this.loop.look(paths, true),
       lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),

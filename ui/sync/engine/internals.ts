@@ -62,7 +62,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly resting: Resting;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
-  /** Whether a path's file travels, as far as this device is concerned. */
+  /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */
   isSyncedHere(path: string): boolean;
   createNumber(): string;
   /** Looks into these files before anything else happens: they aren't as this device thought. */

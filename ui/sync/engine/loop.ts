@@ -16,6 +16,8 @@ export class EngineLoop {
   private readonly due = new Map<string, boolean>();
   private readonly answers: OutboxAnswer[] = [];
   private readonly asked: Work[] = [];
+  /** How many paths are being looked at. */
+  private observing = 0;
   private running: Promise<void> | null = null;
   /** Also until the records are read. */
   private isPaused = true;
@@ -23,6 +25,11 @@ export class EngineLoop {
   private idle: (() => void)[] = [];
 
   constructor(private readonly engine: EngineInternals) {}
+
+  /** Paths that changed, and of which nothing is known yet. */
+  get unseen(): number {
+    return this.due.size + this.observing;
+  }
 
   begin(): void {
     this.isPaused = false;
@@ -109,11 +116,14 @@ export class EngineLoop {
 
   private async observe(paths: ReadonlyMap<string, boolean>): Promise<void> {
     this.due.clear();
+    this.observing = paths.size;
     try {
       await observe(this.engine, paths);
     } catch (error) {
       for (const [path, isDoubted] of paths) this.due.set(path, isDoubted);
       throw error;
+    } finally {
+      this.observing = 0;
     }
   }
 }

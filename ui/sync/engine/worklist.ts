@@ -1,4 +1,4 @@
-import { isPortableVaultPath } from "../../../shared/fs/paths";
+import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
 import { areAlike } from "../records/path-kinds";
 import { isDirty } from "../safety/manifest-entry";
@@ -98,5 +98,5 @@ export class Worklist {
 
 /** Whether other devices can store a file's name, or have it already. */
 export function canBeSent({ path, serverPath }: ManifestEntry): boolean {
-  return path === null || path === serverPath || isPortableVaultPath(path);
+  return path === null || path === serverPath || validateVaultRelativePath(path) !== null;
 }

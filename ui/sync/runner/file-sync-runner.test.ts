@@ -82,6 +82,7 @@ function openFolder() {
           engines.push(options);
           return {
             buildSubscribe: async () => [],
+            hurry() {},
             setConnected() {},
             handleServerMessage() {},
             progress: () => ({

@@ -223,8 +223,8 @@ export class FileSyncRunner implements SyncRunner {
       () => engine.stop(),
       storage.watcher.subscribe(storage.vaultRoot, (event) => engine.look(pathsOf(event))),
     );
-    // What is typed gets into its file before the engine ends.
-    this.endings.push(await liveDocs.handOver({ saveLiveDoc: (save) => save() }));
+    // What is typed gets into its file before the engine ends. An editor saves at the end of a word or a thought.
+    this.endings.push(await liveDocs.handOver({ saveLiveDoc: (save) => save().finally(() => engine.hurry()) }));
     this.sync = { engine, line, catchUp };
     this.startup = { ...this.startup, phase: "connecting" };
     this.showProgress();

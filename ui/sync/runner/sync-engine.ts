@@ -29,6 +29,8 @@ export interface SyncEngineOptions {
 export interface SyncEngine extends SyncEndpoint {
   /** What goes first over a new line, but for what the account adds to it. */
   buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
+  /** Whatever has changed is at rest: nobody needs to wait for more. */
+  hurry(): void;
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: VaultServerFrame): void;
   progress(): EngineProgress;

@@ -1,4 +1,10 @@
-import { fileNameOf, folderOf, portableComponentProblem, suggestPortableName } from "../../../shared/fs/paths";
+import {
+  fileNameOf,
+  folderOf,
+  portableComponentProblem,
+  suggestPortableName,
+  validateVaultRelativePath,
+} from "../../../shared/fs/paths";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showPromptDialog } from "../../shell/kit/dialogs";
@@ -126,7 +132,7 @@ async function askForName(path: string, data: Renames): Promise<void> {
   const typed = await showPromptDialog({
     heading: `Rename ${what}`,
     message: `Your phone and the web app can't store "${name}". Choose a name they can.`,
-    defaultValue: suggestPortableName(name),
+    defaultValue: suggestPortableName(name).normalize("NFC"),
     confirmText: "Rename",
     validate: (value) => problemOf(value.trim(), what),
   });
@@ -142,7 +148,9 @@ async function askForName(path: string, data: Renames): Promise<void> {
 /** The path up to the name that keeps the file here: its own, or that of a folder above it. */
 function oddPartOf(path: string): string {
   let odd = path;
-  for (let part = path; part !== ""; part = folderOf(part)) if (portableComponentProblem(fileNameOf(part))) odd = part;
+  for (let part = path; part !== ""; part = folderOf(part)) {
+    if (validateVaultRelativePath(fileNameOf(part)) === null) odd = part;
+  }
   return odd;
 }
 
