@@ -2,6 +2,8 @@ import { nextTurn } from "./fs/next-turn";
 
 /** Well under the 50 ms after which people notice that a window doesn't answer. */
 const SLICE_MS = 12;
+/** For what nobody waits for: somebody may be typing meanwhile. */
+export const SHORT_SLICE_MS = 5;
 
 /** When the work in the present turn of the event loop is due to rest, and whether that is known of this turn. */
 const turn = { end: 0, isKnown: false };
@@ -20,13 +22,13 @@ function beginTurn(): void {
  * follow each other in one turn share its time, or together they would hold up the window all the same.
  */
 export class Slices {
-  constructor() {
+  constructor(private readonly milliseconds = SLICE_MS) {
     if (!turn.isKnown) beginTurn();
   }
 
   due(): boolean {
     if (!turn.isKnown) beginTurn();
-    return performance.now() >= turn.end;
+    return performance.now() >= turn.end - SLICE_MS + this.milliseconds;
   }
 
   async rest(): Promise<void> {

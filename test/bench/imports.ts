@@ -1,3 +1,4 @@
+import { mkdir, writeFile } from "node:fs/promises";
 import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
 import type { IVaultFs } from "../../shared/fs/types";
@@ -8,6 +9,9 @@ import { testRoutine } from "../../ui/import/routines/test-routine";
 import { readImportSource, sourceFingerprint } from "../../ui/import/tables/read-source";
 import { compileImportScopeQuery } from "../../ui/import/vault/compile-scope";
 import { vaultPlannerPorts } from "../../ui/import/vault/planner-ports";
+import { PROPERTY_AUDIT_FOLDER, propertyAuditPath } from "../../ui/vault/audit/records/limits";
+import { serializePropertyAuditRecord, validatePropertyAuditRecord } from "../../ui/vault/audit/records/record";
+import type { PropertyAuditRecord } from "../../ui/vault/audit/records/types";
 import { createDataLayerInternals } from "../../ui/vault/data-layer/data-layer";
 import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
 import { createMemoryVaultBridge } from "../../ui/vault/fs/memory-vault-bridge";
@@ -20,6 +24,8 @@ const ROWS = 9999;
 const FEW_NOTES = 1000;
 const MANY_NOTES = 50_000;
 const UPDATES = 1000;
+const LEDGERS = 10_000;
+const CHANGES = 5;
 
 /** Only the first of them are customers of the file, so that its rows always come to the same. */
 const headerOf = (number: number) => ({
@@ -61,6 +67,42 @@ export default async function measure(bench: Bench): Promise<void> {
   if (detail?.counts.updated !== UPDATES) throw new Error(`Only ${detail?.counts.updated} notes were updated.`);
   await vault.data.shutdown();
   bench.row(`${UPDATES} notes changed by an import`, ours, await writeAll("Copies"));
+  await measureRetention(bench);
+}
+
+/** Counting what lower limits would cost, against reading the histories of all notes. */
+async function measureRetention(bench: Bench): Promise<void> {
+  const root = await bench.folder();
+  const host = new HostVaultFs(root);
+  const fs = new DesktopVaultFs("bench", createMemoryVaultBridge(host, "bench"));
+  const paths: string[] = [];
+  await mkdir(`${root}/${PROPERTY_AUDIT_FOLDER}`, { recursive: true });
+  for (let number = 0; number < LEDGERS; number += 1) {
+    const record = historyOf(`n${number}`);
+    const path = propertyAuditPath(record.noteId);
+    await writeFile(`${root}/${path}`, serializePropertyAuditRecord(record));
+    paths.push(path);
+  }
+  const { data } = await openVault(fs);
+  const count = () => data.previewPropertyAuditRetention([{ property: "amount", policyId: "p1", keepLatest: 1 }]);
+  const { eventsToPrune } = await count();
+  if (eventsToPrune !== LEDGERS * (CHANGES - 1)) throw new Error(`Only ${eventsToPrune} changes were found.`);
+  const ours = await bench.median(count, 3);
+  const reference = await bench.median(async () => {
+    for (const path of paths) JSON.parse(new TextDecoder().decode(await fs.read(path)));
+  }, 3);
+  bench.row(`a look at ${LEDGERS} histories of properties`, ours, reference);
+  await data.shutdown();
+}
+
+function historyOf(noteId: string): PropertyAuditRecord {
+  const timestamp = (day: number) => new Date(Date.UTC(2026, 0, 1 + day)).toISOString();
+  const events = Array.from({ length: CHANGES }, (_, day) => ({
+    ...{ id: `${noteId}-${day}`, value: day, timestamp: timestamp(day), actor: "local-user" },
+    ...{ origin: "tabular-import", policyId: "p1", routineId: "r1", runId: `run-${day}`, sourceLabel: "file.csv" },
+  }));
+  const properties = { amount: { baseline: { value: null, capturedAt: timestamp(0) }, events } };
+  return validatePropertyAuditRecord({ version: 1, noteId, properties }, noteId, true);
 }
 
 async function openVault(fs: IVaultFs, noteCount = 0) {

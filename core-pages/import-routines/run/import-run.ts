@@ -6,6 +6,7 @@ import {
   type ImportApplyRunDetailV1,
   isSuccess,
 } from "../../../ui/import/apply/contracts";
+import { cancelledOperation } from "../../../ui/import/apply/results";
 import type { ImportPreviewV1 } from "../../../ui/import/preview/contracts";
 import type { ImportRoutine, ImportSource } from "../../../ui/import/routines/routine";
 import { type ReadProgress, readFileWithinLimit } from "../../../ui/import/tables/read-file";
@@ -159,7 +160,7 @@ export class ImportRun {
       );
       outcome = detail?.status ?? null;
       if (this.isDestroyed) return outcome;
-      if (detail) this.merge(detail);
+      if (detail) this.merge(detail, preview, new Set(operationIds));
       else this.invalidation = describePreflightFailure(preflightFailure ?? "");
     } catch (error) {
       if (this.isDestroyed) return "failed";
@@ -183,16 +184,31 @@ export class ImportRun {
   }
 
   /** A later try only moves its operations from one count to another. */
-  private merge({ counts, statuses, omittedStatuses }: ImportApplyRunDetailV1): void {
+  private merge(detail: ImportApplyRunDetailV1, { operations }: ImportPreviewV1, asked: ReadonlySet<string>): void {
+    const { counts, statuses, omittedStatuses } = detail;
     const merged: Record<string, number> = { ...(this.counts ?? counts) };
+    const count = (outcome: ImportApplyOperationOutcome, by: 1 | -1) => {
+      const name = IMPORT_OUTCOMES[outcome];
+      merged[name] = Math.max(0, (merged[name] ?? 0) + by);
+    };
     for (const status of statuses) {
       const before = this.statuses.get(status.operationId);
       if (this.counts && before && before.outcome !== status.outcome) {
-        const [old, next] = [IMPORT_OUTCOMES[before.outcome], IMPORT_OUTCOMES[status.outcome]];
-        merged[old] = Math.max(0, (merged[old] ?? 0) - 1);
-        merged[next] = (merged[next] ?? 0) + 1;
+        count(before.outcome, -1);
+        count(status.outcome, 1);
       }
       this.statuses.set(status.operationId, status);
+    }
+    // What a run that was cut short never came to waits like all else that was called off.
+    const untried = operations.filter(({ operationId }) => asked.has(operationId) && !this.statuses.has(operationId));
+    if (omittedStatuses === 0 && untried.length > 0) {
+      const counted = Object.values(IMPORT_OUTCOMES).reduce((sum, name) => sum + counts[name], 0);
+      const isEndCounted = !this.counts && counted > statuses.length;
+      if (isEndCounted && (detail.status === "cancelled" || detail.status === "failed")) count(detail.status, -1);
+      for (const operation of untried) {
+        this.statuses.set(operation.operationId, cancelledOperation(operation));
+        count("cancelled", 1);
+      }
     }
     this.counts = merged as ImportApplyRunCountsV1;
     this.omittedStatuses = Math.max(this.omittedStatuses, omittedStatuses);

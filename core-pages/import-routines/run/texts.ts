@@ -151,7 +151,7 @@ export function describeOperationStatus({
     case "failed":
       return "The note could not be written. Try again.";
     case "cancelled":
-      return "The import was cancelled before this change.";
+      return "The import ended before this change.";
     default:
       return "—";
   }

@@ -1,6 +1,6 @@
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { sha256Hex } from "../../../shared/json/digest";
-import { Slices } from "../../../shared/slices";
+import { SHORT_SLICE_MS, Slices } from "../../../shared/slices";
 import { normalizeHeaders } from "../normalized-table";
 import {
   IMPORT_PLANNER_AUDIT_BATCH_SIZE,
@@ -51,7 +51,7 @@ interface ReadableRow {
 }
 
 class Planning<Scope> {
-  private readonly slices = new Slices();
+  private readonly slices = new Slices(SHORT_SLICE_MS);
   private readonly options: { readonly signal?: AbortSignal };
 
   constructor(private readonly ports: ImportPlannerPorts<Scope>) {

@@ -43,7 +43,7 @@ export class AuditRecovery {
     if (!data.workspace.isPersonal) throw personalOnlyError();
     const journals: AuditRecoveryJournal[] = [];
     let failure: unknown = null;
-    for await (const path of listJsonFiles(data, PROPERTY_AUDIT_JOURNAL_FOLDER)) {
+    for await (const { path } of listJsonFiles(data, PROPERTY_AUDIT_JOURNAL_FOLDER)) {
       if (journals.length === MAX_JOURNALS) {
         throw invalidJournal("Too many unfinished audited mutations require recovery.");
       }

@@ -1,4 +1,4 @@
-import type { VaultBytes } from "../../../../shared/fs/types";
+import type { VaultBytes, VaultFsEntry, VaultFsStat } from "../../../../shared/fs/types";
 import { PropertyAuditError } from "../../audit/records/audit-error";
 import { PROPERTY_AUDIT_FOLDER, PROPERTY_AUDIT_LIMITS, propertyAuditPath } from "../../audit/records/limits";
 import { assertAuditRecordAppendOnly } from "../../audit/records/merge";
@@ -22,9 +22,13 @@ export async function readPropertyLedger(
   return parseLedger(await readLedgerFile(data, path), path, noteId);
 }
 
-async function readLedgerFile(data: DataLayerInternals, path: string): Promise<VaultBytes | null> {
+async function readLedgerFile(
+  data: DataLayerInternals,
+  path: string,
+  known?: Pick<VaultFsStat, "kind" | "size">,
+): Promise<VaultBytes | null> {
   const assertWorkspace = data.workspace.guard();
-  const stat = await data.fs.stat(path);
+  const stat = known ?? (await data.fs.stat(path));
   assertWorkspace();
   if (!stat) return null;
   if (stat.kind !== "file") {
@@ -82,12 +86,20 @@ export async function writePropertyLedger(
   return data.reviseDocument(path, revise, read);
 }
 
+/** Reading the next ones meanwhile, a disk is asked for several at once. */
+const READ_AHEAD = 8;
+
 /** The histories of all notes, one after the other: together they may be more than fits into memory. */
 export async function* propertyLedgers(data: DataLayerInternals): AsyncGenerator<PropertyAuditSnapshot, void, void> {
   const assertWorkspace = data.workspace.guard();
   const { maxNotes } = PROPERTY_AUDIT_LIMITS.global;
   let count = 0;
-  for await (const path of listJsonFiles(data, PROPERTY_AUDIT_FOLDER)) {
+  const ahead: { readonly path: string; readonly bytes: Promise<VaultBytes | null> }[] = [];
+  const next = async () => {
+    const { path, bytes } = ahead.shift()!;
+    return parseLedger(await bytes, path);
+  };
+  for await (const file of listJsonFiles(data, PROPERTY_AUDIT_FOLDER)) {
     assertWorkspace();
     count += 1;
     if (count > maxNotes) {
@@ -98,19 +110,39 @@ export async function* propertyLedgers(data: DataLayerInternals): AsyncGenerator
         "global.maxNotes",
       );
     }
-    const snapshot = parseLedger(await readLedgerFile(data, path), path);
+    const bytes = readLedgerFile(data, file.path, file);
+    // Whoever stops early hears of no later one.
+    bytes.catch(() => {});
+    ahead.push({ path: file.path, bytes });
+    if (ahead.length < READ_AHEAD) continue;
+    const snapshot = await next();
+    if (snapshot) yield snapshot;
+  }
+  while (ahead.length > 0) {
+    const snapshot = await next();
     if (snapshot) yield snapshot;
   }
 }
 
-/** The paths of the JSON files in a folder. None where there is no folder. */
-export async function* listJsonFiles(data: DataLayerInternals, folder: string): AsyncGenerator<string, void, void> {
+/** The JSON files in a folder. None where there is no folder. */
+export async function* listJsonFiles(
+  data: DataLayerInternals,
+  folder: string,
+): AsyncGenerator<VaultFsEntry, void, void> {
   if (!(await data.fs.stat(folder))) return;
-  for await (const { path, kind } of data.fs.list(folder)) {
-    if (kind === "file" && path.endsWith(".json")) yield path;
+  for await (const entry of data.fs.list(folder)) {
+    if (entry.kind === "file" && entry.path.endsWith(".json")) yield entry;
   }
 }
 
 function snapshotOf(record: PropertyAuditRecord): PropertyAuditSnapshot {
-  return Object.freeze({ record, revision: propertyAuditRevision(record) });
+  let revision: string | null = null;
+  return Object.freeze({
+    record,
+    /** Only who writes needs it, and it takes longer than all the rest. */
+    get revision() {
+      revision ??= propertyAuditRevision(record);
+      return revision;
+    },
+  });
 }

@@ -1,5 +1,5 @@
 import { deepFreeze } from "../../../../shared/json/values";
-import { Slices } from "../../../../shared/slices";
+import { SHORT_SLICE_MS, Slices } from "../../../../shared/slices";
 import type {
   ImportIdentityLookupPage,
   ImportIdentityLookupRequest,
@@ -153,7 +153,7 @@ class LookupSession {
   private async buildPage(from: number, signal: AbortSignal | undefined): Promise<ImportIdentityLookupPage> {
     const { values, pageSize, scope } = this.parts;
     const rows: ImportIdentityLookupRow[] = [];
-    const slices = new Slices();
+    const slices = new Slices(SHORT_SLICE_MS);
     let size = 0;
     let position = from;
     for (; position < values.length && rows.length < pageSize; position += 1) {
