@@ -8,14 +8,15 @@ import { findBrowser } from "../../host/platform/find-browser";
 import { pickVault, repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 
-it("keeps notes in a folder of a plain browser: written, renamed, found, and there again the next day", async () => {
+/** A browser with a profile of its own, started as often as one likes. */
+async function prepareBrowser(options: Parameters<typeof chromium.launchPersistentContext>[1] = {}) {
   const server = await serveInterface(path.join(repository, "build/app"));
   onTestFinished(() => server.close());
   const profile = await mkdtemp(path.join(os.tmpdir(), "quimbel-browser-"));
   onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
-  const start = async () => {
-    const executablePath = findBrowser(process.env)!;
-    const browser = await chromium.launchPersistentContext(profile, { executablePath, chromiumSandbox: false });
+  return async (query = "") => {
+    const launched = { executablePath: findBrowser(process.env)!, chromiumSandbox: false, ...options };
+    const browser = await chromium.launchPersistentContext(profile, launched);
     onTestFinished(() => browser.close());
     const page = browser.pages()[0]!;
     page.setDefaultTimeout(PATIENCE_MS);
@@ -25,9 +26,13 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
         (await navigator.storage.getDirectory()).getDirectoryHandle("My notes", { create: true });
       Object.assign(window, { showDirectoryPicker: pick });
     });
-    await page.goto(server.address);
+    await page.goto(server.address + query);
     return { browser, page };
   };
+}
+
+it("keeps notes in a folder of a plain browser: written, renamed, found, and there again the next day", async () => {
+  const start = await prepareBrowser();
   const { browser, page } = await start();
   const read = (name: string) =>
     page.evaluate(async (file) => {
@@ -73,4 +78,32 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   await again.getByRole("textbox", { name: "Note text" }).getByText("A xylophone for Ann").waitFor();
   await again.getByRole("button", { name: "Switch vault" }).click();
   await again.getByRole("dialog").getByText("My notes").first().waitFor();
+});
+
+it("has shortcuts beside the text of a phone, which leave the keyboard where it is", async () => {
+  const phone = { viewport: { width: 390, height: 740 }, hasTouch: true, isMobile: true };
+  const start = await prepareBrowser(phone);
+  const { page } = await start("?storage=opfs");
+  await page.getByRole("button", { name: "Notes", exact: true }).tap();
+  await page.getByRole("treeitem", { name: "notes" }).tap();
+  await page.getByRole("treeitem", { name: "Writing" }).tap();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.getByText("Write as it will read").tap();
+  const bar = page.getByRole("toolbar", { name: "Editor shortcuts" });
+  await bar.getByRole("button", { name: "Task" }).tap();
+  await text.getByRole("checkbox").waitFor();
+  await bar.getByRole("button", { name: "More" }).tap();
+  await page.getByRole("menuitem", { name: "Delete line" }).tap();
+  await text.getByText("Write as it will read").waitFor({ state: "detached" });
+  expect(await text.evaluate((element) => element === document.activeElement)).toBe(true);
+  await bar.getByRole("button", { name: "Collapse editor shortcuts" }).tap();
+  await bar.getByRole("button", { name: "Undo" }).waitFor({ state: "hidden" });
+
+  await text.press("Control+End");
+  for (let line = 1; line <= 30; line += 1) await page.keyboard.type(`Line ${line}\n`);
+  await page.keyboard.type("The last");
+  // The keyboard comes up.
+  await page.setViewportSize({ width: 390, height: 400 });
+  const bottom = () => text.getByText("The last").evaluate((element) => element.getBoundingClientRect().bottom);
+  await expect.poll(bottom).toBeLessThan(400);
 });

@@ -32,6 +32,7 @@ import {
 import { noteEntries as previewEntries } from "../live-preview/entries";
 import { noteEntries as propertyEntries } from "../properties/entries";
 import { noteEntries as surfaceEntries } from "../surfaces/entries";
+import { touchSupport } from "../touch/touch-support";
 import { noteEntries as translateEntries } from "../translate/entries";
 import {
   type CreateEditorOptions,
@@ -88,6 +89,7 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
     options.bottomBlockEl ? edgeBlock(options.bottomBlockEl, "bottom") : [],
     findInEditor,
     lineFlash,
+    touchSupport(),
     ownExtensions({ surface: "note", options }),
   ];
 }
