@@ -55,6 +55,16 @@ describe("drawing an arrow", () => {
     expect(editor.nodes()).toHaveLength(3);
   });
 
+  it("forgets where one was begun with the keyboard, once another tool is taken", () => {
+    const { editor } = createTestBoard(CARDS);
+    const arrows = arrowOperations(editor);
+    arrows.onArrowConnectionStart("a", "right", pointerEvent(0, 0), { keyboard: true });
+    editor.view.set({ tool: "select" });
+    editor.view.set({ tool: "arrow" });
+    arrows.startArrowFromCanvas(pointerEvent(10, 300));
+    expect(editor.view.get().arrowPreview).toMatchObject({ start: { x: 10, y: 300 }, startBinding: null });
+  });
+
   it("is given up with Escape", () => {
     const { editor } = createTestBoard(CARDS);
     const arrows = arrowOperations(editor);

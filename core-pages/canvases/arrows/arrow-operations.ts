@@ -87,7 +87,12 @@ class ArrowDrawing {
   /** Where an arrow begins whose other end is still to be chosen with the keyboard or the next press. */
   private pendingStart: ArrowAnchor | null = null;
 
-  constructor(private readonly editor: CanvasEditorInternals) {}
+  constructor(private readonly editor: CanvasEditorInternals) {
+    // Who takes another tool has given it up.
+    editor.view.subscribe(() => {
+      if (editor.view.get().tool !== "arrow") this.pendingStart = null;
+    });
+  }
 
   startOnBoard(event: CanvasPointerEvent): boolean {
     const { editor } = this;

@@ -1,4 +1,6 @@
+import { countOf } from "../../../shared/count-of";
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { showToast } from "../../../ui/shell/kit/toast";
 import {
   ANNOTATION_NODE,
   ARROW_NODE,
@@ -30,13 +32,12 @@ type OwnOperations = Pick<
 export function nodeChangeOperations(editor: CanvasEditorInternals): OwnOperations {
   const resizing = new AnnotationResizing(editor);
   const removeCanvasNodes = (ids: readonly string[]) => {
-    const removed = new Set(
-      ids.filter((id) => {
-        const node = editor.node(id);
-        return node !== undefined && !isCanvasNodeLocked(node.data);
-      }),
-    );
-    if (removed.size === 0 || editor.isReadOnly()) return;
+    if (editor.isReadOnly()) return;
+    const known = ids.flatMap((id) => editor.node(id) ?? []);
+    const removed = new Set(known.filter((node) => !isCanvasNodeLocked(node.data)).map(({ id }) => id));
+    const locked = known.length - removed.size;
+    if (locked > 0) showToast({ message: `${countOf(locked, "locked card was", "locked cards were")} left in place.` });
+    if (removed.size === 0) return;
     editor.edit(
       (nodes) => {
         const left = detachArrowsFromRemoved(nodes, removed).filter(({ id }) => !removed.has(id));

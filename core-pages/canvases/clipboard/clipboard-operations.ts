@@ -9,7 +9,7 @@ import { collapsedPileMemberIds } from "../../../ui/vault/canvas/records/members
 import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals, ClipboardOperations } from "../contracts/editor";
-import { addImageCards, addText } from "../drops/dropped-cards";
+import { addFileCards, addText } from "../drops/dropped-cards";
 import { bringIntoView } from "../editor/bring-into-view";
 import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { canvasCardLabel } from "../piles/card-label";
@@ -49,7 +49,7 @@ export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOpe
       if (nodes.length > 0) pasteNodes(editor, nodes);
       else if (text !== "") addText(editor, text);
       else if (images.length > 0) {
-        addImageCards(editor, images, editor.insertionPoint()).catch((error: unknown) => {
+        addFileCards(editor, images, editor.insertionPoint()).catch((error: unknown) => {
           showToast({ message: `The picture could not be saved: ${messageOf(error)}` });
         });
       } else return false;

@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
-import { imageFilesFromTransfer, imageUrlFromTransfer } from "../../../ui/editor/kit/paste/transfers";
+import { imageUrlFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import {
   filterVaultDragTargets,
   resolveSavedViewDragWidgets,
@@ -29,8 +29,8 @@ import { resolveCanvasBlockDropTarget } from "./block-drop-target";
 import { type BlockMove, dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes } from "./block-moves";
 import { createCardSettingsOpener } from "./card-settings";
 import { cleanMarkdownLine } from "./clean-markdown-line";
-import { addImageCards, addText, dropPosition } from "./dropped-cards";
-import { fetchDroppedImage } from "./dropped-images";
+import { addFileCards, addText, dropPosition } from "./dropped-cards";
+import { droppedFiles, fetchDroppedImage } from "./dropped-images";
 import "./drops.css";
 
 /** So many notes of other programs get their ids side by side: each waits for the disk. */
@@ -122,7 +122,7 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
   }
 
   // A transfer is empty once its event is over, so all of it is read before anything else.
-  const files = imageFilesFromTransfer(transfer);
+  const files = droppedFiles(transfer);
   const hasPicture = /<img\b/i.test(transfer?.getData("text/html") ?? "");
   const url = files.length > 0 ? null : imageUrlFromTransfer(transfer, { allowExtensionless: hasPicture });
   const text = transfer?.getData("text/plain") ?? "";
@@ -135,9 +135,9 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
   }
   take();
   try {
-    await addImageCards(editor, url === null ? files : [await fetchDroppedImage(url)], position);
+    await addFileCards(editor, url === null ? files : [await fetchDroppedImage(url)], position);
   } catch (error) {
-    showToast({ message: `Could not save dropped image: ${messageOf(error)}` });
+    showToast({ message: `Could not save dropped ${url === null ? "file" : "image"}: ${messageOf(error)}` });
   }
 }
 

@@ -7,7 +7,7 @@ import {
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { type AnnotationText, measureAnnotationHeight } from "../palettes/annotation-size";
-import { saveDroppedImages } from "./dropped-images";
+import { saveDroppedFiles } from "./dropped-images";
 
 /** How far the cards of one drop lie apart. */
 const DROP_STEP = { x: 344, y: 244 } as const;
@@ -40,13 +40,13 @@ function withOwnHeight(node: CanvasNode, editor: CanvasEditorInternals): CanvasN
   return { ...node, height };
 }
 
-/** Keeps pictures in the vault, and puts a card of each on the board. */
-export async function addImageCards(
+/** Keeps files in the vault, and puts a card of each on the board. */
+export async function addFileCards(
   editor: CanvasEditorInternals,
-  images: readonly File[],
+  files: readonly File[],
   position: CanvasPoint,
 ): Promise<void> {
-  const targets = await saveDroppedImages(images, editor.data);
+  const targets = await saveDroppedFiles(files, editor.data);
   editor.addNodes(
     targets.map((target, index) => makeItemCardNode(target, dropPosition(position, index))),
     { select: true },

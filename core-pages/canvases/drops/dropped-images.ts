@@ -1,23 +1,34 @@
 import type { FetchedImage } from "../../../shared/bridge/native-fetch";
-import { findFreeName } from "../../../ui/editor/kit/paste/insert-images";
-import { getExtensionFromMime } from "../../../ui/editor/kit/paste/transfers";
+import { ATTACHMENTS_FOLDER, findFreeName } from "../../../ui/editor/kit/paste/insert-images";
+import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
-import type { AssetOperations } from "../../../ui/vault/data-layer/operations/assets";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { cardTargetOf } from "../cards/note-targets";
 
 const UNSAFE_SIGNS = /[^\p{L}\p{M}\p{N} _-]/gu;
 
-/** Stores dropped pictures with the vault's attachments, in their order. None takes the place of a file that is there. */
-export async function saveDroppedImages(
+/** The files of a drop: its pictures, or else whatever was dragged from another program. */
+export function droppedFiles(transfer: DataTransfer | null): readonly File[] {
+  const images = imageFilesFromTransfer(transfer);
+  return [...images, ...Array.from(transfer?.files ?? []).filter(({ type }) => !type.startsWith("image/"))];
+}
+
+/** Stores dropped files with the vault's attachments, in their order. None takes the place of one that is there. */
+export async function saveDroppedFiles(
   files: readonly File[],
-  data: Pick<AssetOperations, "saveAsset" | "resolveAssetPath">,
+  data: Pick<VaultDataLayer, "saveAsset" | "resolveAssetPath" | "ensureId" | "openBoardFile">,
 ): Promise<ItemTarget[]> {
   const targets: ItemTarget[] = [];
   for (const file of files) {
-    const base = baseNameOf(file.name) || `image-${Date.now()}`;
-    const name = await findFreeName(`${base}.${getExtensionFromMime(file.type)}`);
+    const isImage = file.type.startsWith("image/");
+    const base = baseNameOf(file.name) || `${isImage ? "image" : "file"}-${Date.now()}`;
+    const ending = isImage ? `.${getExtensionFromMime(file.type)}` : (/\.[\p{L}\p{N}]+$/u.exec(file.name)?.[0] ?? "");
+    const name = await findFreeName(base + ending);
     await data.saveAsset(name, file);
     // The whole path, by which the card follows the file when it moves.
-    targets.push({ kind: "asset", path: (await data.resolveAssetPath(name)) ?? name });
+    // Notes are no assets to it.
+    const path = (await data.resolveAssetPath(name)) ?? `${ATTACHMENTS_FOLDER}/${name}`;
+    targets.push(await cardTargetOf(data, { kind: "asset", path }));
   }
   return targets;
 }

@@ -6,6 +6,7 @@ import {
   FRAME_NODE,
   ITEM_CARD_NODE,
 } from "../../../ui/vault/canvas/records/constants";
+import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
 /** Nodes with words of their own: a frame has a name, and an arrow a label. */
@@ -25,7 +26,8 @@ export function beginEditing(editor: CanvasEditorInternals, nodeId: string): voi
 export function beginWriting(editor: CanvasEditorInternals, nodeId: string): boolean {
   const node = editor.node(nodeId);
   const target = normalizeItemCardTarget(node?.data.props["target"]);
-  const isText = node !== undefined && isWritable(editor, node.type ?? "", target);
+  const isLockedText = node?.type === ANNOTATION_NODE && isCanvasNodeLocked(node.data);
+  const isText = node !== undefined && !isLockedText && isWritable(editor, node.type ?? "", target);
   if (isText) editor.view.set({ editingId: nodeId });
   return isText;
 }

@@ -190,3 +190,9 @@ it("never writes over a file that can't be read", async () => {
   await expect(pane.save()).rejects.toThrow("can't be read");
   expect(await vault.text("Board.canvas.json")).toBe("{ half");
 });
+
+it("reads the cards beside one that is null", async () => {
+  const { file } = await openPane(await openVault({ ...START, nodes: [null, text("x")] }), "a");
+  const { canvas, problem } = await file.read();
+  expect([canvas.nodes.map(({ id }) => id), problem]).toEqual([["x"], expect.stringContaining("no id")]);
+});

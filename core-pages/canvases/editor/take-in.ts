@@ -1,4 +1,4 @@
-import { asPlainObject, jsonEqual } from "../../../shared/json/values";
+import { asPlainObject, isPlainObject, jsonEqual } from "../../../shared/json/values";
 import type { CanvasThreeWayClassification } from "../../../ui/vault/canvas/records/three-way-classify";
 import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
@@ -73,11 +73,11 @@ export function hasForeignChanges({ changedSide, theirs }: CanvasThreeWayClassif
   return theirs.contentChanges.length + theirs.layoutChanges.length + theirs.stampChanges.length > 0;
 }
 
-/** A stored canvas as the board works on it: every node has props. Nothing else is changed. */
+/** A stored canvas as the board works on it: every node has props, and none is null. Nothing else is changed. */
 export function asCanvasDocument(stored: unknown): CanvasDocument {
   const canvas = asPlainObject(stored);
   const nodes = (Array.isArray(canvas["nodes"]) ? canvas["nodes"] : []) as readonly CanvasNode[];
   const isWhole = Array.isArray(canvas["nodes"]) && nodes.every((node) => asPlainObject(node).props !== undefined);
-  const whole = isWhole ? nodes : nodes.map((node) => ({ ...node, props: node.props ?? {} }));
+  const whole = isWhole ? nodes : nodes.filter(isPlainObject).map((node) => ({ ...node, props: node.props ?? {} }));
   return { ...canvas, nodes: whole } as unknown as CanvasDocument;
 }
