@@ -1,13 +1,13 @@
-import { localDateKey } from "../../routines/records/completion-inputs";
+import { taskState } from "../../routines/records/task-state";
+import { normalizeSearchDateContext } from "../../search/dates/context";
 import type { HeaderDomain } from "./note-header";
 
 const OVERDUE = { bg: "color-mix(in srgb, var(--color-danger) 14%, transparent)", color: "var(--color-danger)" };
-const CLOSED: readonly unknown[] = ["done", "cancelled"];
 
 /** What the header shows of tasks beyond their values: that an open one is late. */
 export const taskHeader: HeaderDomain = {
   colors(key, value, { status }) {
-    const isLate = key === "due" && typeof value === "string" && value !== "" && !CLOSED.includes(status);
-    return isLate && value.slice(0, 10) < localDateKey(Date.now()) ? OVERDUE : null;
+    const isLate = key === "due" && taskState({ status, due: value }, normalizeSearchDateContext()) === "late";
+    return isLate ? OVERDUE : null;
   },
 };

@@ -72,12 +72,12 @@ it("keeps the reminder of a task that can't be completed", async () => {
 it.each([
   [["2026-03-04", "2026-03-04T10:00", "2026-03-01"], { count: 3, tone: "attention", label: "2 due today, 1 overdue" }],
   [["2026-03-04", "2026-03-05"], { count: 1, tone: "neutral", label: "1 due today" }],
-  [["2026-03-05"], null],
+  [["2026-03-05", ""], null],
 ])("counts the tasks of the day: %s", (days, badge) => {
   expect(
     deriveTaskBadge(
       days.map((due) => ({ due })),
-      "2026-03-04",
+      new Date(2026, 2, 4, 12).getTime(),
     ),
   ).toEqual(badge);
 });

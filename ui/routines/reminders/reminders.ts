@@ -1,6 +1,7 @@
 import { localDateTimeText } from "../../search/records/date-display";
 import type { NoteMeta } from "../../vault/index/records";
 import { remindAtKey, reminderTime } from "../records/task-reminder";
+import { isTaskOpen } from "../records/task-state";
 
 export { remindAtKey, reminderTime };
 
@@ -24,15 +25,13 @@ export interface SplitReminders {
 export function splitReminders(rows: readonly TaskRow[], now: number): SplitReminders {
   const reminders = rows
     .flatMap((row): Reminder[] => {
-      const at = isOpen(row) ? reminderTime(row.custom?.[remindAtKey]) : null;
+      const at = isTaskOpen(row) ? reminderTime(row.custom?.[remindAtKey]) : null;
       return at === null ? [] : [{ row, at }];
     })
     .sort((a, b) => a.at - b.at);
   const upcoming = reminders.filter(({ at }) => at > now);
   return { due: reminders.filter(({ at }) => at <= now), upcoming, nextAt: upcoming[0]?.at ?? null };
 }
-
-const isOpen = ({ status }: TaskRow) => status !== "done" && status !== "cancelled";
 
 // Postponing
 

@@ -1,5 +1,6 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { taskState } from "../../routines/records/task-state";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesDateOperand, matchesNumberOperand, matchesSearchDateOverlap, numberOf } from "../dates/match";
 import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
@@ -57,9 +58,11 @@ function compileRule(rule: FieldComparison, fields: RowFields, context: SearchDa
     return range && ((row) => matchesSearchDateOverlap(row as Parameters<typeof matchesSearchDateOverlap>[0], range));
   }
   if (kind === "date") {
-    const isOverdue = operator === "is overdue" && property === "due";
-    const op = isOverdue ? "<" : DATE_OPERATORS.get(operator);
-    const interval = resolveDateInterval(isOverdue ? "today" : displayText(value), context);
+    if (operator === "is overdue" && property === "due") {
+      return (row) => taskState({ status: rowValue(row, "status", fields), due: read(row) }, context) === "late";
+    }
+    const op = DATE_OPERATORS.get(operator);
+    const interval = resolveDateInterval(displayText(value), context);
     const interval2 = op === ".." ? resolveDateInterval(displayText(value2), context) : interval;
     if (!op || !interval || !interval2 || interval2.end < interval.start) return null;
     return (row) => matchesDateOperand(read(row), { op, interval, interval2 }, context);

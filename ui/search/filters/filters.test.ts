@@ -58,7 +58,6 @@ it.each([
   [rule("tags", "is empty"), "bc"],
   [rule("title", "contains", "A"), "abc"],
   [rule("title", "does not contain", ""), "abc"],
-  [rule("due", "is overdue"), "a"],
   [rule("due", "between", "today", "thisweek"), "b"],
   [rule("due", "is empty"), "c"],
   [rule("custom:Estimate", "at least", "3"), "bc"],
@@ -149,6 +148,19 @@ it("gives a new row what the filters ask for", () => {
   });
 });
 
+it("calls no task late that is done, or is due on no day", () => {
+  const tasks = [
+    { id: "a", due: "2024-05-09" },
+    { id: "b", due: "2024-05-09", status: "Done" },
+    { id: "c", due: "2024-05-09", status: "cancelled" },
+    { id: "d", due: "" },
+    { id: "e", due: "2024-05-10", status: "todo" },
+  ];
+  expect(ids(applyFilters(tasks, [rule("due", "is overdue")], context, defs))).toBe("a");
+  const groups = groupRows(tasks, "due", context, { defs }).map(({ label, rows }) => [label, ids(rows)]);
+  expect(Object.fromEntries(groups)).toMatchObject({ Overdue: "a", Today: "e", "No date": "d", Earlier: "bc" });
+});
+
 it("offers the stored properties in the menus", () => {
   const { filter, sort } = buildCustomFilterFields(defs);
   expect(sort.map(({ label }) => label)).toEqual(["Shirt", "Done", "Estimate", "Deadline"]);
@@ -164,7 +176,7 @@ describe("groups", () => {
     groups.flatMap(({ label, rows }) => (rows.length > 0 ? [`${label}: ${ids(rows)}`] : []));
 
   it("of due dates are the coming days", () => {
-    expect(sketch(groupRows(rows, "due", context, { defs }))).toEqual(["Overdue: a", "Tomorrow: b", "No date: c"]);
+    expect(sketch(groupRows(rows, "due", context, { defs }))).toEqual(["Tomorrow: b", "No date: c", "Earlier: a"]);
     const { buckets, laterStartStr } = buildUpcomingBuckets(context);
     expect(buckets.slice(0, 4)).toEqual(["Overdue", "Today", "week:2024-05-11:Tomorrow", "next:2024-05-12:Sunday"]);
     expect(laterStartStr).toBe("2024-05-19");

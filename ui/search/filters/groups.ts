@@ -4,6 +4,7 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { weekdayOfNumber } from "../../routines/records/date-keys";
+import { isTaskOpen } from "../../routines/records/task-state";
 import { normalizeSearchDateContext } from "../dates/context";
 import { resolveDateInterval } from "../dates/resolve";
 import { dayOf, displayText, isEmptyValue } from "../formulas/values";
@@ -52,7 +53,7 @@ export function groupRows<Row extends FilterRow>(
   const context = normalizeSearchDateContext(dateContext);
   const fields: RowFields = { defs, derived };
   const read = (row: FilterRow) => rowValue(row, groupBy, fields);
-  if (groupBy === "due" && !dateBuckets) return groupByUpcoming(rows, read, context);
+  if (groupBy === "due" && !dateBuckets) return groupByUpcoming(rows, fields, read, context);
   const columnId = derivedColumnId(groupBy);
   if (columnId !== null && !dateBuckets) return groupRowsByValue(rows, columnId, derived);
   if (fieldKind(groupBy, fields) === "date") return groupRowsByDate(rows, read, dateBuckets || "relative", context);
@@ -242,14 +243,20 @@ export function upcomingBucketOf(dayText: string | null | undefined, dateContext
 
 function groupByUpcoming<Row extends FilterRow>(
   rows: readonly Row[],
+  fields: RowFields,
   read: (row: FilterRow) => unknown,
   context: SearchDateContext,
 ): RowGroup<Row>[] {
   const groups = new Map(buildUpcomingBuckets(context).buckets.map((key) => [key, [] as Row[]]));
+  const closed: Row[] = [];
   for (const row of rows) {
     const day = dayOf(read(row));
-    groups.get(upcomingBucketOf(day === null ? null : dayKeyOf(day), context))?.push(row);
+    const key = upcomingBucketOf(day === null ? null : dayKeyOf(day), context);
+    const isClosed = key === "Overdue" && !isTaskOpen({ status: rowValue(row, "status", fields) });
+    (isClosed ? closed : groups.get(key))?.push(row);
   }
+  // Nothing done is late. Nobody needs the group while it is empty.
+  if (closed.length > 0) groups.set("Earlier", closed);
   return [...groups].map(([key, rows]) => {
     const [, dateStr, label] = /^(?:week|next):([^:]+):(.+)$/.exec(key) ?? [];
     return { key, label: label ?? key, rows, ...(dateStr !== undefined && { dateStr }) };

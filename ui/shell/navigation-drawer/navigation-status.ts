@@ -1,18 +1,19 @@
 import { HabitViewModel, isHabitOpenToday } from "../../routines/habits/view-model";
-import { localDateKey } from "../../routines/records/completion-inputs";
 import { readFlashcardDueTime } from "../../routines/records/flashcard-schedule";
+import { type TaskState, taskState } from "../../routines/records/task-state";
+import { normalizeSearchDateContext } from "../../search/dates/context";
 import type { NoteMeta } from "../../vault/index/records";
 import type { NavBadge } from "./nav-badge";
 
 /** The open tasks that are due today or were before, with those that are late said apart. */
-export function deriveTaskBadge(tasks: readonly Pick<NoteMeta, "status" | "due">[], today: string): NavBadge | null {
-  const due = tasks.filter(({ status, due: day }) => {
-    return status !== "done" && status !== "cancelled" && typeof day === "string" && day.slice(0, 10) <= today;
-  });
-  if (due.length === 0) return null;
-  const overdue = due.filter(({ due: day }) => day!.slice(0, 10) < today).length;
-  const parts = [due.length > overdue && `${due.length - overdue} due today`, overdue > 0 && `${overdue} overdue`];
-  return { count: due.length, tone: overdue > 0 ? "attention" : "neutral", label: parts.filter(Boolean).join(", ") };
+export function deriveTaskBadge(tasks: readonly Pick<NoteMeta, "status" | "due">[], now: number): NavBadge | null {
+  const context = normalizeSearchDateContext({ now });
+  const states = tasks.map((task) => taskState(task, context));
+  const count = (sought: TaskState) => states.filter((state) => state === sought).length;
+  const [due, overdue] = [count("due"), count("late")];
+  if (due + overdue === 0) return null;
+  const parts = [due > 0 && `${due} due today`, overdue > 0 && `${overdue} overdue`];
+  return { count: due + overdue, tone: overdue > 0 ? "attention" : "neutral", label: parts.filter(Boolean).join(", ") };
 }
 
 /** The habits that are still to do today. */
@@ -39,7 +40,7 @@ const BADGES: readonly (readonly [
   type: string,
   derive: (notes: readonly NoteMeta[], now: number) => NavBadge | null,
 ])[] = [
-  ["tasks", "task", (tasks, now) => deriveTaskBadge(tasks, localDateKey(now))],
+  ["tasks", "task", deriveTaskBadge],
   ["habits", "habit", deriveHabitBadge],
   ["flashcards", "flashcard", deriveFlashcardBadge],
 ];

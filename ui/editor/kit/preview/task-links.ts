@@ -1,5 +1,6 @@
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
+import { isTaskDone } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
 import { tellUnreadableRepeat } from "../unreadable-repeat";
 import { openLinkData } from "./asset-links";
@@ -13,7 +14,7 @@ export interface LinkedTask {
 
 export function taskStateOfMeta(meta: LinkedMeta | null | undefined): LinkedTask | null {
   if (!meta || declaredTypeOfMeta(meta) !== "task") return null;
-  return { complete: meta.status === "done", priority: meta.priority || null };
+  return { complete: isTaskDone(meta), priority: meta.priority || null };
 }
 
 export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta | null {

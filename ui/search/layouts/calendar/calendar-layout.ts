@@ -7,6 +7,7 @@ import { ItemPreview } from "../../../calendar/views/item-preview";
 import { formatCalendarDayLabels } from "../../../calendar/views/labels";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { addDaysToDateKey, type DateKey } from "../../../routines/records/date-keys";
+import { isTaskDone } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIconButton } from "../../../shell/kit/controls";
 import { joinTabStops } from "../../../shell/kit/joined-stops";
@@ -335,7 +336,7 @@ class CalendarLayout implements SearchCalendar {
     this.preview.wire(element, row, anchor);
     element.dataset["noteId"] = row.noteId;
     const result = view.rowOf(row.noteId);
-    element.classList.toggle("is-done", result?.type === "task" && result.status === "done");
+    element.classList.toggle("is-done", result?.type === "task" && isTaskDone(result));
     if (date === null || !canMoveItem(view, row, options)) return;
     element.draggable = true;
     element.dataset["movableFrom"] = date;

@@ -1,4 +1,5 @@
 import { classifyMediaUrl } from "../../../note/links/media-url";
+import { isTaskDone } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
 import { CARD_DRAG_TYPE } from "../../view/constants";
 import type { CardCover, ViewRow } from "../../view/contract/columns";
@@ -42,7 +43,7 @@ export function buildResultCard(row: ViewRow, context: CardLayoutContext, option
     "data-id": row.id,
     "data-card-draggable": options.isDraggable ? "true" : undefined,
   });
-  card.classList.toggle(`${CARD}--done`, row.type === "task" && row.status === "done");
+  card.classList.toggle(`${CARD}--done`, row.type === "task" && isTaskDone(row));
   if (options.cover) addCover(card, options.cover, context, options);
 
   const further = shownFields(row, options.expandedProperties, context);

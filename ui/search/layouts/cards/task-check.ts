@@ -1,3 +1,4 @@
+import { isTaskDone } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { ViewRow } from "../../view/contract/columns";
 import type { LayoutContext } from "../../view/contract/layouts";
@@ -8,7 +9,7 @@ export function createTaskCheck(
   context: Pick<LayoutContext, "canToggleTaskStatus" | "onToggleTaskStatus">,
 ): HTMLInputElement | null {
   if (!context.canToggleTaskStatus(row)) return null;
-  const isDone = row.status === "done";
+  const isDone = isTaskDone(row);
   const label = isDone ? "Mark task incomplete" : "Mark task complete";
   const check = buildElement("input", {
     type: "checkbox",

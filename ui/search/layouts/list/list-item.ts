@@ -1,3 +1,4 @@
+import { isTaskDone } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import type { SearchViewDefinition } from "../../records/search-config";
@@ -29,7 +30,7 @@ export function buildListItem(row: ViewRow, ports: ListItemPorts): HTMLElement {
   const { id } = row;
   const look = resolveListPresentation(definition.options);
   const item = buildElement("div", { class: ITEM, "data-id": id, role: "listitem" });
-  item.classList.toggle(`${ITEM}--done`, row.type === "task" && row.status === "done");
+  item.classList.toggle(`${ITEM}--done`, row.type === "task" && isTaskDone(row));
   if (context.selectionMode) item.classList.toggle(`${ITEM}--checked`, context.isSelected(id));
 
   const date = look.showDate ? rowDate(row, definition) : null;

@@ -1,4 +1,5 @@
 import { installValueInteractions } from "../../../editor/properties/value-interactions";
+import { isTaskDone, isTaskOpen } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
 import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { afterNextFrame } from "../../../shell/kit/next-frame";
@@ -272,12 +273,11 @@ export class ResultsTable implements RowPainter, TableFrame {
   private applyState(element: HTMLTableRowElement, row: ViewRow): void {
     // Also what no disk has taken yet, as the cell of the status shows it.
     const { value: status } = unsavedCell(row.id, "status") ?? { value: row.status };
-    const isDone = status === "done";
-    element.classList.toggle("quimbel-search-row--completed", isDone || status === "cancelled");
+    element.classList.toggle("quimbel-search-row--completed", !isTaskOpen({ status }));
     const isSelected = this.view.parts.selection?.selectedIds.has(row.id) ?? false;
     element.classList.toggle("quimbel-search-row--selected", isSelected);
     const box = element.querySelector<HTMLInputElement>(":scope > td > div > .quimbel-search-status-checkbox");
-    if (box) box.checked = isDone;
+    if (box) box.checked = isTaskDone({ status });
   }
 
   private buildControlCell(element: HTMLTableRowElement, row: ViewRow): HTMLElement {
@@ -301,7 +301,7 @@ export class ResultsTable implements RowPainter, TableFrame {
         onClick: (event) => event.stopPropagation(),
         onChange: () => view.toggleTaskStatus(view.rowOf(row.id) ?? row, box.checked),
       });
-      box.checked = row.status === "done";
+      box.checked = isTaskDone(row);
       inner.append(box);
     }
     return cell;
