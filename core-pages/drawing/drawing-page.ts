@@ -100,7 +100,7 @@ export class DrawingPage implements Required<PageInstance> {
   }
 
   private showList(): void {
-    const drawings = this.data.listNotesByDeclaredType("drawing");
+    const drawings = this.data.listFilesOfType("drawing");
     const list = buildElement(
       "div",
       { class: "drawing-list kit-list" },

@@ -134,10 +134,7 @@ export class InkPage implements Required<PageInstance> {
   private showList(): void {
     this.closeNote();
     const { ctx, data } = this;
-    const notes = data
-      .listNotesByDeclaredType("ink")
-      .sort((a, b) => compareNames(a.title, b.title))
-      .slice(0, MOST_LISTED);
+    const notes = [...data.listFilesOfType("ink")].sort((a, b) => compareNames(a.title, b.title)).slice(0, MOST_LISTED);
     const create = createButton({
       label: "New ink note",
       kind: "primary",

@@ -7,7 +7,7 @@ export const createFlashcardSwitch: NoteExtraFactory = ({ data }) => ({
     {
       label: "Underline flashcard words",
       isOn: isFlashcardMatchesEnabled,
-      isAvailable: () => data.listNotesByDeclaredType("flashcard").length > 0,
+      isAvailable: () => data.listFilesOfType("flashcard").length > 0,
       run: () => setFlashcardMatchesEnabled(!isFlashcardMatchesEnabled()),
     },
   ],

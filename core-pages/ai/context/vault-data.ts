@@ -17,7 +17,7 @@ function withLineFeeds(text: string): string {
 export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
   const readable = (noteId: string) => {
     const meta = vault.getFile(noteId);
-    return meta && !meta.private && !meta.locked ? meta : null;
+    return meta && vault.mayRead(meta, "assistant") ? meta : null;
   };
   const assertReadable = (noteId: string) => {
     if (!readable(noteId)) throw new Error(`Note not found: ${noteId}`);
@@ -33,7 +33,7 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       return { ...note, content: withLineFeeds(vault.getOpenBody(noteId) ?? note.content) };
     },
     getMetaById: readable,
-    listFiles: () => vault.listFiles().filter((meta) => !meta.private && !meta.locked),
+    listFiles: () => vault.listFiles().filter((meta) => vault.mayRead(meta, "assistant")),
     resolveTitle(title) {
       const id = vault.resolveTitle(title);
       return id !== null && readable(id) ? id : null;
@@ -42,7 +42,7 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     async search(query, options) {
       const reply = await searchVault(query, { ...options, includePrivate: false });
       // Locked notes are found by their titles.
-      const results = reply.results.filter(({ id }) => !vault.getFile(id)?.locked);
+      const results = reply.results.filter(({ id }) => !vault.getFile(id) || readable(id));
       return { ...reply, results, total: reply.total - (reply.results.length - results.length) };
     },
     async getCanvas(noteId) {
@@ -81,7 +81,7 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     saveAiAction: (action) => vault.saveAiAction(action),
     meals: {
       getRecipes() {
-        const recipes = vault.listFilesOfType("recipe").filter((meta) => !meta.private && !meta.locked);
+        const recipes = vault.listFilesOfType("recipe").filter((meta) => vault.mayRead(meta, "assistant"));
         return new Map(recipes.map((recipe) => [recipe.id, recipe]));
       },
       listMeals: (range) =>
@@ -101,11 +101,11 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
 
 /** Finds notes that are there, but not for the assistant. */
 export function createHiddenNoteLookup(
-  vault: Pick<VaultDataLayer, "getFile">,
+  vault: Pick<VaultDataLayer, "getFile" | "mayRead">,
 ): (noteId: string) => { readonly title: string } | null {
   return (noteId) => {
     const file = vault.getFile(noteId);
-    return file && (file.private || file.locked) ? { title: file.title } : null;
+    return file && !vault.mayRead(file, "assistant") ? { title: file.title } : null;
   };
 }
 

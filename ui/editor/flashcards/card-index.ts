@@ -1,4 +1,5 @@
 import { getWorkspaceScope, whenDataLayerInstalled } from "../../vault/data-layer/workspace-scope";
+import { isWithheld } from "../../vault/index/withheld";
 import { buildFlashcardMatcher, type FlashcardMatcher, type MatchCard, toMatchCard } from "./matcher";
 
 /** The vault's cards, and what finds their fronts in a text. */
@@ -36,7 +37,7 @@ function follow(): void {
   const stopCards = data?.subscribeWithHints({ types: ["flashcard"] }, (notes) => {
     const cards = notes.flatMap((note) => {
       const meta = data.getFile(note.id);
-      return toMatchCard(note, meta?.private === true || meta?.locked === true) ?? [];
+      return toMatchCard(note, meta !== null && isWithheld(meta)) ?? [];
     });
     take(cards.sort((a, b) => (a.id < b.id ? -1 : 1)));
   });

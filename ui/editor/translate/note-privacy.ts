@@ -1,5 +1,6 @@
 import type { EditorState } from "@codemirror/state";
 import type { FrontmatterValue } from "../../note/text/records";
+import { isWithheld } from "../../vault/index/withheld";
 import { getSettings } from "../../vault/settings/settings";
 import { openEditorData } from "../kit/open-vault-data";
 import { findNoteMeta } from "../kit/preview/task-links";
@@ -19,7 +20,7 @@ export function isPrivateNote(state: EditorState): boolean {
   const noteId = state.facet(editorSourceNoteId);
   const meta = noteId === null ? null : findNoteMeta(openEditorData(), noteId);
   const live = state.facet(editorPropertyPort)?.get("private");
-  if (meta) return meta.private === true || meta.locked === true || live === true;
+  if (meta) return isWithheld(meta) || live === true;
   return (live ?? state.facet(editorNoteContext)["private"]) === true;
 }
 

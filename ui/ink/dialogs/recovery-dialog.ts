@@ -31,7 +31,7 @@ export function openInkRecovery(options: InkRecoveryOptions): void {
 function noteOf(entry: string): NoteMeta | null {
   // What was kept aside names its checkpoint, too.
   const [sheetId] = entry.split("\0");
-  const notes = getWorkspaceScope().dataLayer?.listNotesByDeclaredType("ink") ?? [];
+  const notes = getWorkspaceScope().dataLayer?.listFilesOfType("ink") ?? [];
   return notes.find(({ id }) => inkSheetId(id) === sheetId) ?? null;
 }
 

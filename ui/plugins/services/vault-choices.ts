@@ -15,14 +15,15 @@ export interface VaultChoice {
 const compareTitles = (a: VaultChoice, b: VaultChoice) => compareNames(a.title, b.title);
 
 /** The notes that plug-ins may know of, by their titles. */
-export function listNoteChoices(data: Pick<VaultDataLayer, "listFiles">): Promise<readonly VaultChoice[]> {
+export function listNoteChoices(data: Pick<VaultDataLayer, "listFiles" | "mayRead">): Promise<readonly VaultChoice[]> {
   const choices = data
     .listFiles()
-    .flatMap(({ id, title, filename, type, subdir, private: isPrivate }) =>
-      isPrivate || id.length > PLUGIN_LIMITS.identityCharacters
-        ? []
-        : [{ value: id, title: title || filename || "Untitled", detail: [type, subdir].filter(Boolean).join(" · ") }],
-    );
+    .filter((meta) => data.mayRead(meta, "outside") && meta.id.length <= PLUGIN_LIMITS.identityCharacters)
+    .map(({ id, title, filename, type, subdir }) => ({
+      value: id,
+      title: title || filename || "Untitled",
+      detail: [type, subdir].filter(Boolean).join(" · "),
+    }));
   return sortInSlices(choices, compareTitles);
 }
 

@@ -124,7 +124,7 @@ export async function findBoardFile(data: VaultDataLayer, target: string): Promi
   if (await data.statFile(target)) return target;
   const name = `/${target}`.toLowerCase();
   const isNamed = (path: string) => `/${path}`.toLowerCase().endsWith(name);
-  for (const { id } of data.listNotesByDeclaredType("drawing")) {
+  for (const { id } of data.listFilesOfType("drawing")) {
     const path = await data.resolveDrawingPath(id);
     if (isNamed(path)) return path;
   }

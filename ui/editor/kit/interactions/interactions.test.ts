@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { openTestVault } from "../../../vault/data-layer/test-vault";
 import { createEditor } from "../../note-editor/create-editor";
+import { findBoardFile } from "./follow-links";
 import { editLinkAlias, findLinkAtElement } from "./link-alias";
 import { createHoverWikilinkCallback, linkHoverTarget } from "./link-hover";
 import { normalizePdfAnnotation, parsePdfAnnotationLink } from "./pdf-annotations";
@@ -129,4 +131,13 @@ it.each([
   const { getView, getContent } = open(content);
   await rename(getView(), selector, alias, () => getView().dispatch({ changes: { from: 0, insert: "before " } }));
   expect(getContent()).toBe(`before ${expected}\n`);
+});
+
+it("finds a person's private drawing by the name of its file", async () => {
+  const { data } = await openTestVault({
+    "In/Sketch.md": "---\nid: sketch\ntype: drawing\nprivate: true\n---\n",
+    "In/Sketch.excalidraw": "{}",
+  });
+  expect(await findBoardFile(data, "Sketch.excalidraw")).toBe("In/Sketch.excalidraw");
+  await data.shutdown();
 });

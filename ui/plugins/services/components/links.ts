@@ -19,7 +19,9 @@ export function createPluginLinkPolicy({ vault }: Pick<ServiceContext, "vault">)
         data.listFiles().flatMap((meta): LinkCandidate[] => {
           const { id, title, filename, type, subdir } = meta;
           const kind = type === "drawing" ? "drawing" : "note";
-          return meta.private ? [] : [{ id, title: title || filename || "Untitled", type, subdir, filename, kind }];
+          return !data.mayRead(meta, "outside")
+            ? []
+            : [{ id, title: title || filename || "Untitled", type, subdir, filename, kind }];
         }),
       ),
     getWikilinkTarget: (_sourceNoteId, { title }) => title,

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { listNoteChoices } from "../../../plugins/services/vault-choices";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import type { VaultIndexChangeEvent } from "../../index/changes";
@@ -130,5 +131,20 @@ it("believes no id that is another file's key", async () => {
   expect(await text("A.md")).toContain("Three");
   await data.update("bare:B.md", { rating: 1 });
   expect(await text("B.md")).toMatch(/^id: id-2$.*Two/ms);
+  await data.shutdown();
+});
+
+it.each([
+  ["plain", "", ["owner", "assistant", "outside"]],
+  ["private", "private: true\n", ["owner"]],
+  ["locked", "locked: 1\nlockedKey: k\n", ["owner"]],
+  ["doubled", "", ["owner", "assistant"]],
+])("shows a %s note only to whom it may", async (id, header, expected) => {
+  const file = `---\nid: ${id}\ntitle: A\n${header}---\nWords`;
+  const { data } = await openTestVault({ "A.md": file, ...(id === "doubled" && { "B.md": file }) });
+  const readers = ["owner", "assistant", "outside"] as const;
+  expect(readers.filter((reader) => data.mayRead(data.getFile(id)!, reader))).toEqual(expected);
+  expect(data.readablePluginNoteMeta(id) !== null).toBe(expected.includes("outside"));
+  expect((await listNoteChoices(data)).length).toBe(expected.includes("outside") ? 1 : 0);
   await data.shutdown();
 });

@@ -3,6 +3,7 @@ import type { VaultIndexChangeEvent } from "../../index/changes";
 import { keyedChangesOf } from "../../index/file-changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
+import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
 import type { MarkdownFileOperations } from "../operations/markdown-files";
 import { favouritesBecomeNotes } from "../settings/favourite-files";
@@ -27,6 +28,8 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
       if (!meta || pathOfFileKey(meta.id) === null) return meta && data.getDerivedReadableMetaById(meta.id);
       return isReadableWithoutId(data, meta) ? meta : null;
     },
+    mayRead: (file, reader) =>
+      reader === "owner" || (!isWithheld(file) && !(reader === "outside" && data.index.isDuplicateNoteId(file.id))),
     async openFile(key) {
       try {
         return await data.ensureId(key);

@@ -1,6 +1,9 @@
 import type { VaultChange } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
 
+/** For whom a note is read: its owner, their assistant, or what is outside, such as plug-ins and guests. */
+export type NoteReader = "owner" | "assistant" | "outside";
+
 /**
  * All Markdown files alike, whoever wrote them. Operations on notes take their keys too: a change of text, ticks or
  * properties gives a file its id first, and moves, deletions and what follows them leave it without one.
@@ -12,6 +15,11 @@ export interface MarkdownFileOperations {
   listFilesOfType(type: string): readonly NoteMeta[];
   /** A file's record, if this workspace may read it. A key that the file had before leads to it, too. */
   getFile(key: FileKey): NoteMeta | null;
+  /**
+   * The one answer to who may see a note. Private and locked ones are the owner's alone, and what is outside never sees
+   * notes whose id another file has too.
+   */
+  mayRead(file: Pick<NoteMeta, "id" | "private" | "locked">, reader: NoteReader): boolean;
   /**
    * For a file that is about to be edited: gives it an id, if its disk takes one, and answers with its key. Fails where
    * there is no such file.

@@ -23,7 +23,7 @@ import { withPluginTextEdits } from "./text-edits";
 
 export function readableMeta(data: DataLayerInternals, key: FileKey): NoteMeta | null {
   const meta = data.getFile(key);
-  return meta && !meta.private && !meta.locked ? meta : null;
+  return meta && data.mayRead(meta, "outside") ? meta : null;
 }
 
 /** Somebody may have hidden the note in its file, and the index not have seen it yet. */
