@@ -1,8 +1,8 @@
-import type { FrontmatterValue } from "../../note/text/records";
+import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { parseTagListText } from "../kit/tag-list";
 
-export type TagData = Pick<VaultDataLayer, "update" | "writeLockedNote" | "getFile">;
+export type TagData = Pick<VaultDataLayer, "setValues" | "getFile">;
 
 export interface TagChange {
   readonly added: readonly string[];
@@ -19,27 +19,14 @@ export async function setNoteTags(
   { added, removed }: TagChange,
   source: string,
 ): Promise<void> {
-  const meta = data.getFile(noteId);
-  if (!meta) throw new Error("Note not found");
-  const revised = (stored: FrontmatterValue | undefined): FrontmatterValue[] | null => {
+  if (!data.getFile(noteId)) throw new Error("Note not found");
+  const revise = ({ tags: stored }: NoteFrontmatter) => {
     // Other programs also write them as one text.
     const tags: readonly FrontmatterValue[] = Array.isArray(stored) ? stored : parseTagListText(stored);
     const kept = tags.filter((tag) => !removed.includes(String(tag)));
     const next = [...kept, ...added.filter((tag) => !kept.some((each) => String(each) === tag))];
     const isSame = next.length === tags.length && next.every((tag, index) => tag === tags[index]);
-    return isSame ? null : next;
+    return isSame ? null : { tags: next };
   };
-  if (meta.locked) {
-    await data.writeLockedNote(noteId, (note) => {
-      const tags = revised(note.frontmatter["tags"]);
-      return tags ? { ...note, frontmatter: { ...note.frontmatter, tags } } : note;
-    });
-    return;
-  }
-  await data.update(noteId, {}, undefined, source, source, {
-    revise: ({ frontmatter }) => {
-      const tags = revised(frontmatter["tags"]);
-      return tags && { fields: { tags } };
-    },
-  });
+  await data.setValues(noteId, revise, { source, origin: source });
 }

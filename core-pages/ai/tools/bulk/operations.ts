@@ -1,5 +1,6 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
-import { readYesNo } from "../../../../ui/note/yes-no";
+import { inHeldKind } from "../../../../ui/note/properties/held-kind";
+import type { FrontmatterValue } from "../../../../ui/note/text/records";
 
 export const VAULT_ACTION_OPS = [
   "frontmatter_set",
@@ -136,9 +137,7 @@ function valueFor(field: string, value: unknown, current: unknown): unknown {
       .map((part) => part.trim())
       .filter(Boolean);
   }
-  if (field === "private" || typeof current === "boolean") return readYesNo(value) ?? value;
-  if (typeof current === "number" && value.trim() !== "" && Number.isFinite(Number(value))) return Number(value);
-  return value;
+  return inHeldKind(value, field === "private" ? false : (current as FrontmatterValue));
 }
 
 export function diffFieldMaps(old: FieldView, next: FieldView): readonly FieldChange[] {

@@ -35,8 +35,7 @@ export async function moveItem(
   view.updateRows();
   try {
     const fields = Object.fromEntries(changes.map(([key, value]) => [propertyNameOf(key), value]));
-    // Only the header: what is typed into the open note meanwhile stays.
-    await view.data.update(row.id, fields, undefined, SOURCE, view.originToken);
+    await view.data.setValues(row.id, () => fields, { source: SOURCE, origin: view.originToken });
   } catch (error) {
     view.showToast(`Move failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
   }

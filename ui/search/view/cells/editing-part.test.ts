@@ -45,9 +45,10 @@ it("tries a value that no disk takes until the note has it, or somebody gives an
     data: {
       get: async () => ({ type: "task" }),
       getFile: (id: string) => metas[id],
-      async update(id: string, fields: { status: string }) {
+      async setValues(id: string, revise: (held: object) => { status: string }) {
         if (disk) throw disk;
-        metas[id] = fields;
+        metas[id] = revise({});
+        return {};
       },
     },
     parts: { table: { redrawCell: () => {} } },

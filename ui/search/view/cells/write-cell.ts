@@ -2,9 +2,9 @@ import { parseTagListText } from "../../../editor/kit/tag-list";
 import { tellUnreadableRepeat } from "../../../editor/kit/unreadable-repeat";
 import { createNoteRename } from "../../../editor/pane/vault-pane-data";
 import { joinLists } from "../../../note/properties/join-lists";
-import type { FrontmatterValue } from "../../../note/text/records";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
-import type { ChangeOrigin, UpdateOptions } from "../../../vault/data-layer/operations/notes";
+import type { ChangeOrigin } from "../../../vault/data-layer/operations/notes";
 import { INLINE_EDIT_SOURCE } from "../constants";
 import type { SearchViewData } from "../contract/options";
 
@@ -32,34 +32,26 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     return;
   }
   const options = { source: INLINE_EDIT_SOURCE, origin };
-  const reading: UpdateOptions = onReplace ? { precondition: (_, frontmatter) => onReplace(frontmatter[name]) } : {};
   if (name === "repeat") {
     await data.updateTaskRepeat(noteId, value || null, options);
     return;
   }
-  if (name === "status" && value === "done") {
-    const note = await data.get(noteId);
-    if (!note) throw new NoteGoneError();
-    if (completesRepeatingTask(note, value)) {
-      await data.completeTaskOccurrence(noteId, options);
-      return;
-    }
-    await data.update(noteId, { status: value }, undefined, INLINE_EDIT_SOURCE, origin, reading);
-    tellUnreadableRepeat(note, value);
-    return;
-  }
   if (!data.getFile(noteId)) throw new NoteGoneError();
-  const { before } = write;
-  if (Array.isArray(value) && (name === "tags" || Array.isArray(before))) {
-    const join = (current: FrontmatterValue | undefined) =>
-      name === "tags" ? mergeTags(current, before, value) : joinLists(listOf(current), before as unknown[], value);
-    await data.update(noteId, {}, undefined, INLINE_EDIT_SOURCE, origin, {
-      ...reading,
-      revise: ({ frontmatter }) => ({ fields: { [name]: [...join(frontmatter[name])] } }),
-    });
+  const task = name === "status" && value === "done" ? await data.get(noteId) : null;
+  if (task && completesRepeatingTask(task, value)) {
+    await data.completeTaskOccurrence(noteId, options);
     return;
   }
-  await data.update(noteId, { [name]: value as FrontmatterValue }, undefined, INLINE_EDIT_SOURCE, origin, reading);
+  const { before } = write;
+  const join = (held: FrontmatterValue | undefined): unknown => {
+    if (!Array.isArray(value)) return value;
+    if (name === "tags") return mergeTags(held, before, value);
+    return Array.isArray(before) ? joinLists(listOf(held), before, value) : value;
+  };
+  const revise = (held: NoteFrontmatter) => ({ [name]: join(held[name]) as FrontmatterValue });
+  const replaced = await data.setValues(noteId, revise, options);
+  onReplace?.(replaced[name]);
+  if (task) tellUnreadableRepeat(task, value);
 }
 
 export class NoteGoneError extends Error {

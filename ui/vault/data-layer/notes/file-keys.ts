@@ -46,6 +46,7 @@ const WITHOUT_ID = [
 const WITH_ID = [
   "update",
   "updateFromEditor",
+  "setValues",
   // A title is a property.
   "rename",
   "renameAndMove",

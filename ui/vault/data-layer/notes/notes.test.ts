@@ -309,3 +309,17 @@ it("tells of a copy that another program made of a note, and makes it a note of 
   expect(await text("A.md")).toContain("[[Road]]");
   await data.moveFile("plan", "old");
 });
+
+it("keeps the kind of each value that comes as text, and tells what stood there", async () => {
+  const { data, text } = await openTestVault({
+    "A.md": "---\nSize: 4\nSeen: yes\nOpen: false\nIn: [a, b]\nCode: 7\n---\n",
+  });
+  const wanted = { Size: "5", Open: "true", In: "c", Code: "007", New: "1" };
+  const replaced = await data.setValues("bare:A.md", () => wanted, { source: "board" });
+  expect(replaced).toEqual({ Size: 4, Open: false, In: ["a", "b"], Code: 7, New: undefined });
+  const { frontmatter } = (await data.get("bare:A.md"))!;
+  expect(frontmatter).toMatchObject({ Size: 5, Open: true, In: ["c"], Code: "007", New: "1" });
+  expect(await text("A.md")).toContain("Seen: yes");
+  await expect(data.setValues("bare:A.md", () => ({ title: "B" }), { source: "board" })).rejects.toThrow();
+  await data.shutdown();
+});

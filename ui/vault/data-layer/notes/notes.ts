@@ -26,12 +26,14 @@ import {
 import { withFreeFilename } from "./note-names";
 import { doUpdate, getNote, updateNote } from "./note-store";
 import { keepPresentVersion } from "./present-version";
+import { setValues } from "./set-values";
 
 export function noteOperations(data: DataLayerInternals): NoteOperations {
   return {
     get: (...args) => getNote(data, ...args),
     update: (...args) => updateNote(data, ...args),
     reviseNote: (key, source, revise, origin = source) => data._text(key).revise(revise, { origin, source }),
+    setValues: (...args) => setValues(data, ...args),
     _doUpdate: (...args) => doUpdate(data, ...args),
     delete_: (...args) => deleteNote(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),

@@ -124,6 +124,12 @@ export interface FreeFilename {
   readonly isOwnFile: boolean;
 }
 
+/** Who changes a note, as History and listeners are told. */
+export interface ChangeAuthor {
+  readonly source: string;
+  readonly origin?: ChangeOrigin | undefined;
+}
+
 export interface NoteOperations {
   /** Null when there is no such note or it can't be read. A locked note fails with `NoteLockedError`. */
   get(noteId: string, options?: { readonly backgroundIo?: boolean }): Promise<NoteRecord | null>;
@@ -147,6 +153,16 @@ export interface NoteOperations {
     revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
     origin?: string,
   ): Promise<void>;
+  /**
+   * Changes properties of a note, locked or not, and nothing else in it. `revise` gets what the note holds, and runs again
+   * when another program comes in between; undefined takes a property away. Values keep the kind that they have there.
+   * Gives what stood in their places.
+   */
+  setValues(
+    noteId: string,
+    revise: (held: NoteFrontmatter) => NoteFields | null,
+    by: ChangeAuthor,
+  ): Promise<NoteFields>;
   /**
    * `update` for code that has the note's turn already. With a batch, the caller commits it. What has to change
    * in other notes is done after the turn.
