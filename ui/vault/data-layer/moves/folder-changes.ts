@@ -7,6 +7,7 @@ import type { IndexChangeBatch } from "../../index/changes";
 import { forgetPdfPlace } from "../files/pdf-annotations";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
+import { assertShown } from "../notes/note-names";
 import { HiddenFilesError } from "../operations/moves";
 import { followFavourites } from "../settings/favourite-files";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
@@ -25,6 +26,7 @@ export async function createFolderIntoChangeSet(
 ): Promise<void> {
   const folder = folderPathOf(given);
   if (folder === "") throw new Error("Invalid folder name");
+  assertShown(data, folder);
   data.workspace.policy.assertCanMutate(folder, "create");
   await data._assertPhysicalFolderNameAvailable(folder);
   if ((await data.fs.stat(folder))?.kind === "file") throw new Error("A file already exists with that name");

@@ -6,7 +6,7 @@ import { applyPathChangeToIndex } from "../../index/path-changes";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
-import { isSameEntry } from "../notes/note-names";
+import { assertShown, isSameEntry } from "../notes/note-names";
 import { withTurns } from "../notes/note-turns";
 import type { FileMove } from "../operations/moves";
 import { folderPathOf } from "./folder-listings";
@@ -18,6 +18,7 @@ export async function renameFolder(data: DataLayerInternals, given: string, newN
   if (name === "" || name === "." || name === ".." || name.includes("/")) throw new Error("Invalid folder name");
   const to = joinPath(splitPath(from).subdir, name);
   if (to === from) return;
+  assertShown(data, to);
   data.workspace.policy.assertCanMove(from, to, "rename");
   const changeSet = createIndexChangeBatch();
   const rename = async () => {
@@ -47,6 +48,7 @@ export async function moveFolderInto(
   if (from === "") throw new Error("Cannot move vault root");
   const to = joinPath(targetFolder, splitPath(from).filename);
   if (to === from) return null;
+  assertShown(data, to);
   if (isInFolder(targetFolder, from)) throw new Error("Cannot move a folder into itself");
   data.workspace.policy.assertCanMove(from, to, "move");
   await data._assertPhysicalFolderNameAvailable(to);

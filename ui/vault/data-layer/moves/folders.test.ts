@@ -183,3 +183,19 @@ it("keeps what another program writes into a hidden file while its folder is del
   await expect(data.deleteFolder("site", { withHiddenFiles: true })).rejects.toThrow("changed");
   expect(await text("site/.git/index")).toBe("newer");
 });
+
+it("refuses places in which nobody would see a file again, whoever asks", async () => {
+  const { data, paths } = await open({ "Work/Plan.md": noteText("a", "Plan", ""), "Work/x.png": "" });
+  const before = await paths();
+  const attempts = [
+    () => data.createFolder("Work/.Old"),
+    () => data.renameFolder("Work", ".Work"),
+    () => data.moveFolder("Work", ".git"),
+    () => data.moveFile("a", ".Old"),
+    () => data.create("note", { title: "New" }, "", "Work/node_modules"),
+    () => data.renameVaultFile("Work/x.png", ".x.png"),
+  ];
+  for (const attempt of attempts) await expect((async () => attempt())()).rejects.toThrow(/can't be used/);
+  expect((await data.moveFiles(["a"], ".Old").catch(() => ["refused"])).length).toBe(1);
+  expect(await paths()).toEqual(before);
+});

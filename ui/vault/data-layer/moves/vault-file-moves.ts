@@ -7,7 +7,7 @@ import { applyPathChangeToIndex } from "../../index/path-changes";
 import { isNotePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
-import { isSameEntry, knownFolder } from "../notes/note-names";
+import { assertShown, isSameEntry, knownFolder } from "../notes/note-names";
 import { filePathOf, statFile } from "./folder-changes";
 import { folderPathOf } from "./folder-listings";
 import { moveSynced } from "./note-moves";
@@ -23,7 +23,9 @@ export async function renameVaultFile(data: DataLayerInternals, given: string, n
   const path = filePathOf(given);
   const name = newName.trim().normalize("NFC");
   if (name === "" || name === "." || name === ".." || /[/\0]/.test(name)) throw new Error("Invalid file name");
-  return runFileMove(data, path, splitPath(path).subdir, name);
+  const { subdir } = splitPath(path);
+  assertShown(data, joinPath(subdir, name));
+  return runFileMove(data, path, subdir, name);
 }
 
 async function runFileMove(data: DataLayerInternals, path: string, folder: string, name: string): Promise<string> {

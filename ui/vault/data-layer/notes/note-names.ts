@@ -48,8 +48,20 @@ async function isTaken(data: DataLayerInternals, subdir: string, error: unknown)
   return true;
 }
 
-/** The folder as the vault spells it, where one is there that differs only in letter case. */
+/** Refuses a place that the vault leaves out, such as a folder whose name begins with a dot: nobody would see it again. */
+export function assertShown(data: DataLayerInternals, path: string): void {
+  const isHidden = data.index.getIgnorePredicate();
+  if (path === "" || !isHidden(path)) return;
+  const names = path.split("/");
+  const at = names.findIndex((_, index) => isHidden(names.slice(0, index + 1).join("/")));
+  const name = names[at] ?? path;
+  const reason = name.startsWith(".") ? "Names that begin with a dot are hidden" : "The vault hides this name";
+  throw new Error(`"${name}" can't be used. ${reason}, with all that is in it.`);
+}
+
+/** The folder for something new, as the vault spells it where one is there that differs only in letter case. */
 export function knownFolder(data: DataLayerInternals, wanted: string): string {
+  assertShown(data, wanted);
   const folders = new Set(data.index.listFolders());
   if (wanted === "" || folders.has(wanted)) return wanted;
   let known = "";
