@@ -72,7 +72,7 @@ export class ResultList {
   }
 
   private buildRow(row: SearchResultRow, index: number): HTMLElement {
-    const { title, folder, updated, fileModified, matchLines, snippet } = row;
+    const { title, folder, updated, matchLines, snippet } = row;
     const lines = matchLines.slice(0, 3).map(({ lineNumber, text }) =>
       buildElement(
         "button",
@@ -116,7 +116,7 @@ export class ResultList {
         excerpt,
         lines,
       ),
-      buildElement("span", { class: "search-result-age", text: ageLabel(updated || fileModified) }),
+      buildElement("span", { class: "search-result-age", text: ageLabel(updated) }),
     );
   }
 }

@@ -1,5 +1,6 @@
 import { compareText } from "../../../shared/json/values";
 import { sortInSlices } from "../../../shared/sliced-sort";
+import { changedAt } from "../../vault/index/changed-at";
 import type { SearchSort } from "../language/query";
 import { compareInLocale } from "../relations/columns";
 import type { FoundText } from "./state";
@@ -34,8 +35,8 @@ export async function orderMatches(
 }
 
 function keyReader(sort: SearchSort, records: RecordsById): (id: string) => string {
-  const field = sort === "modified" ? "updated" : sort;
-  return (id) => records.get(id)?.[field] ?? "";
+  if (sort === "modified") return (id) => changedAt(records.get(id) ?? {});
+  return (id) => records.get(id)?.[sort] ?? "";
 }
 
 function comparison(sort: SearchSort | null): (a: Entry["key"], b: Entry["key"]) => number {

@@ -1,5 +1,6 @@
 import { joinPath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
+import { changedAt } from "../../vault/index/changed-at";
 import type { SearchRecord, SearchResultRow } from "../result";
 import type { TextMatch } from "./match-text";
 import type { RecordsById } from "./universe";
@@ -24,11 +25,6 @@ export async function buildAllRows(
 }
 
 const NO_VALUES = Object.freeze({});
-
-/** When a note changed that doesn't say so itself: when its file did. */
-export function dateOfFile(lastModified: number | undefined): string {
-  return lastModified && lastModified > 0 ? new Date(lastModified).toISOString() : "";
-}
 
 /** A record as every consumer of a search receives it. */
 export function buildResultRow(
@@ -81,6 +77,6 @@ export function buildResultRow(
     custom: record.custom ?? NO_VALUES,
     firstBodyImage,
     created: record.created ?? "",
-    updated: record.updated ?? dateOfFile(record.lastModified),
+    updated: changedAt(record),
   };
 }

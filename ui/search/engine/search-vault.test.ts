@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchIndexPort } from "../index-port";
+import { createFormulaRowView } from "../matching/formula-row";
+import type { SearchRecord } from "../result";
 import { evaluateDerived, whenDerivedReady } from "./derived";
 import type { SearchReply } from "./options";
 import { listMatchingNotes, searchVault } from "./search-vault";
@@ -194,4 +196,20 @@ it("works out a note's lookups once their module is loaded", async () => {
   await whenDerivedReady();
   expect(evaluateDerived("trip", {})).toEqual({});
   expect(evaluateDerived("nobody", {})).toBeNull();
+});
+
+it("gives, finds and orders a file without a header by the time it was written", async () => {
+  const [row] = (await searchVault("petals")).results;
+  const written = new Date(row!.fileModified!).toISOString();
+  expect(row!.updated).toBe(written);
+  expect(ids(await searchVault(`petals updated:${written.slice(0, 10)}`))).toEqual([row!.id]);
+  expect(ids(await searchVault(`petals updated:<${written.slice(0, 10)}`))).toEqual([]);
+  const { results } = await searchVault("type:note sort:modified");
+  expect(results.map(({ updated }) => updated)).toEqual(
+    results
+      .map(({ updated }) => updated)
+      .toSorted()
+      .reverse(),
+  );
+  expect(createFormulaRowView(row as unknown as SearchRecord).getProp("updated")).toBe(written);
 });

@@ -159,7 +159,6 @@ export function toAssetSearchRecord({ path, subdir, filename, extension, lastMod
     path,
     filename,
     lastModified,
-    ...(lastModified > 0 && { updated: new Date(lastModified).toISOString() }),
     custom: { extension: type },
   };
 }

@@ -2,12 +2,15 @@ import type { PropertyDefinition, PropertyDefinitions } from "../../note/propert
 import { listedDefinition } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { asDefined } from "../../note/yes-no";
+import { changedAt } from "../../vault/index/changed-at";
 import type { CustomProperties } from "../../vault/index/records";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";
 
 /** What filters, sorts and groups read of a row. Its other fields are found by name. */
 export interface FilterRow {
   readonly id: string;
+  readonly updated?: string | undefined;
+  readonly lastModified?: number | null | undefined;
   readonly custom?: CustomProperties | null;
 }
 
@@ -36,6 +39,8 @@ export function rowValue(row: FilterRow, property: string, { defs, derived }: Ro
   if (property === "type") return ownValue(row.custom, "type") ?? own;
   if (property === "folder") return own ?? ownField(row, "subdir");
   if (property === "fileModified") return own ?? ownField(row, "lastModified");
+  // Filters work on the index's records, too.
+  if (property === "updated") return changedAt(row) || own;
   return own;
 }
 

@@ -1,6 +1,6 @@
+import { changedAt } from "../../vault/index/changed-at";
 import type { VaultChange } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
-import { dateOfFile } from "../engine/rows";
 import type { QueryRerunAnalysis, SubscriptionHints } from "../language/analyze";
 import type { SearchResultRow } from "../result";
 
@@ -164,7 +164,7 @@ export function patchRowFromMeta(
     if (key === "tags") target.tags = meta.tags ?? [];
     else if (key === "title" || key === "type") target[key] = meta[key] ?? row[key];
     else if (key === "subdir" || key === "created") target[key] = meta[key] ?? "";
-    else if (key === "updated") target.updated = meta.updated ?? dateOfFile(meta.lastModified);
+    else if (key === "updated") target.updated = changedAt(meta);
     else if (Object.hasOwn(meta, key) && key !== "custom") target[key] = meta[key as keyof NoteMeta];
     // A map of its own: the one it came with belongs to the index.
     else

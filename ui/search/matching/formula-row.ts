@@ -2,6 +2,7 @@ import type { PropertyDefinition } from "../../note/properties/definition";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { asDefined } from "../../note/yes-no";
+import { changedAt } from "../../vault/index/changed-at";
 import type { FormulaRow } from "../formulas/formula";
 import type { SearchRecord } from "../result";
 import { customValue } from "./fields";
@@ -22,7 +23,6 @@ const OWN_FIELDS = [
   "allDay",
   "attendees",
   "created",
-  "updated",
   "isRecurring",
   "repeatFrequency",
   "habitQuantity",
@@ -36,6 +36,7 @@ const OWN_FIELDS = [
 /** The fields that formulas find by name, in any letter case. */
 const FIELDS: ReadonlyMap<string, FieldReader> = new Map([
   ...OWN_FIELDS.map((field) => [field.toLowerCase(), (row: SearchRecord) => row[field]] as const),
+  ["updated", changedAt],
   ["tag", (row) => row.tags],
   ["folder", (row) => row.folder ?? row.subdir],
   ["path", pathOf],

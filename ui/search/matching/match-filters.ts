@@ -1,6 +1,7 @@
 import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
+import { changedAt } from "../../vault/index/changed-at";
 import { matchesDateOperand, matchesNumberOperand } from "../dates/match";
 import { foldText } from "../fold-text";
 import type { LegacyFilter, LegacyQuery, QueryOperator } from "../language/query";
@@ -86,7 +87,7 @@ function matches(
     case "due":
     case "start":
     case "end": {
-      const stored = row[field];
+      const stored = field === "updated" ? changedAt(row) : row[field];
       if (!stored) return false;
       const { value2, dateOperand, dateOperand2 } = filter;
       const rule = { op, value, value2: value2 ?? "", operand: dateOperand ?? null, operand2: dateOperand2 ?? null };

@@ -3,6 +3,7 @@ import { asPlainObject } from "../../../shared/json/values";
 import { compareNames } from "../../../shared/name-order";
 import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
+import { changedAt } from "../../vault/index/changed-at";
 import { canonicalPath } from "../../vault/index/path-rules";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { FileItem, FolderItem } from "./panel-items";
@@ -209,9 +210,8 @@ export function compareSorted<T extends { readonly name: string }>(
 }
 
 export function fileDate({ kind, meta }: FileItem, field: DateField): number | null {
-  const written = kind === "asset" ? undefined : meta[field];
-  const date = written === undefined ? Number.NaN : Date.parse(written);
-  if (!Number.isNaN(date)) return date;
   // Every file has a time of change, but only a header knows when it was made.
-  return field === "updated" ? meta.lastModified : null;
+  const written = field === "updated" ? changedAt(meta) : kind === "asset" ? undefined : meta.created;
+  const date = Date.parse(written ?? "");
+  return Number.isNaN(date) ? null : date;
 }

@@ -1,4 +1,3 @@
-import { calendarDayNumber, dayKeyOf } from "../../records/day-keys";
 import type { SearchViewDefinition } from "../../records/search-config";
 import type { ViewRow } from "../../view/contract/columns";
 import { groupKeyOf } from "../board/groups";
@@ -10,9 +9,5 @@ export function rowDate(
 ): string | null {
   const groupBy = groupKeyOf(definition as SearchViewDefinition);
   const isByCreated = groupBy === "created" || (groupBy !== "updated" && definition.sort[0]?.key === "created");
-  if (isByCreated) return row.created || null;
-  if (row.updated) return row.updated;
-  const { fileModified } = row;
-  const isTime = typeof fileModified === "number" && Number.isFinite(fileModified) && fileModified > 0;
-  return isTime ? dayKeyOf(calendarDayNumber(new Date(fileModified))) : null;
+  return (isByCreated ? row.created : row.updated) || null;
 }
