@@ -46,6 +46,7 @@ export async function createRequestedNote(
   const content = await templates.resolveAndApply({
     templateId,
     title,
+    folder: subdir,
     existingFields: newFileDialogFields(request),
     protect: ["type"],
     ...(creationDraft && { creationDraft }),

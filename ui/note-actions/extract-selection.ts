@@ -2,7 +2,6 @@ import type { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
-import { copyBlocksOfText } from "../editor/kit/copy-blocks";
 import { trackRange } from "../editor/kit/tracked-range";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
 import { closesFence, type Fence, openFence } from "../note/text/fences";
@@ -127,13 +126,12 @@ export async function performExtraction(
   if (hasBlocks && sourceNoteId) copyNoteBlocksForText(await data.getNoteBlocks(sourceNoteId), null, selectedText);
 
   const { targetId, insertInto } = await openDestination();
-  let movedIds: readonly string[] = [];
-  if (hasBlocks && sourceNoteId) {
-    movedIds = await copyBlocksOfText(data, { from: sourceNoteId, to: targetId, text: selectedText, ...SOURCE });
-  }
+  const { text: carried, blockIds: movedIds } = sourceNoteId
+    ? await data.carryText(selectedText, { from: sourceNoteId, to: targetId, ...SOURCE })
+    : { text: selectedText, blockIds: [] };
   let body: string | undefined;
   const change = (current: string) => {
-    body = insertInto(current);
+    body = insertInto(current, carried);
     return body;
   };
   await data.applyStructuralBody(targetId, change, SOURCE);
@@ -167,14 +165,17 @@ export async function performExtraction(
   }
   return { status: "extracted", targetId };
 
-  async function openDestination(): Promise<{ readonly targetId: string; insertInto(body: string): string }> {
+  async function openDestination(): Promise<{
+    readonly targetId: string;
+    insertInto(body: string, text: string): string;
+  }> {
     if (destination.kind === "existing") {
       const note = await data.get(await data.ensureId(destination.targetId));
       if (!note) throw new Error(`Could not find destination file "${destination.targetTitle}".`);
       const { heading, placement } = destination;
       return {
         targetId: note.id,
-        insertInto: (text) => insertExtractedText(text, selectedText, heading && headingIn(text, heading), placement),
+        insertInto: (body, text) => insertExtractedText(body, text, heading && headingIn(body, heading), placement),
       };
     }
     const title = destination.targetTitle.trim();
@@ -182,7 +183,7 @@ export async function performExtraction(
     const plain = { type: "note", subdir: data.getSubdirForType("note"), templateId: null, insertLink: false };
     const wanted = { ...(destination.createOptions ?? plain), title };
     const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source });
-    return { targetId: id, insertInto: () => selectedText };
+    return { targetId: id, insertInto: (_, text) => text };
   }
 }
 

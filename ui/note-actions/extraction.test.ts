@@ -1,5 +1,8 @@
 import { describe, expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import { carryBlocks } from "../vault/data-layer/links/carry-text";
+import type { TextCarriage } from "../vault/data-layer/operations/links";
+import { openTestVault } from "../vault/data-layer/test-vault";
 import {
   type ExtractionDestination,
   type ExtractionPorts,
@@ -50,6 +53,10 @@ describe("moving text to another note", () => {
         blocks[id] = revise(blocks[id] ?? null) ?? blocks[id];
       },
       getFile: () => null,
+      carryText: async (text: string, carriage: TextCarriage) => ({
+        text,
+        blockIds: await carryBlocks(data as unknown as DataLayerInternals, text, carriage),
+      }),
       ensureId: async (key: string) => key,
       listFiles: () => [],
     } as unknown as VaultDataLayer;
@@ -130,6 +137,24 @@ describe("moving text to another note", () => {
     );
     expect(data.applyStructuralBody).not.toHaveBeenCalled();
   });
+});
+
+it("keeps pictures in a text that goes to another folder, by hand or by a template", async () => {
+  const text = "{{title}} ![](img/p.png)";
+  const { data } = await openTestVault({
+    "trips/a.md": `---\nid: a\ntitle: a\ntemplate: true\n---\n${text}`,
+    "trips/img/p.png": "ours",
+    "img/p.png": "another",
+  });
+  const templates = createTemplates(data);
+  const destination = { kind: "new", targetTitle: "New", replaceWithLink: true } as const;
+  const request = { sourceNoteId: "a", selectedText: text, destination, removeFromSource: () => true };
+  const ports = { data, templates, newNoteOptions: () => ({}) };
+  const { targetId } = await performExtraction(ports, { ...request, sourceText: () => "" });
+  expect((await data.get(targetId))?.content).toContain("![](../trips/img/p.png)");
+  const filled = await templates.resolveAndApply({ templateId: "a", title: "Rome", folder: "" });
+  expect(filled.body).toBe("Rome ![](trips/img/p.png)");
+  await data.shutdown();
 });
 
 it("finds the lines that can be tasks", () => {

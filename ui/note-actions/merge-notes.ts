@@ -1,8 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
 import { compareNames } from "../../shared/name-order";
-import { copyBlocksOfText } from "../editor/kit/copy-blocks";
-import { extractLinkDestinations, parseLocalLinkDestination } from "../note/links/link-destinations";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { isBuiltinNoteType } from "../note/types/builtins";
@@ -13,7 +11,6 @@ import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import { notePath } from "../vault/index/path-rules";
 import type { NoteMeta } from "../vault/index/records";
-import { followMoveInText } from "../vault/references/follow-move-in-text";
 
 const SOURCE = "note-merge";
 /** Notes of these types are more than their text. */
@@ -103,8 +100,7 @@ export async function mergeNotes({
   if (!target) throw new Error("The destination file could not be found.");
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
   const text = (await data.readText(sourceId)) ?? source.content;
-  await copyBlocksOfText(data, { from: sourceId, to: targetId, text, source: SOURCE });
-  const moved = await textInFolderOf(data, sourceId, targetId, text);
+  const { text: moved } = await data.carryText(text, { from: sourceId, to: targetId, source: SOURCE });
   await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
     body: appendMergedBody(body, moved),
     fields: mergeNoteFields(frontmatter, source),
@@ -117,20 +113,6 @@ export async function mergeNotes({
     throw new SourceKeptError(messageOf(error));
   }
   return { targetTitle: mergeNoteTitle(target) };
-}
-
-/** A note's text as it reads in the folder of another one: its links and pictures are written from there. */
-async function textInFolderOf(data: VaultDataLayer, noteId: string, targetId: string, text: string): Promise<string> {
-  const [source, target] = [noteId, targetId].map((id) => data.getFile(id));
-  if (!source || !target || source.subdir === target.subdir) return text;
-  const files = new Set<string>();
-  for (const { destination } of extractLinkDestinations(text)) {
-    const path = parseLocalLinkDestination(destination)?.path;
-    const file = path && (await data.resolveAssetPath(path, { sourceNoteId: noteId }));
-    if (file) files.add(file);
-  }
-  const move = { from: notePath(source), to: notePath({ ...source, subdir: target.subdir }) };
-  return followMoveInText(text, move, { notePath: move.from, files: [...files] });
 }
 
 /** Asks for a destination and merges the note into it. Gives the destination's id, or null when nothing was merged. */

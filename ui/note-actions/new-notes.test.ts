@@ -32,6 +32,7 @@ describe("templates", () => {
   const data: TemplateData = {
     listFiles: () => Object.entries(notes).map(([id, { customProperties }]) => ({ id, custom: customProperties })),
     get: async (id) => notes[id as keyof typeof notes] ?? null,
+    textInFolder: async (text) => text,
   };
   const templates = createTemplates(data);
 

@@ -2,11 +2,12 @@ import { compareNames } from "../../shared/name-order";
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
 import type { FrontmatterValue } from "../note/text/records";
 import { formatDatePattern } from "../search/records/date-display";
+import type { LinkOperations } from "../vault/data-layer/operations/links";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
 
 /** What templates read of the vault. */
-export interface TemplateData {
+export interface TemplateData extends Pick<LinkOperations, "textInFolder"> {
   listFiles(): Iterable<{
     readonly id: string;
     readonly locked?: unknown;
@@ -53,6 +54,8 @@ export interface TemplateResolution {
 export interface TemplateMoment {
   readonly title?: string;
   readonly now?: Date;
+  /** Of the note that gets the text: links and pictures of the template lead to the same files from there. */
+  readonly folder?: string | undefined;
 }
 
 interface LoadOptions {
@@ -117,7 +120,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
 
   async function applyTemplate(
     noteId: string,
-    { title = "", now = new Date(), ...options }: TemplateMoment & LoadOptions = {},
+    { title = "", now = new Date(), folder, ...options }: TemplateMoment & LoadOptions = {},
   ): Promise<CreationTemplate | null> {
     const template = await loadTemplate(noteId, options);
     if (!template) return null;
@@ -127,7 +130,9 @@ export function createTemplates(data: TemplateData): NoteTemplates {
         expandTemplatePlaceholders(value, { title, now }),
       ]),
     );
-    const text = extractCursorMarker(expandTemplatePlaceholders(template.body, { title, now }));
+    const body =
+      folder === undefined ? template.body : await data.textInFolder(template.body, { from: noteId, folder });
+    const text = extractCursorMarker(expandTemplatePlaceholders(body, { title, now }));
     return { id: noteId, ...template, frontmatter, ...text };
   }
 
@@ -168,7 +173,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
       return { ...none, status: "incompatible", targetType, requiresDecision: true, message };
     },
 
-    async resolveAndApply({ templateId, existingFields = {}, title, now, protect = [], creationDraft }) {
+    async resolveAndApply({ templateId, existingFields = {}, title, now, folder, protect = [], creationDraft }) {
       const isFree = ([key]: readonly [string, unknown]) => !protect.includes(key);
       if (creationDraft) {
         return {
@@ -181,7 +186,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
       const unchanged = { applied: false, fields: existingFields, body: "", cursorOffset: null } as AppliedTemplate;
       if (!templateId) return unchanged;
       const known = existingFields["title"];
-      const moment = { title: title ?? (typeof known === "string" ? known : ""), ...(now && { now }) };
+      const moment = { title: title ?? (typeof known === "string" ? known : ""), ...(now && { now }), folder };
       const template = await applyTemplate(templateId, moment).catch(() => null);
       if (!template) return unchanged;
       const offered = Object.fromEntries(Object.entries(template.frontmatter).filter(isFree));

@@ -5,6 +5,7 @@ import { type BlockMoveData, dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes
 function notes(bodies: Record<string, string>, meanwhile: Record<string, () => void> = {}) {
   const dataApi = {
     readText: async (id: string) => bodies[id] ?? null,
+    carryText: async (text: string) => ({ text, blockIds: [] }),
     applyStructuralBody: async (id: string, change: (body: string) => string) => {
       change(bodies[id]!);
       meanwhile[id]?.();

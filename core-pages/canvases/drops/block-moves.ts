@@ -18,7 +18,8 @@ import type { LinkOperations } from "../../../ui/vault/data-layer/operations/lin
 import type { TextOperations } from "../../../ui/vault/data-layer/operations/texts";
 
 /** The notes between which blocks move. */
-export type BlockMoveData = Pick<TextOperations, "readText"> & Pick<LinkOperations, "applyStructuralBody">;
+export type BlockMoveData = Pick<TextOperations, "readText"> &
+  Pick<LinkOperations, "applyStructuralBody" | "carryText">;
 
 export type BlockMoveReason =
   | "unavailable"
@@ -69,7 +70,8 @@ export async function moveCanvasBlockBetweenNotes(move: BlockMove): Promise<Bloc
   if (to <= from) return refuse("invalid-source");
   const text = source.slice(from, to);
 
-  const { outcome, takeBack } = await insertBlock(move, dataApi, target, text, "canvas-block-move");
+  const carried = await dataApi.carryText(text, { from: sourceNoteId, to: targetNoteId, source: "canvas-block-move" });
+  const { outcome, takeBack } = await insertBlock(move, dataApi, target, carried.text, "canvas-block-move");
   if (!outcome.changed || move.removeSource?.(takeBack)) return outcome;
   try {
     await dataApi.applyStructuralBody(sourceNoteId, (body) => withoutBlock(body, source, from, text), {

@@ -78,6 +78,7 @@ async function createEntry(data: VaultDataLayer, date: string): Promise<JournalE
     templateId,
     existingFields: { title, date },
     title,
+    folder: data.getSubdirForType("journal"),
     // The template speaks of the entry's own day.
     now: new Date(`${date}T00:00:00`),
     protect: ["title", "date"],

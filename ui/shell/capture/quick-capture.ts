@@ -24,6 +24,7 @@ export async function createQuickCaptureNote({ data, templates, now = new Date()
     templateId,
     existingFields: { title },
     title,
+    folder: subdir,
     now,
     // The template mustn't make something else of it.
     protect: ["type"],

@@ -33,6 +33,8 @@ export interface TemplateServices {
     readonly templateId: string;
     readonly existingFields: NoteFrontmatter;
     readonly title: string;
+    /** Of the note that gets the text. */
+    readonly folder?: string | undefined;
   }): Promise<AppliedTemplate>;
 }
 

@@ -43,7 +43,8 @@ async function insertTemplate(view: EditorView, templates: TemplateServices, tem
   const note = noteId ? await data?.get(noteId) : null;
   const existingFields = { ...note?.customProperties, tags: [...(note?.tags ?? [])], private: note?.private ?? false };
   const title = note?.title ?? "";
-  const result = await templates.resolveAndApply({ templateId, existingFields, title });
+  const folder = noteId ? data?.getFile(noteId)?.subdir : undefined;
+  const result = await templates.resolveAndApply({ templateId, existingFields, title, folder });
   if (!result.applied) return;
 
   const isManaged = note?.type === "event" && note.customProperties["calendarManaged"] === true;

@@ -11,6 +11,7 @@ import type { DataLayerInternals } from "../internals";
 import { applyStructuralBody, convertBlockIdsInVault } from "../notes/structural-bodies";
 import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
+import { carryBlocks, carryText, textInFolder } from "./carry-text";
 import { getLinkNeighborhood } from "./link-neighborhood";
 import { listUnresolvedLinks, mendUnresolvedLinks } from "./unresolved";
 import { resolveLinkedFile } from "./wikilink-resolution";
@@ -46,6 +47,9 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     listUnresolvedLinks: () => listUnresolvedLinks(data),
     mendUnresolvedLinks: (rules) => mendUnresolvedLinks(data, rules),
     getLinkNeighborhood: (...args) => getLinkNeighborhood(data, ...args),
+    carryText: (...args) => carryText(data, ...args),
+    carryBlocks: (...args) => carryBlocks(data, ...args),
+    textInFolder: (...args) => textInFolder(data, ...args),
     applyStructuralBody: (...args) => applyStructuralBody(data, ...args),
     normalizeObsidianBlockIdsInVault: () => convertBlockIdsInVault(data),
     _blockRefDeps: () => port,

@@ -52,6 +52,20 @@ export interface LinkNeighborhoodOptions {
   readonly signal?: AbortSignal;
 }
 
+/** A text that goes from one note to another. */
+export interface TextCarriage {
+  readonly from: FileKey;
+  readonly to: FileKey;
+  readonly source: string;
+}
+
+export interface CarriedText {
+  /** As it has to read there. */
+  readonly text: string;
+  /** The live blocks that the other note got. */
+  readonly blockIds: readonly string[];
+}
+
 export interface MendedLinks {
   readonly changedNotes: number;
   /** False when some notes could not be written. Their links are as they were. */
@@ -91,6 +105,15 @@ export interface LinkOperations {
    * Changes a note's whole body, in the open editor if there is one. `change` runs again when another program comes in
    * between. `source` names the change in History.
    */
+  /**
+   * The one way of a text into another note: its links and pictures lead to the same files there, and the note gets the
+   * live blocks that the text names. Fails when one can't go along. The caller writes the text.
+   */
+  carryText(text: string, carriage: TextCarriage): Promise<CarriedText>;
+  /** The live blocks alone. Gives their ids. */
+  carryBlocks(text: string, carriage: TextCarriage): Promise<readonly string[]>;
+  /** The links alone, for a note that isn't made yet. */
+  textInFolder(text: string, place: { readonly from: FileKey; readonly folder: string }): Promise<string>;
   applyStructuralBody(
     noteId: string,
     change: (body: string) => string,
