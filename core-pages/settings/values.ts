@@ -1,5 +1,5 @@
 import type { AppSettings, Patch } from "../../ui/vault/settings/app-settings";
-import { appSettings } from "../../ui/vault/settings/settings";
+import { appSettings, settingsReader } from "../../ui/vault/settings/settings";
 
 let isWriting = false;
 
@@ -28,6 +28,5 @@ export function readSetting<T = string>(path: string): T {
 
 /** Changes one value and keeps all others. */
 export function writeSetting(path: string, value: unknown): void {
-  const patch = path.split(".").reduceRight<unknown>((inner, name) => ({ [name]: inner }), value);
-  changeSettings(patch as Patch<AppSettings>);
+  asOwnChange(() => settingsReader.set(path, value));
 }

@@ -44,6 +44,16 @@ it("follows the vault with one reading for a burst of changes, and keeps open wh
   expect(shown()).toContain("c");
 });
 
+it("keeps a folder open that another program, or the assistant, has renamed", async () => {
+  tree.toggle(tree.tree!.folder("a")!);
+  vault.notes = vault.notes.map((note) => ({ ...note, subdir: note.subdir.replace(/^a/, "c") }));
+  const operation = { id: "1", moves: [{ from: "a", to: "c" }], deleted: [], restored: [], options: {} };
+  for (const follower of vault.followers) await follower.apply(operation, {});
+  vault.tell();
+  await settle();
+  expect(shown()).toEqual(["b", "c", "b", "Plan", "Plan"]);
+});
+
 it("keeps a name that is being typed while the vault changes around it", async () => {
   const commit = vi.fn();
   expect(tree.editName("meta:Plan", "File name", commit)).toBe(true);

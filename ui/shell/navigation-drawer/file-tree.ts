@@ -14,7 +14,7 @@ import type { ContainerItem, SearchScope } from "./search-scope";
 import { isContainer, isFileItem, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
 import { TreeSource } from "./tree-source";
 import { currentSelectKey, type VaultTree } from "./vault-tree";
-import { createViewState, expandPath, type FilePanelViewState } from "./view-state";
+import { createViewState, expandPath, type FilePanelViewState, followFolder } from "./view-state";
 import { VirtualRows } from "./virtual-rows";
 import "./file-tree.css";
 
@@ -53,6 +53,7 @@ export class FileTree {
   private placements: PlacementSource | null = null;
   private preparing: AbortController | null = null;
   private sorting: FolderSorting;
+  private stopFollowing: (() => void) | undefined;
   private state = createViewState();
   private newFolder: NewFolderRequest | null = null;
   private currentKey: string | null = null;
@@ -89,6 +90,18 @@ export class FileTree {
   open(vault: PanelVault | null, vaultKey = ""): void {
     this.source?.dispose();
     this.placements?.dispose();
+    this.stopFollowing?.();
+    this.stopFollowing = vault?.followFileOperations({
+      name: "file-panel",
+      planAfter: async () => ({}),
+      plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
+      apply: async ({ moves }) => {
+        for (const { from, to } of moves) {
+          if (this.tree?.folder(from) || this.tree?.folder(to)) this.folderMoved(from, to);
+        }
+        return undefined;
+      },
+    });
     this.vault = vault;
     this.outlines.setVault(vault);
     this.sorting = new FolderSorting(this.store, vaultKey);
@@ -263,6 +276,7 @@ export class FileTree {
 
   /** A folder has another path, or none any more: what is kept for it follows. */
   folderMoved(from: string, to: string | null): void {
+    followFolder(this.state, from, to);
     this.sorting.folderMoved(from, to);
     this.options.onFolderMoved?.(from, to);
   }

@@ -94,7 +94,6 @@ async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem
     const failed = new Set(failures.map(({ item }) => item));
     for (const [from, to] of folders) {
       if (failed.has(folderKey(from))) followFolder(tree.view, to, from);
-      else tree.folderMoved(from, to);
     }
     tree.render();
     if (failures.length > 0) showToast({ message: failureMessage(failures) });

@@ -163,10 +163,9 @@ export class PanelActions {
       followFolder(tree.view, folder.path, to);
       try {
         const vault = this.ports.vault();
-        await tree.showAhead({ folders: new Map([[folder.path, to]]) }, async () => {
-          await vault?.renameFolder(folder.path, name);
-          tree.folderMoved(folder.path, to);
-        });
+        await tree.showAhead({ folders: new Map([[folder.path, to]]) }, async () =>
+          vault?.renameFolder(folder.path, name),
+        );
       } catch (error) {
         followFolder(tree.view, to, folder.path);
         tree.render();
@@ -328,7 +327,6 @@ export class PanelActions {
         await vault()?.deleteFolder(folder.path, { withHiddenFiles: true });
       }
       tree.folderMoved(folder.path, null);
-      followFolder(tree.view, folder.path, null);
       await tree.refresh();
     } catch (error) {
       console.error("[file-panel] Failed to delete folder:", error);

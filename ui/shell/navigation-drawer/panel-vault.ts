@@ -8,6 +8,7 @@ export type PanelVault = Pick<
   | "listFolderTree"
   | "refreshFolderChildren"
   | "onVaultChange"
+  | "followFileOperations"
   | "onVaultFileChange"
   | "getCanvas"
   | "getFile"

@@ -1,4 +1,5 @@
 import { joinPath, splitPath } from "../../../shared/fs/paths";
+import type { FileFollower } from "../../vault/data-layer/operations/file-operations";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NoteMeta } from "../../vault/index/records";
@@ -9,6 +10,7 @@ export class TestPanelVault {
   notes: NoteMeta[];
   folders: string[] = [];
   listings = 0;
+  readonly followers: FileFollower[] = [];
   private readonly listeners = new Set<(event: VaultIndexChangeEvent) => void>();
 
   constructor(paths: readonly string[]) {
@@ -41,6 +43,10 @@ export class TestPanelVault {
     onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
       this.listeners.add(listener);
       return () => this.listeners.delete(listener);
+    },
+    followFileOperations: (follower: FileFollower) => {
+      this.followers.push(follower);
+      return () => {};
     },
     moveFiles: async (ids: readonly string[], folder: string) => {
       this.notes = this.notes.map((note) => (ids.includes(note.id) ? { ...note, subdir: folder } : note));

@@ -100,4 +100,5 @@ export interface VaultObserver {
 /** The settings by their dotted names, such as "wikilinks.autoUpdate"; undefined where nothing is set. */
 export interface SettingsReader {
   get(key: string): unknown;
+  set?(key: string, value: unknown): void;
 }

@@ -48,7 +48,14 @@ export function followTheme(page: Document = document): () => void {
 }
 
 /** For the data layer, which asks by dotted names. */
-export const settingsReader = { get: (path: string): unknown => appSettings.getSettingByPath(path) };
+export const settingsReader = {
+  get: (path: string): unknown => appSettings.getSettingByPath(path),
+  /** Changes one value and keeps all others. */
+  set(path: string, value: unknown): void {
+    const patch = path.split(".").reduceRight<unknown>((inner, name) => ({ [name]: inner }), value);
+    appSettings.updateSettings(patch as Patch<AppSettings>);
+  },
+};
 
 /** For searches, whose weeks begin where the person's do. */
 export const weekStartSource = {

@@ -38,7 +38,7 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
     _runTrashChange: (change, run) => runner.runTrashChange(change, run),
     _recordFileMove: (from, to) => runner.recordMove({ from, to }),
     _keepNoteStep: (step) => runner.keepStep(step),
-    _followFileOperations: (follower) => runner.addFollower(follower as FileFollower),
+    followFileOperations: (follower) => runner.addFollower(follower as FileFollower),
     async _finishInterruptedFiles() {
       for (const path of await listRecords(data)) {
         const record = await readRecord(data, path);

@@ -6,7 +6,7 @@ import { noteText, openTestVault, type TestVault } from "../test-vault";
 const FILES = { "Plan.md": noteText("a", "Plan", "Milk"), "Plan.blocks.json": "{}", "photo.png": "x" };
 
 function follow({ data }: TestVault, heard: unknown[]) {
-  data._followFileOperations({
+  data.followFileOperations({
     name: "test",
     plan: async () => ({}),
     async apply({ moves, deleted, restored }: FileOperation) {

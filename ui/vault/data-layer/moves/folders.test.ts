@@ -199,3 +199,21 @@ it("refuses places in which nobody would see a file again, whoever asks", async 
   expect((await data.moveFiles(["a"], ".Old").catch(() => ["refused"])).length).toBe(1);
   expect(await paths()).toEqual(before);
 });
+
+it("has new notes go to the folder that was renamed, wherever it was chosen", async () => {
+  const settings = new Map<string, unknown>([
+    ["general.inboxFolder", "In/Box"],
+    ["mealPlanning.recipeFolder", "Food"],
+  ]);
+  const types = { version: 1, types: { book: { label: "Book", properties: [], folder: "In/Books" } } };
+  const { data } = await open(
+    { "In/Box/a.md": "", "In/Books/b.md": "", "journal/c.md": "", ".quimbel/note-types.json": JSON.stringify(types) },
+    { settings: { get: (key) => settings.get(key), set: (key, value) => settings.set(key, value) } },
+  );
+  await data.renameFolder("In", "Out");
+  await data.renameFolder("journal", "Diary");
+  expect([...settings.values()]).toEqual(["Out/Box", "Food"]);
+  const { definitions, builtinOverrides } = await data.getNoteTypeDefs();
+  expect(definitions["book"]?.folder).toBe("Out/Books");
+  expect(builtinOverrides).toEqual({ journal: { folder: "Diary" } });
+});

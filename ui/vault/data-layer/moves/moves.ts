@@ -7,6 +7,7 @@ import { lockedNoteFollower } from "../locked/locked-notes";
 import type { MoveOperations } from "../operations/moves";
 import { referenceFollower } from "../references/reference-follower";
 import { findMoveConflicts, moveFiles } from "./batch-moves";
+import { newNoteFolderFollower } from "./new-note-folders";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import { drawingFollower, inkFollower, navigationFollower, placeFollower } from "./place-followers";
 import { moveVaultFile, renameVaultFile } from "./vault-file-moves";
@@ -20,6 +21,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       referenceFollower(data),
       placeFollower(data),
       navigationFollower(data),
+      newNoteFolderFollower(data),
       lockedNoteFollower(data),
       trashFollower(data),
     ]),

@@ -91,6 +91,7 @@ export async function createNote(
 }
 
 const DEFAULT_INBOX = "inbox";
+const INBOX_SETTING = "general.inboxFolder";
 const FOLDER_SETTINGS: Readonly<Record<string, string>> = {
   flashcard: "general.flashcardFolder",
   recipe: "mealPlanning.recipeFolder",
@@ -100,11 +101,14 @@ const FOLDER_SETTINGS: Readonly<Record<string, string>> = {
   ingredient: "mealPlanning.ingredientFolder",
 };
 
+/** The settings that name the folders of new notes. */
+export const NEW_NOTE_FOLDER_SETTINGS: readonly string[] = [INBOX_SETTING, ...Object.values(FOLDER_SETTINGS)];
+
 export function subdirForType(data: DataLayerInternals, type: string): string {
   const { deps, workspace } = data;
   if (deps.getSubdirForType) return deps.getSubdirForType(type);
   if ((type === "note" || type === "drawing") && workspace.context.kind === "personal") {
-    return folderSetting(data, "general.inboxFolder") ?? DEFAULT_INBOX;
+    return folderSetting(data, INBOX_SETTING) ?? DEFAULT_INBOX;
   }
   const setting = ownValue(FOLDER_SETTINGS, type);
   return (setting && folderSetting(data, setting)) ?? ownValue(BUILTIN_TYPE_DECLARATIONS, type)?.folder ?? "";

@@ -52,7 +52,7 @@ export interface TrashChange extends Partial<Pick<FileOperation, "deleted" | "re
 
 /**
  * Something that has to follow when files are renamed, moved, deleted or restored: links, favourites, a feature's own documents. Register it with
- * `_followFileOperations`; the README of `file-operations/` has an example.
+ * `followFileOperations`; the README of `file-operations/` has an example.
  */
 export interface FileFollower<Plan = unknown> {
   /** Stands in stored records, so it never changes. */
@@ -110,7 +110,7 @@ export interface FileOperations {
    */
   _runTrashChange<T>(change: TrashChange, run: () => Promise<T>): Promise<T>;
   /** Until the answer is called. */
-  _followFileOperations<Plan>(follower: FileFollower<Plan>): () => void;
+  followFileOperations<Plan>(follower: FileFollower<Plan>): () => void;
   /** Before the index is loaded: puts the files of interrupted operations where they belong. */
   _finishInterruptedFiles(): Promise<void>;
 }

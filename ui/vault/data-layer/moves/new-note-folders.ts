@@ -1,0 +1,53 @@
+import { BUILT_IN_NOTE_TYPES } from "../../../note/types/builtins";
+import type { BuiltinTypeOverride } from "../../../note/types/note-type";
+import { pathAfterMoves } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import { NEW_NOTE_FOLDER_SETTINGS } from "../notes/note-creation";
+import type { FileFollower, FileMove } from "../operations/file-operations";
+
+/** Settings and note types name the folders in which new notes are made. */
+export function newNoteFolderFollower(data: DataLayerInternals): FileFollower<object> {
+  return {
+    name: "new-note-folders",
+    planAfter: async () => ({}),
+    plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
+    async apply({ moves }) {
+      const folders = new Set(data.index.listFolders());
+      const moved = moves.filter(({ to }) => folders.has(to));
+      if (moved.length === 0) return;
+      followInSettings(data, moved);
+      await followInTypes(data, moved);
+    },
+  };
+}
+
+function followInSettings({ deps: { settings } }: DataLayerInternals, moves: readonly FileMove[]): void {
+  for (const key of NEW_NOTE_FOLDER_SETTINGS) {
+    const folder = settings?.get(key);
+    const next = typeof folder === "string" ? pathAfterMoves(folder, moves) : folder;
+    if (next !== folder) settings?.set?.(key, next);
+  }
+}
+
+async function followInTypes(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
+  const { state, definitions, builtinOverrides, sourceRevision } = await data.getNoteTypeDefs();
+  // What can't be read can't be written either.
+  if (state === "malformed" || state === "unreadable") return;
+  let hasChanged = false;
+  const follow = <T extends { readonly folder?: string | null }>(type: T): T => {
+    const folder = type.folder && pathAfterMoves(type.folder, moves);
+    if (!folder || folder === type.folder) return type;
+    hasChanged = true;
+    return { ...type, folder };
+  };
+  const next = Object.fromEntries(Object.entries(definitions).map(([name, type]) => [name, follow(type)]));
+  const overrides: Record<string, BuiltinTypeOverride> = { ...builtinOverrides };
+  for (const { type, folder, overridesFolder } of BUILT_IN_NOTE_TYPES) {
+    if (!overridesFolder) continue;
+    const usual = folder === null || folder === undefined ? {} : { folder };
+    const before: BuiltinTypeOverride = { ...usual, ...overrides[type] };
+    const after = follow(before);
+    if (after !== before) overrides[type] = after;
+  }
+  if (hasChanged) await data.putNoteTypeDefs({ baseRevision: sourceRevision, next, builtinOverrides: overrides });
+}
