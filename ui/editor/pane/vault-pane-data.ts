@@ -1,5 +1,6 @@
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
+import { isFromHere } from "../../vault/index/changed-by";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
@@ -65,8 +66,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       return data.onVaultChange(({ changes }) => {
         const change = changes.findLast(({ id }) => id === noteId);
         const isDeleted = change?.kind === "deleted";
-        // Other programs and other devices don't sign what they delete.
-        const internal = isDeleted && change.origin !== undefined && change.origin !== "sync";
+        const internal = isDeleted && isFromHere(change.origin);
         if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;
         const tell = () => isDeleted && listener({ internal });
         const file = formerPath === null ? null : data.getFile(fileKeyOf(formerPath));

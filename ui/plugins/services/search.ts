@@ -6,6 +6,7 @@ import { createQueryResultStore } from "../../search/live/result-store";
 import type { SearchDateContext } from "../../search/records/date-groups";
 import type { SearchFailure, SearchResult, SearchResultRow } from "../../search/result";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { isByPlugin } from "../../vault/index/changed-by";
 import type { VaultChange } from "../../vault/index/changes";
 import { collectNotePropertyValues } from "../../vault/index/property-rules";
 import type { NoteMeta } from "../../vault/index/records";
@@ -155,10 +156,7 @@ function observeSearch(context: ServiceContext, request: PluginSearchObservation
     patchRow: ({ id, row }, meta) => (meta ? { id, row: noteRow(meta, row.kind === "bare-file") } : undefined),
     // The plug-in knows what it changed of a note's properties.
     isSelfOrigin: ({ kind, bodyChanged, changedKeys = [], origin }) =>
-      kind === "updated" &&
-      !bodyChanged &&
-      changedKeys.length > 0 &&
-      Boolean(origin?.startsWith(`plugin:${activation.plugin.id}/`)),
+      kind === "updated" && !bodyChanged && changedKeys.length > 0 && isByPlugin(origin, activation.plugin.id),
     releaseCursor: (cursor) => cursors.delete(cursor, { ownerKey }),
     onDestroy: () => signal?.removeEventListener("abort", store.destroy),
   });

@@ -6,6 +6,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRecord, UpdateOptions } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
+import { isFromHere } from "../../vault/index/changed-by";
 import { fileChangesOf } from "../../vault/index/file-changes";
 import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
@@ -135,8 +136,7 @@ export function createVaultPorts(
         const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") {
           lastRequest += 1;
-          // Other programs and other devices don't sign what they delete.
-          callback(null, { internal: change.origin !== undefined && change.origin !== "sync" });
+          callback(null, { internal: isFromHere(change.origin) });
           return;
         }
         if (!fullReset && (!change || change.origin === origin)) return;

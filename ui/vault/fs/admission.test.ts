@@ -1,5 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import {
+  AI_SECRETS_PATH,
+  FAVOURITES_PATH,
+  GENERAL_SETTINGS_PATH,
+  PLUGIN_SECRETS_PATH,
+  STYLE_SETTINGS_PATH,
+} from "../data-layer/vault-files";
+import { LOCKER_FOLDER } from "../locked/locker-record";
 import { assetMimeTypeForPath, checkAssetAdmission, checkNoteAdmission } from "./admission";
 import { classifyVaultPath } from "./classification";
 import { inspectPathIdentity } from "./path-identity";
@@ -13,6 +21,12 @@ it.each([
   ["tools/Setup.EXE", "executable-plugin"],
   [".obsidian/app.json", "credentials-settings"],
   [".quimbel/sync-binding.json", "credentials-settings"],
+  [AI_SECRETS_PATH, "credentials-settings"],
+  [PLUGIN_SECRETS_PATH, "credentials-settings"],
+  [GENERAL_SETTINGS_PATH, "credentials-settings"],
+  [STYLE_SETTINGS_PATH, "credentials-settings"],
+  [`${LOCKER_FOLDER}/keys/1.json`, "credentials-settings"],
+  [FAVOURITES_PATH, "owner-internal-state"],
   [".git/notes.md", "owner-internal-state"],
   [".quimbel/trash/a.md", "owner-internal-state"],
   ["shared/.quimbel/state/file-references-v1/1.json", "derived-metadata"],

@@ -53,7 +53,12 @@ const INTERNAL_FOLDERS = new Set([
 ]);
 
 const DERIVED_METADATA = [/^\.quimbel\/(index|cache|thumbnails)[./-]/, /^\.quimbel\/state\/file-references-v1\//];
-const CREDENTIALS = [/^\.quimbel\/sync-binding\.json$/, /^\.quimbel\/(.*\/)?(settings|credentials|secrets|keys)[./-]/];
+/** Also "ai-secrets.json" and "general-settings.json", and the keys of locked notes. */
+const CREDENTIALS = [
+  /^\.quimbel\/sync-binding\.json$/,
+  /^\.quimbel\/locker(\/|$)/,
+  /^\.quimbel\/(.*[/-])?(settings|credentials|secrets|keys)[./-]/,
+];
 
 /** What kind of vault content a path names, and with that whether it may travel between devices and people. */
 export function classifyVaultPath(path: string): VaultPathCategory {

@@ -1,3 +1,4 @@
+import { isByPlugin } from "../../../vault/index/changed-by";
 import type { StorageSession } from "../../contracts/sessions";
 import type { JobTrigger } from "../../plugin-api/records/jobs";
 import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
@@ -98,7 +99,7 @@ export class JobTriggers {
     for (const { id, origin } of changes) {
       for (const job of watched.get(id) ?? []) {
         // What a job wrote in its own name doesn't start it again.
-        if (origin !== `plugin:${this.ports.pluginId}/${job.declaration.id}`) asked.add(job);
+        if (!isByPlugin(origin, this.ports.pluginId, job.declaration.id)) asked.add(job);
       }
     }
     for (const job of asked) this.ports.request(job, "vault-change");

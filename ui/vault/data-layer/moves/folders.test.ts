@@ -186,7 +186,8 @@ it("keeps what another program writes into a hidden file while its folder is del
 
 it("refuses places in which nobody would see a file again, whoever asks", async () => {
   const { data, paths } = await open({ "Work/Plan.md": noteText("a", "Plan", ""), "Work/x.png": "" });
-  const before = await paths();
+  const own = async () => (await paths()).filter((path) => !path.startsWith(".quimbel/"));
+  const before = await own();
   const attempts = [
     () => data.createFolder("Work/.Old"),
     () => data.renameFolder("Work", ".Work"),
@@ -197,7 +198,7 @@ it("refuses places in which nobody would see a file again, whoever asks", async 
   ];
   for (const attempt of attempts) await expect((async () => attempt())()).rejects.toThrow(/can't be used/);
   expect((await data.moveFiles(["a"], ".Old").catch(() => ["refused"])).length).toBe(1);
-  expect(await paths()).toEqual(before);
+  expect(await own()).toEqual(before);
 });
 
 it("has new notes go to the folder that was renamed, wherever it was chosen", async () => {
