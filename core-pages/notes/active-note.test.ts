@@ -8,7 +8,7 @@ import { publishActiveNote } from "./active-note";
 function openNote(noteId: string, isShown: () => boolean = () => true) {
   const root = Object.assign(document.createElement("div"), { checkVisibility: isShown });
   const pane = { getPaneEl: () => root, getEditor: () => ({}) } as unknown as EditorPane;
-  return { root, close: publishActiveNote(noteId, pane) };
+  return { root, close: publishActiveNote(noteId, { pane }) };
 }
 
 it("goes back to the note in sight that was worked in before when the active one closes", () => {
@@ -38,7 +38,7 @@ it.each([
   const root = Object.assign(document.createElement("div"), { checkVisibility: () => true });
   root.append(view.dom);
   const pane = { getPaneEl: () => root, getEditor: () => ({ getView: () => view }) } as unknown as EditorPane;
-  const close = publishActiveNote("note", pane);
+  const close = publishActiveNote("note", { pane });
   if (caret !== null) {
     view.contentDOM.dispatchEvent(new Event("mousedown", { bubbles: true }));
     view.dispatch({ selection: { anchor: caret } });

@@ -10,7 +10,17 @@ type TargetHolder = { __quimbelActiveNoteTarget?: ActiveNoteTarget };
 const open: { readonly target: ActiveNoteTarget; readonly root: HTMLElement }[] = [];
 
 /** Names a note as the active one, now and whenever the person returns to it. The answer ends that. */
-export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane?: FloatingPaneHandle): () => void {
+export function publishActiveNote(
+  noteId: string,
+  {
+    pane,
+    receive,
+    floatingPane,
+  }: Pick<ActiveNoteTarget, "receive"> & {
+    readonly pane: EditorPane;
+    readonly floatingPane?: FloatingPaneHandle | undefined;
+  },
+): () => void {
   const holder = globalThis as TargetHolder;
   const root = pane.getPaneEl();
   const listening = new AbortController();
@@ -45,6 +55,7 @@ export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane
     isAlive: () => !signal.aborted && pane.getEditor() !== null,
     ownsEventTarget: (node) => node instanceof Node && root.contains(node),
     hasViews: !floatingPane?.isPreview,
+    ...(receive && { receive }),
     ...(floatingPane && { holdOpen: () => floatingPane.holdOpen() }),
   };
   const entry = { target, root };

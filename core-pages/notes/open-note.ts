@@ -118,7 +118,13 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   const scene = { noteId, data, pane, ctx, layout, refreshActions: () => bar.refresh(), reopen: ports.reopen };
   const extras = NOTE_EXTRAS.map((create) => create(scene));
   bar.setExtras(extras);
-  const retire = publishActiveNote(noteId, pane, ctx.floatingPane);
+  const retire = publishActiveNote(noteId, {
+    pane,
+    floatingPane: ctx.floatingPane,
+    receive(params) {
+      for (const extra of extras) extra.receive?.(params);
+    },
+  });
   // Another program, another tab or the tree of files may rename the note.
   const stopFollowing = data.onFileChange(noteId, ({ kind, changedKeys }) => {
     if (kind !== "updated" || (changedKeys && !changedKeys.some((key) => NAMING.includes(key)))) return;

@@ -1,3 +1,5 @@
+import type { PageParams } from "./workspace-renderer/records/layout";
+
 /** The note editor that the user worked in last. The page that shows it keeps the record on the window. */
 export interface ActiveNoteTarget {
   readonly noteId: string;
@@ -9,6 +11,8 @@ export interface ActiveNoteTarget {
   insert?(text: string): void;
   /** The line ends that part a paragraph from the text before the caret, if it is inserted there. */
   gapBeforeParagraph?(): string;
+  /** Takes what a page of notes is told, such as in which view to show the note. */
+  receive?(params: PageParams): void;
   /** Keeps a floating pane open until the answer is called. Other panes have no need of it. */
   holdOpen?(): (() => void) | undefined;
   /** True where the note can also be seen as an outline or a map. */

@@ -2,8 +2,9 @@ import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable, ShellCommand } from "./commands";
 import { afterKeptTyping } from "./kit/keep-typing";
 import { switchThemeMode } from "./kit/theme-presets";
-import { itemIdOf } from "./page-navigation";
+import { isInMeantEditor, meantNote } from "./meant-note";
 import { followWindowParts } from "./window-parts";
+import type { PageParams } from "./workspace-renderer/records/layout";
 import type { ShellActions } from "./workspace-renderer/records/shell-actions";
 import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
@@ -22,23 +23,24 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     run: (context) => (state.vaultReady ? run(context) : undefined),
     isAvailable: () => state.vaultReady && isAvailable(),
   });
-  const toPage = (id: string, run: () => void) => inVault(run, () => hasPage(id));
+  const toPage = (id: string, run: ShellCommand["run"]) => inVault(run, () => hasPage(id));
   const inWorkspace = (run: (open: Workspace) => void): ShellCommand => ({
     run() {
       const open = workspace();
       if (open) run(open);
     },
   });
-  const isInNote = () => {
-    return state.vaultReady && getActiveNoteTarget()?.hasViews === true && workspace()?.getActivePageId() === "notes";
+  const isInNote = (target: EventTarget | null) => {
+    const isMeant = isInMeantEditor(target) || workspace()?.getActivePageId() === "notes";
+    return state.vaultReady && isMeant && getActiveNoteTarget()?.hasViews === true;
   };
-  const inNote = (message: Record<string, unknown>): ShellCommand => ({
-    run() {
-      if (!isInNote()) return false;
-      actions.sendToPage?.({ type: "navigate", ...message });
+  const inNote = (message: PageParams): ShellCommand => ({
+    run({ target }) {
+      if (!isInNote(target)) return false;
+      getActiveNoteTarget()?.receive?.(message);
       return true;
     },
-    isAvailable: isInNote,
+    isAvailable: () => isInNote(null),
   });
   const isInText = () => ["notes", "journal"].includes(workspace()?.getActivePageId() ?? "");
 
@@ -72,10 +74,10 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     "previous-part": { run: () => goToPart(-1) },
     "close-tab": inWorkspace((open) => open.closeActiveLeaf()),
     "open-search": toPage("search", () => actions.shellNavigate?.("search")),
-    "ask-ai": toPage("ai", () =>
+    "ask-ai": toPage("ai", ({ target }) =>
       afterKeptTyping(() => {
         const open = workspace();
-        const fileId = open && open.getActivePageId() !== "ai" ? itemIdOf(open.getActiveParams()) : null;
+        const fileId = open && open.getActivePageId() !== "ai" ? meantNote(target, open.getActiveParams()) : null;
         actions.openAiForScope?.(fileId ? { type: "file", fileId } : { type: "none" });
       }),
     ),

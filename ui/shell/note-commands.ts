@@ -1,9 +1,9 @@
 import { messageOf } from "../../shared/error-message";
 import type { FolderTreeNode } from "../vault/index/listings";
-import { getActiveNoteTarget } from "./active-note-target";
 import type { FolderPickerOptions } from "./kit/folder-picker";
 import { openWhenLoaded } from "./kit/keep-typing";
 import type { ToastOptions } from "./kit/toast";
+import { meantNote } from "./meant-note";
 import type { PageParams } from "./workspace-renderer/records/layout";
 
 interface NoteSummary {
@@ -26,19 +26,9 @@ export interface NoteCommandPorts {
   showToast(options: ToastOptions): void;
 }
 
-/** The note that a command means: that of the focused row, link or editor, else the one in the active pane. */
-export function resolveCommandNoteId(target: EventTarget | null, activeParams: PageParams): string | null {
-  const row = target instanceof Element ? target.closest<HTMLElement>("[data-note-id]") : null;
-  if (row?.dataset.noteId) return row.dataset.noteId;
-  const editor = getActiveNoteTarget();
-  if (editor?.ownsEventTarget?.(target)) return editor.noteId;
-  const id = activeParams.noteId || activeParams.taskId;
-  return typeof id === "string" ? id : null;
-}
-
 /** Changes to a note that a key starts wherever the user is. */
 export function createNoteCommands(ports: NoteCommandPorts) {
-  const noteOf = (target: EventTarget | null) => resolveCommandNoteId(target, ports.activeParams());
+  const noteOf = (target: EventTarget | null) => meantNote(target, ports.activeParams());
 
   return {
     async editNoteTags(target: EventTarget | null): Promise<void> {

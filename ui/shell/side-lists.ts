@@ -1,7 +1,7 @@
 import type { FavouriteItem } from "../vault/favourites/favourites";
-import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable } from "./commands";
 import { showToast } from "./kit/toast";
+import { meantNote } from "./meant-note";
 import { FavouritesPanel } from "./navigation-drawer/favourites/favourites-panel";
 import { favouritesStore } from "./navigation-drawer/favourites/favourites-store";
 import { itemFavourites, nameOfItem } from "./navigation-drawer/favourites/item-favourites";
@@ -9,7 +9,6 @@ import { nameOfFavourite, openFavourite } from "./navigation-drawer/favourites/o
 import { saveSessionAndTell } from "./navigation-drawer/favourites/sessions";
 import { RecentPanel } from "./navigation-drawer/recent-panel";
 import type { SidePanel } from "./navigation-drawer/side-panel";
-import { itemIdOf } from "./page-navigation";
 import { FavouriteShortcuts } from "./shortcuts/favourite-shortcuts";
 import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import type { ShortcutRegistry } from "./shortcuts/shortcut-registry";
@@ -46,9 +45,9 @@ export function createSideLists(ports: SideListPorts) {
   commands.provide("toggle-favourites-panel", { run: () => favourites.toggle(), isAvailable });
   commands.provide("save-session", { run: () => void saveSessionAndTell(), isAvailable });
   commands.provide("toggle-favourite", {
-    isAvailable: () => isAvailable() && activeItem() !== null,
-    async run() {
-      const item = activeItem();
+    isAvailable: () => isAvailable() && meantNote(null, ports.activeParams()) !== null,
+    async run({ target }) {
+      const item = meantNote(target, ports.activeParams());
       if (!item) return;
       if (itemFavourites.isFavourite(item)) {
         await itemFavourites.remove(item);
@@ -65,10 +64,6 @@ export function createSideLists(ports: SideListPorts) {
       if (panel.isDocked && other.isDocked) other.setPinned(false);
       ports.onToggled();
     });
-  }
-
-  function activeItem(): string | null {
-    return itemIdOf(ports.activeParams()) ?? getActiveNoteTarget()?.noteId ?? null;
   }
 
   return {

@@ -1,0 +1,22 @@
+import { getActiveNoteTarget } from "./active-note-target";
+import { itemIdOf } from "./page-navigation";
+import type { PageParams } from "./workspace-renderer/records/layout";
+
+/**
+ * The one answer to which note a key or a command means: that of the focused row or pane, and without a focus that of the
+ * pane which had it last.
+ */
+export function meantNote(target: EventTarget | null, activeParams: PageParams): string | null {
+  const row = target instanceof Element ? target.closest<HTMLElement>("[data-note-id]") : null;
+  if (row?.dataset.noteId) return row.dataset.noteId;
+  if (isInMeantEditor(target)) return getActiveNoteTarget()!.noteId;
+  return itemIdOf(activeParams) ?? getActiveNoteTarget()?.noteId ?? null;
+}
+
+/** Whether the note that was worked in last is meant, and not the page that is open beneath or beside it. */
+export function isInMeantEditor(target: EventTarget | null): boolean {
+  const editor = getActiveNoteTarget();
+  if (!editor) return false;
+  const hasFocus = target !== null && target !== document.body;
+  return hasFocus ? editor.ownsEventTarget?.(target) === true : editor.holdOpen !== undefined;
+}
