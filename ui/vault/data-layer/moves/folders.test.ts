@@ -206,7 +206,7 @@ it("has new notes go to the folder that was renamed, wherever it was chosen", as
     ["general.inboxFolder", "In/Box"],
     ["mealPlanning.recipeFolder", "Food"],
   ]);
-  const types = { version: 1, types: { book: { label: "Book", properties: [], folder: "In/Books" } } };
+  const types = { book: { label: "Book", properties: [], folder: "In/Books" } };
   const { data } = await open(
     { "In/Box/a.md": "", "In/Books/b.md": "", "journal/c.md": "", ".quimbel/note-types.json": JSON.stringify(types) },
     { settings: { get: (key) => settings.get(key), set: (key, value) => settings.set(key, value) } },
