@@ -6,6 +6,7 @@ import { play, type RunResult, type RunSetup, type Step } from "./run";
 const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["create", 10],
   ["edit", 14],
+  ["type", 10],
   ["remove", 4],
   ["move", 9],
   ["swap", 2],
@@ -40,11 +41,12 @@ export function drawCase(seed: number, length: number): ModelCase {
   const random = createRandom(seed);
   const below = (limit: number) => Math.floor(random() * limit);
   const devices = 2 + below(2);
-  const isOdd = () => Array.from({ length: devices }, (_, index) => index).filter(() => random() < 0.2);
-  const setup = { devices, folding: isOdd(), late: isOdd() };
+  const some = (share: number) => Array.from({ length: devices }, (_, index) => index).filter(() => random() < share);
+  const setup = { devices, folding: some(0.2), late: some(0.2) };
   const actions = WEIGHTS.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
   const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
-  return { setup, steps };
+  // Drawn last, so that everything else stays as it was.
+  return { setup: { ...setup, indexed: some(0.4) }, steps };
 }
 
 export async function playSeed(createEngine: CreateEngine, seed: number, length: number): Promise<Failure | null> {
@@ -69,7 +71,8 @@ export async function shrink(createEngine: CreateEngine, failure: Failure): Prom
       if (!(await tryWith([...steps.slice(0, at), ...steps.slice(at + size)]))) at += size;
     }
   }
-  for (const name of ["folding", "late"] as const) await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
+  for (const name of ["folding", "late", "indexed"] as const)
+    await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
   // What one step made needless may have stood before it.
   for (let at = smallest.steps.length - 1; at >= 0; at -= 1) await tryWith(smallest.steps.toSpliced(at, 1));
   return smallest;

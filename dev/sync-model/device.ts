@@ -5,15 +5,19 @@ import { isSynced } from "../../ui/sync/records/path-kinds";
 import type { SyncStateStore } from "../../ui/sync/records/state-store";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
 import type { CreateEngine, ModelEngine } from "./engine";
+import { IndexedVault } from "./indexed-vault";
 import { ModelLine, type ModelServer } from "./line";
 import { PlainVault } from "./plain-vault";
 import { Life, type Scheduler } from "./scheduler";
+import { asProcess } from "./still-platform";
 
 export interface DeviceOptions {
   readonly name: string;
   readonly foldsCase: boolean;
   /** How far its clock is off. */
   readonly clockError: number;
+  /** The whole application runs on it. */
+  readonly isIndexed: boolean;
   readonly createEngine: CreateEngine;
   readonly scheduler: Scheduler;
   readonly server: ModelServer;
@@ -25,6 +29,12 @@ export interface DeviceOptions {
 
 /** What the model's disks throw. */
 class StorageFault extends Error {}
+
+interface Process {
+  readonly life: Life;
+  readonly engine: ModelEngine;
+  readonly application: IndexedVault | null;
+}
 
 /** What is wrong with a device's storage until it is mended. */
 export type StorageTrouble =
@@ -40,7 +50,7 @@ export class ModelDevice {
   /** The files as other programs see them: whatever they do is done at once. */
   readonly disk: MemoryVaultFs;
   private readonly state = new MemorySyncStateStore();
-  private process: { readonly life: Life; readonly engine: ModelEngine } | null = null;
+  private process: Process | null = null;
   private line: ModelLine | null = null;
   private drawn = 0;
   /** How many steps of the storage are left before one fails. */
@@ -53,7 +63,11 @@ export class ModelDevice {
     this.disk = new MemoryVaultFs({}, { caseFolding: foldsCase, now: this.now });
     this.disk.watch((path) => {
       const { process } = this;
-      if (process) scheduler.add(process.life, () => process.engine.look([path]));
+      if (!process) return;
+      scheduler.add(process.life, () => process.engine.look([path]));
+      const { application, life } = process;
+      if (!application) return;
+      scheduler.add(life, () => void asProcess(life, () => application.fileChanged(path)).catch(() => {}));
     });
   }
 
@@ -87,11 +101,12 @@ export class ModelDevice {
     };
     const fs = this.disk.restart();
     fs.beforeStep = step;
+    const application = this.options.isIndexed ? asProcess(life, () => new IndexedVault(fs, this.now)) : null;
     const engine = createEngine({
       vaultId: server.vaultId,
       deviceId: name,
       vaultKey: TEST_VAULT_KEY,
-      vault: new PlainVault(fs),
+      vault: application ?? new PlainVault(fs),
       state: withSteps(this.state, step, () => scheduler.turnOf(life)),
       send: async (message) => this.line?.send(message),
       transfer: {
@@ -106,7 +121,7 @@ export class ModelDevice {
         if (!(error instanceof StorageFault)) this.options.fail(error);
       },
     });
-    this.process = { life, engine };
+    this.process = { life, engine, application };
   }
 
   /** The application ends in the middle of whatever it does. */
@@ -144,6 +159,16 @@ export class ModelDevice {
     this.line = null;
     line?.cut();
     this.process?.engine.setConnected(false);
+  }
+
+  /** Somebody types a line into an open note. Resolves once it is saved; false when the note can't be opened. */
+  async type(path: string, line: string): Promise<boolean> {
+    const { life, application } = this.process ?? {};
+    return life && application ? asProcess(life, () => application.type(path, line)) : false;
+  }
+
+  get hasEditor(): boolean {
+    return this.process?.application != null;
   }
 
   get engine(): ModelEngine | null {

@@ -20,9 +20,13 @@ export class People {
   /** Words that were removed from a file of a device since all came to rest. */
   private readonly removedFrom = new Map<string, readonly string[]>();
 
+  /** Since all came to rest, somebody has typed. */
+  private isTyped = false;
+
   /** Everybody knows of all that was done. */
   rested(): void {
     this.removedFrom.clear();
+    this.isTyped = false;
   }
 
   readonly actions = {
@@ -43,6 +47,19 @@ export class People {
       this.words.write(word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
     },
+    type: async (device: ModelDevice) => {
+      const path = this.pick(visibleFiles(device).filter((name) => name.endsWith(".md")));
+      if (!path || !device.hasEditor) return;
+      const word = this.words.next();
+      this.tell(device, `types ${word} into ${path}`);
+      // An editor rather keeps a line that another program removed beside the one that is typed.
+      this.isTyped = true;
+      this.words.copy([...this.removedFrom.values()].flat());
+      device.type(path, `${word}\n`).then(
+        (isSaved) => isSaved && this.words.write(word),
+        () => {},
+      );
+    },
     remove: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
       const text = path ? device.disk.texts()[path]! : "";
@@ -51,6 +68,7 @@ export class People {
       this.tell(device, `removes ${word} from ${path}`);
       device.disk.put(path, text.replaceAll(`${word}\n`, ""));
       this.words.remove(word);
+      if (this.isTyped) this.words.copy([word]);
       const key = device.name + path;
       this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
     },

@@ -30,6 +30,8 @@ export interface RunSetup {
   readonly folding?: readonly number[];
   /** Of devices whose clocks are a day off. */
   readonly late?: readonly number[];
+  /** Of devices on which the whole application runs, with the index and History of the vault. */
+  readonly indexed?: readonly number[];
   /** Tells every frame, too. */
   readonly isTraced?: boolean;
 }
@@ -51,8 +53,9 @@ export interface RunResult {
 
 /** Lets the steps happen to a vault on several devices, brings all to rest, and looks for what got lost. */
 export function play(createEngine: CreateEngine, setup: RunSetup, steps: readonly Step[]): Promise<RunResult> {
-  return onStillPlatform(async () => {
-    const run = new Run(createEngine, setup);
+  const scheduler = new Scheduler();
+  return onStillPlatform(scheduler, async () => {
+    const run = new Run(scheduler, createEngine, setup);
     try {
       for (const step of steps) await run.step(step);
       await run.rest();
@@ -74,15 +77,19 @@ class Problem extends Error {}
 
 class Run {
   readonly log: string[] = [];
-  private readonly scheduler = new Scheduler();
   private readonly server = new ModelServer();
   private readonly words = new Words();
-  private readonly people = new People(this.scheduler, this.words, (line) => this.log.push(line));
+  private readonly people: People;
   private readonly devices: readonly ModelDevice[];
   private failure: unknown;
 
-  constructor(createEngine: CreateEngine, { devices, folding = [], late = [], isTraced = false }: RunSetup) {
-    const { scheduler, server } = this;
+  constructor(
+    private readonly scheduler: Scheduler,
+    createEngine: CreateEngine,
+    { devices, folding = [], late = [], indexed = [], isTraced = false }: RunSetup,
+  ) {
+    const { server } = this;
+    this.people = new People(scheduler, this.words, (line) => this.log.push(line));
     this.devices = Array.from({ length: devices }, (_, index) => {
       const foldsCase = folding.includes(index);
       const clockError = late.includes(index) ? -DAY : 0;
@@ -91,7 +98,8 @@ class Run {
       };
       const trace = isTraced ? { trace: (line: string) => this.log.push(`    ${line}`) } : {};
       const world = { createEngine, scheduler, server, fail, ...trace };
-      return new ModelDevice({ name: `device-${index}`, foldsCase, clockError, ...world });
+      const isIndexed = indexed.includes(index);
+      return new ModelDevice({ name: `device-${index}`, foldsCase, clockError, isIndexed, ...world });
     });
     for (const device of this.devices) device.start();
   }

@@ -1,6 +1,17 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { createCipheriv, createDecipheriv, createHash } from "node:crypto";
+import { Life, type Scheduler } from "./scheduler";
 
 const TAG_LENGTH = 16;
+/** Whose work runs at the moment. Its timers end with it. */
+const processes = new AsyncLocalStorage<Life>();
+
+export function asProcess<T>(life: Life, work: () => T): T {
+  return processes.run(life, work);
+}
+
+/** What happens once a day or so is no part of any run. */
+const LONGEST_TIMER_MS = 60_000;
 
 /** Works the same as the platform's, but has the result before anything else can happen. */
 const atOnce = {
@@ -25,10 +36,19 @@ function toArrayBuffer(bytes: Buffer): ArrayBuffer {
 
 /**
  * Runs the work while nothing depends on the machine's other threads or on how fast it is: cryptography answers at
- * once, nothing is packed, and no work ever takes so long that it has to rest.
+ * once, nothing is packed, no work ever takes so long that it has to rest, and all timers are the scheduler's. Nobody
+ * reads what the application says of the storages that fail.
  */
-export async function onStillPlatform<T>(work: () => Promise<T>): Promise<T> {
+export async function onStillPlatform<T>(scheduler: Scheduler, work: () => Promise<T>): Promise<T> {
+  const life = new Life();
+  const lifeNow = () => processes.getStore() ?? life;
+  const setTimer = (run: () => void, ms = 0) => (ms > LONGEST_TIMER_MS ? {} : scheduler.setTimer(lifeNow(), run, ms));
   const restore = [
+    replace(globalThis, "setTimeout", setTimer),
+    replace(globalThis, "clearTimeout", (timer: unknown) => scheduler.clearTimer(timer)),
+    replace(globalThis, "setInterval", () => ({})),
+    replace(globalThis, "scheduler", { postTask: (task: () => void) => scheduler.turnOf(lifeNow()).then(task) }),
+    replace(globalThis, "console", { ...console, warn() {}, error() {}, debug() {} }),
     replace(globalThis.crypto, "subtle", atOnce),
     replace(globalThis, "CompressionStream", undefined),
     replace(globalThis.performance, "now", () => 0),
@@ -36,6 +56,7 @@ export async function onStillPlatform<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } finally {
+    life.isOver = true;
     for (const put of restore) put();
   }
 }

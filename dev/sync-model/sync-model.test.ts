@@ -59,6 +59,41 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "delete", 378131475],
     ],
   ],
+  [
+    "a picture in conflict that was moved isn't taken for another one that comes there",
+    { devices: 3, folding: [1] },
+    [
+      [1, "create", 1483377797],
+      [0, "create", 1244789082],
+      [0, "create", 1372725950],
+      [1, "create", 1598244278],
+      [0, "create", 1738636881],
+      [2, "create", 28948879],
+      [0, "create", 1411773920],
+      [0, "rest", 1232285724],
+      [0, "move", 207239],
+      [1, "create", 751140806],
+    ],
+  ],
+  [
+    "what another program writes into an open note stays while a change of another device arrives",
+    { devices: 3, indexed: [1] },
+    [
+      [2, "move", 132406451],
+      [2, "fault", 1060019722],
+      [2, "pause", 557934518],
+      [0, "choose", 679281238],
+      [2, "rest", 329118240],
+      [1, "create", 786312794],
+      [0, "rest", 1268472622],
+      [1, "type", 585758344],
+      [2, "edit", 773229939],
+      [1, "type", 418071927],
+      [2, "copy", 663233741],
+      [2, "remove", 172227907],
+      [1, "edit", 728754730],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(createModelEngine, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -28,8 +28,9 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   const known = manifest.get(meta.file);
   if (known) return new Arrival(context, revision, known, { files: leftBehind(displaced), heads }).run();
   const unsent = manifest.at(path);
-  const isTheSame =
-    unsent?.serverRevId === null && !areOtherNotes(unsent.noteId, noteIdIn(path, bytes)) && unsent !== displaced;
+  // One whose conflict is about a file of the server isn't another one besides.
+  const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null;
+  const isTheSame = isUnknownThere && !areOtherNotes(unsent.noteId, noteIdIn(path, bytes));
   if (!isTheSame) return new Arrival(context, revision, undefined, { files: leftBehind(displaced), heads }).run();
   // Both had the file before they met, and the server's number holds.
   const files = new Map(leftBehind(displaced)).set(unsent.file, null);

@@ -1,4 +1,4 @@
-import { PathIdentityError } from "../../../shared/fs/errors";
+import { fileChangedError, PathIdentityError } from "../../../shared/fs/errors";
 import { folderOf } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
@@ -32,6 +32,8 @@ export class LocalFiles {
     // Its time before it is read: whatever is written from then on shows.
     const mtime = (await fs.stat(path))?.modifiedAt ?? 0;
     const onDisk = await fs.read(path);
+    // Another program has written since, and the editor doesn't have that yet.
+    if (open && !sameBytes(open.onDisk, onDisk)) throw fileChangedError();
     const sha256 = await hashOf(onDisk);
     const bytes = open?.getCurrentBytes() ?? onDisk;
     const hash = open ? await hashOf(bytes) : sha256;

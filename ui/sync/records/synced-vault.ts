@@ -14,6 +14,8 @@ export interface SyncedVault {
 /** An open note, while sync works on its file. */
 export interface SharedBodyAccess {
   readonly path: string;
+  /** The file with which the open text was joined. Nobody knows what it would be with another one. */
+  readonly onDisk: Uint8Array;
   /** The file as it would be saved now. */
   getCurrentBytes(): Uint8Array;
   /** Whether that differs from the bytes with this SHA-256. */

@@ -98,6 +98,7 @@ function accessTo(path: string, text: PresentText, bytes: Uint8Array): SharedBod
   };
   return {
     path,
+    onDisk: bytes,
     getCurrentBytes: current,
     isDirtySinceBase: (hash) => sha256Hex(current()) !== hash,
     applyMergedBytes(merged) {

@@ -1,0 +1,94 @@
+import type { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import type { VaultWatchEvent } from "../../shared/fs/types";
+import type { NoteSessionRegistry } from "../../ui/shell/note-session/registry";
+import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/sync/records/synced-vault";
+import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
+import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { createVaultIndex } from "../../ui/vault/index/vault-index";
+import { createWorkspaceWatcher } from "../../ui/vault/index/workspace-watcher";
+import { createNoteEditors } from "./note-editor";
+
+interface OpenVault {
+  readonly data: DataLayerInternals;
+  readonly editors: NoteSessionRegistry;
+}
+
+/** The vault as the application has it open: with its index, its History, and notes in which somebody types. */
+export class IndexedVault implements SyncedVault {
+  private readonly opened: Promise<OpenVault>;
+  private tell: (event: VaultWatchEvent) => void = () => {};
+
+  constructor(
+    readonly fs: MemoryVaultFs,
+    private readonly now: () => number,
+  ) {
+    this.opened = this.open();
+  }
+
+  async inTurn<T>(
+    paths: readonly string[],
+    work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>,
+  ): Promise<T> {
+    return (await this.opened).data.inFileTurns(paths, work);
+  }
+
+  async keep(file: ReplacedFile): Promise<void> {
+    await (await this.opened).data.preserveSyncPreimage(file);
+  }
+
+  async changed(changes: readonly SyncedPathChange[]): Promise<void> {
+    await (await this.opened).data.applySyncedPathChanges(changes);
+  }
+
+  /** The watcher tells of a file. */
+  async fileChanged(path: string): Promise<void> {
+    this.tell({ type: (await this.fs.stat(path)) ? "modified" : "deleted", path });
+  }
+
+  /** Somebody types a line into an open note. Resolves once it is saved; false when the note can't be opened. */
+  async type(path: string, line: string): Promise<boolean> {
+    const { data, editors } = await this.opened;
+    let key = data.index.getFileKey(path);
+    if (key === null) return false;
+    const note = await editors.acquire({
+      get noteId() {
+        // A file without an id gets one with the first text that is saved.
+        key = data.getFile(key!)?.id ?? key!;
+        return key;
+      },
+    });
+    try {
+      const { body } = note.getCurrent();
+      const at = body.indexOf("\n") + 1;
+      note.replaceRange(at, at, line);
+      await new Promise((resolve) => setTimeout(resolve, 3000));
+      await note.flushPersistence();
+      return true;
+    } finally {
+      await note.release();
+    }
+  }
+
+  private async open(): Promise<OpenVault> {
+    for (;;) {
+      try {
+        const { fs, now } = this;
+        const index = createVaultIndex({
+          now,
+          resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
+        });
+        const watcher = {
+          subscribe: (_: string, listener: (event: VaultWatchEvent) => void) => {
+            this.tell = listener;
+            return () => {};
+          },
+        };
+        const observer = createWorkspaceWatcher({ fs, index, watcher, now });
+        const { data }: { data: DataLayerInternals } = await openTestVault(fs, { now, index, observer });
+        return { data, editors: createNoteEditors(data, now) };
+      } catch {
+        // The storage fails. People start once more.
+      }
+    }
+  }
+}
