@@ -6,10 +6,11 @@ import { createNoteRename } from "../../ui/editor/pane/vault-pane-data";
 import type { ItemTarget } from "../../ui/item-card/records/targets";
 import { createVaultCardData } from "../../ui/item-card/vault-card-data";
 import { openVaultCardMenu } from "../../ui/item-card/vault-card-menu";
+import { openBoardVersions } from "../../ui/note-actions/earlier-versions";
 import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
 import { openFromPage } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
 import { claimFocus } from "../../ui/shell/kit/focus";
 import type { MenuEntry } from "../../ui/shell/kit/menu";
 import { leaveNewNoteClosed } from "../../ui/shell/kit/new-note-focus";
@@ -65,6 +66,8 @@ export class DrawingEditor {
   /** Takes back the message that the closed drawing isn't saved. */
   private dropFailure: (() => void) | null = null;
   private toldName: string;
+  /** Ends the watch over a file that can't be read. */
+  private stopWaiting = () => {};
   private mayFocus: () => boolean = () => false;
 
   constructor(private readonly ports: DrawingEditorPorts) {
@@ -104,6 +107,7 @@ export class DrawingEditor {
       place: (point) => this.createNote(point),
     });
     this.endings.push(
+      () => this.stopWaiting(),
       () => this.placing.dispose(),
       () => this.cards.destroy(),
       data.onFileChange(noteId, () => this.followNote()),
@@ -142,7 +146,9 @@ export class DrawingEditor {
 
   private async load(): Promise<void> {
     const { data, noteId } = this.ports;
+    this.stopWaiting();
     this.tell("Loading", "");
+    this.canvasHost.replaceChildren();
     try {
       const [scene, component] = await Promise.all([this.session.load(), loadDrawingComponent()]);
       const { mountDrawingCanvas } = await import("./drawing-canvas");
@@ -189,17 +195,32 @@ export class DrawingEditor {
       this.tell("Loaded", "");
     } catch (error) {
       if (!this.isOpen) return;
-      this.tell("Error", messageOf(error));
+      this.tell("Error", "");
       if (/note not found/i.test(messageOf(error))) this.ports.onGone();
       else {
+        this.showFailure(messageOf(error));
         // Somebody may mend the file.
-        const stopWatching = this.file.watch(() => {
-          stopWatching();
-          if (this.isOpen) void this.load();
-        });
-        this.endings.push(stopWatching);
+        this.stopWaiting = this.file.watch(() => void this.load());
       }
     }
+  }
+
+  private showFailure(reason: string): void {
+    const retry = createButton({ label: "Try again", onClick: () => void this.load() });
+    const versions = createButton({ label: "History…", onClick: () => void this.openVersions(versions) });
+    this.canvasHost.replaceChildren(
+      createEmptyState({
+        icon: "drawing",
+        title: "This drawing can't be shown",
+        text: reason,
+        actions: [retry, versions],
+      }),
+    );
+  }
+
+  private openVersions(anchor: Element): Promise<void> {
+    const { data, noteId } = this.ports;
+    return openBoardVersions({ noteId, kind: "drawing", data, flush: () => this.session.flush() }, anchor);
   }
 
   private tell(status: DrawingStatus, message: string): void {
@@ -316,6 +337,7 @@ export class DrawingEditor {
     const { ctx, noteId, onGone } = this.ports;
     const { left, bottom } = button.getBoundingClientRect();
     const items: MenuEntry[] = [
+      { label: "History…", icon: "history", onSelect: () => void this.openVersions(button) },
       { label: "Show in file browser", onSelect: () => void revealFileInFilePanel(noteId) },
       ...pluginNoteActionEntries(noteId, "editor", ctx),
     ];

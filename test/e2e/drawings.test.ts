@@ -111,3 +111,23 @@ it("shows a note as a card in a drawing, and the drawing in a note", async () =>
   await picture.waitFor();
   await expect.poll(() => picture.innerHTML()).not.toBe(before);
 });
+
+it("brings back an earlier drawing in place of one that was damaged", async () => {
+  const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box), "Other.md": "Text\n" };
+  const application = await Application.start({ files });
+  const { page } = application;
+  await openVault(page);
+  const open = (name: string) => page.getByRole("treeitem", { name }).first().click();
+  await open("Sketch");
+  await drawStroke(page, 400, 300);
+  await expect.poll(() => application.read("Sketch.excalidraw")).toContain("freedraw");
+  await open("Other");
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  await writeFile(`${application.vault}/Sketch.excalidraw`, '{"elements": [');
+  await open("Sketch");
+  await page.getByText("This drawing can't be shown").waitFor();
+  await page.getByRole("button", { name: "History…" }).click();
+  await page.getByRole("menu", { name: "History" }).getByRole("menuitem").first().click();
+  await page.locator(".excalidraw__canvas.interactive").waitFor();
+  expect(await application.read("Sketch.excalidraw")).toContain('"later": "stays"');
+});

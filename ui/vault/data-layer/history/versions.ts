@@ -83,9 +83,11 @@ async function readLatestVersion(data: DataLayerInternals, noteId: string): Prom
   return null;
 }
 
+const BRACE = "{".charCodeAt(0);
+
 /** The versions of the files beside a note stand among its own. */
 function readSidecar(bytes: Uint8Array): object | null {
-  if (bytes[0] !== "{".charCodeAt(0)) return null;
+  if (bytes[0] !== BRACE) return null;
   try {
     const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
     return isPlainObject(value) ? value : null;
@@ -118,9 +120,11 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
     return;
   }
   const sidecar = readSidecar(bytes);
-  if (sidecar && parsed.source.startsWith("drawing-")) {
-    return data.saveDrawingScene(noteId, sidecar, { source: "restore" });
+  const isOfDrawing = parsed.source.startsWith("drawing-");
+  if (!sidecar && bytes[0] === BRACE && (isOfDrawing || sidecarKindOf(parsed.source))) {
+    throw new Error("This version is damaged.");
   }
+  if (sidecar && isOfDrawing) return data.saveDrawingScene(noteId, sidecar, { source: "restore" });
   const restoreInTurn = async () => {
     const kind = sidecar && sidecarKindOf(parsed.source);
     if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");

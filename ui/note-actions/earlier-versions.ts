@@ -1,0 +1,61 @@
+import { messageOf } from "../../shared/error-message";
+import { type MenuEntry, openMenu } from "../shell/kit/menu";
+import { showToast } from "../shell/kit/toast";
+import type { HistoryOperations, HistoryVersion } from "../vault/data-layer/operations/history";
+import { formatHistoryTime, versionSourceLabel } from "./history-text";
+
+/** As many as can be looked through in a menu. */
+const SHOWN_VERSIONS = 20;
+
+/** What a note shows that has no text: its versions stand among those of the note. */
+export interface VersionedBoard {
+  readonly noteId: string;
+  readonly kind: "canvas" | "drawing";
+  readonly data: Pick<HistoryOperations, "getVersions" | "restoreVersion">;
+  /** Writes what isn't saved yet, so that it becomes a version too. */
+  flush(): Promise<unknown>;
+}
+
+/** Offers the earlier states of a canvas or a drawing. The one that is replaced becomes an earlier one itself. */
+export async function openBoardVersions(board: VersionedBoard, anchor: Element): Promise<void> {
+  const { noteId, kind, data } = board;
+  let versions: readonly HistoryVersion[];
+  try {
+    await board.flush();
+    versions = (await data.getVersions(noteId)).filter(({ source }) => isOfBoard(source, kind));
+  } catch (error) {
+    showToast({ message: `The history can't be shown: ${messageOf(error)}` });
+    return;
+  }
+  if (versions.length === 0) {
+    showToast({ message: `There is no earlier version of this ${kind} yet.` });
+    return;
+  }
+  const entries = versions.slice(0, SHOWN_VERSIONS).map((version): MenuEntry => {
+    const why = versionSourceLabel(version.source.slice(`${kind}-`.length));
+    return {
+      label: formatHistoryTime(version.timestamp),
+      ...(why !== "Canvas" && why !== "Edited" && { hint: why }),
+      onSelect: () => void restore(board, version),
+    };
+  });
+  openMenu({ anchor, label: "History", entries: [{ heading: `Bring back the ${nameOf(kind)} of` }, ...entries] });
+}
+
+/** The note of a new drawing has versions of its own, whose names begin alike. */
+const OF_THE_NOTE = ["drawing-create", "drawing-ingest"];
+
+function isOfBoard(source: string, kind: VersionedBoard["kind"]): boolean {
+  return source.startsWith(`${kind}-`) && !OF_THE_NOTE.includes(source);
+}
+
+const nameOf = (kind: VersionedBoard["kind"]) => (kind === "canvas" ? "board" : kind);
+
+async function restore({ noteId, kind, data }: VersionedBoard, version: HistoryVersion): Promise<void> {
+  try {
+    await data.restoreVersion(noteId, version.filename);
+    showToast({ message: `The ${nameOf(kind)} of ${formatHistoryTime(version.timestamp)} is back.` });
+  } catch (error) {
+    showToast({ message: `That version can't be brought back: ${messageOf(error)}` });
+  }
+}
