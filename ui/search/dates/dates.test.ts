@@ -77,8 +77,9 @@ it("moves a moment by months without leaving the month", () => {
 });
 
 it.each([
-  ["later today is after today", new Date(2024, 4, 10, 10), ">", "today", true],
-  ["a month begins with its first moment", "2024-05-15", "<=", "2024-05", false],
+  ["later today is not after today", new Date(2024, 4, 10, 10), ">", "today", false],
+  ["later today is up to today", new Date(2024, 4, 10, 10), "<=", "today", true],
+  ["a month lasts until its last moment", "2024-05-31T23:59:00", "<=", "2024-05", true],
   ["a day is its midnight", "2024-05-10", "=", "today", true],
   ["words are no date", "soon 5", "!=", "today", false],
 ])("compares dates: %s", (_, value, op, operand, matches) => {

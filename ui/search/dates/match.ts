@@ -19,7 +19,7 @@ export interface DateRule {
   readonly interval2?: LocalInterval | null;
 }
 
-/** Whether the value of a date field lies where the rule says. All but "=", "!=" and ".." look at the first moment. */
+/** Whether the value of a date field lies where the rule says. After a month begins when it is over. */
 export function matchesDateOperand(value: unknown, rule: DateRule, context?: ContextInput): boolean {
   const moment = momentOf(value);
   if (moment === null) return false;
@@ -37,13 +37,13 @@ export function matchesDateOperand(value: unknown, rule: DateRule, context?: Con
     case "!=":
       return moment < start || moment > end;
     case ">":
-      return moment > start;
+      return moment > end;
     case "<":
       return moment < start;
     case ">=":
       return moment >= start;
     case "<=":
-      return moment <= start;
+      return moment <= end;
     default:
       return false;
   }

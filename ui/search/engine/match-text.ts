@@ -1,6 +1,7 @@
 import { foldText } from "../fold-text";
 import { cutSnippet } from "../index/snippet";
 import type { SearchQueryNode } from "../language/query";
+import { placeOfTerm } from "../term-place";
 
 /** How well a text matches. */
 export interface TextMatch {
@@ -20,7 +21,7 @@ function matches(node: SearchQueryNode, title: string, whole: string): boolean {
   switch (node.type) {
     case "text":
     case "phrase":
-      return whole.includes(foldText(node.value));
+      return placeOfTerm(whole, foldText(node.value)) !== null;
     case "title":
       return node.op === "=" && title.includes(foldText(node.value));
     case "and":
@@ -38,15 +39,15 @@ export function fallbackTextMatch(node: SearchQueryNode, title: string, body: st
   const whole = foldText(`${title}\n${body}`);
   if (!matches(node, titleText, whole)) return null;
   const term = firstTerm(node, whole);
-  const position = term === null ? -1 : foldText(body).indexOf(term);
-  if (term === null || position < 0) return { rank: 0, snippet: "" };
-  return { rank: position, snippet: cutSnippet(body, position, term.length) };
+  const place = term === null ? null : placeOfTerm(foldText(body), term);
+  if (!place) return { rank: 0, snippet: "" };
+  return { rank: place.position, snippet: cutSnippet(body, place.position, place.length) };
 }
 
 function firstTerm(node: SearchQueryNode, whole: string): string | null {
   if (node.type === "text" || node.type === "phrase") {
     const term = foldText(node.value);
-    return whole.includes(term) ? term : null;
+    return placeOfTerm(whole, term) ? term : null;
   }
   if (node.type !== "and" && node.type !== "or") return null;
   for (const child of node.children) {

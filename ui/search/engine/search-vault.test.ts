@@ -12,9 +12,18 @@ const note = (id: string, title: string, header: string, body = "") => noteText(
 const FILES = {
   "Trip.md": note("trip", "Trip", "type: note", "To [[Garden]], see [[Map.pdf]] #sea\nand back"),
   "Home/Garden.md": note("garden", "Garden", "type: note", "Roses and a sea of tulips"),
-  "Home/Water.md": note("water", "Water the sea roses", "type: task\nstatus: todo\ndue: 2026-05-01"),
+  "Home/Water.md": note(
+    "water",
+    "Water the sea roses",
+    "type: task\nstatus: todo\ndue: 2026-05-01\ntags: ['#home']\nroom: [blue, red]\npriority: 1",
+  ),
   "Home/Secret.md": note("secret", "Secret roses", "type: note\nprivate: true", "hidden"),
-  "Party.md": note("party", "Party", "type: event\nstart: 2026-05-03T18:00\nend: 2026-05-03T22:00"),
+  "Party.md": note(
+    "party",
+    "Party",
+    "type: event\nstart: 2026-05-03T18:00\nend: 2026-05-03T22:00",
+    "A **quick\n> brown** fox",
+  ),
   "Loose roses.md": "no header, but petals",
   "Map.pdf": "%PDF",
 };
@@ -47,6 +56,12 @@ it.each([
   ["where:\"prop('status') == 'todo'\"", ["water"]],
   ["type:pdf", ["asset:Map.pdf"]],
   ["hidden", []],
+  ["#home", ["water"]],
+  ['tag:"#home"', ["water"]],
+  ['"a quick brown fox"', ["party"]],
+  ['"quick fox"', []],
+  ["room:red", ["water"]],
+  ["priority:1", ["water"]],
 ])("finds by text, fields, dates and formulas: %s", async (query, expected) => {
   expect(ids(await searchVault(query)).sort()).toEqual([...expected].sort());
 });

@@ -29,7 +29,10 @@ async function countTags(data: VaultDataLayer): Promise<readonly TagCount[]> {
   for (const { id, tags = [], private: isPrivate } of data.listFiles()) {
     if (++seen === COUNTED_AT_ONCE || (seen % 256 === 0 && slices.due())) await slices.rest();
     if (isPrivate) continue;
-    const own = new Set([...tags.map(String), ...(searchIndex.getInlineTags(id) ?? [])]);
+    const own = new Set([
+      ...tags.map((tag) => String(tag).replace(/^#/, "")),
+      ...(searchIndex.getInlineTags(id) ?? []),
+    ]);
     for (const tag of own) if (tag !== "") counts.set(tag, (counts.get(tag) ?? 0) + 1);
   }
   const tags = [...counts].map(([tag, count]) => ({ tag, count }));

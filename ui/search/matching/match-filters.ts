@@ -66,11 +66,14 @@ function matches(
       return matchesType(row, value.toLowerCase());
     case "status":
       return row.status === value;
-    case "tag":
+    case "tag": {
+      // Some write their header's tags with the sign that tags have in a text.
+      const name = withoutTagSign(value);
       return (
-        tagsOf(row).some((tag) => compareText(op, tag, value)) ||
-        inlineTags.some((tag) => !isMention(tag) && compareText(op, tag, value))
+        tagsOf(row).some((tag) => compareText(op, withoutTagSign(tag), name)) ||
+        inlineTags.some((tag) => !isMention(tag) && compareText(op, tag, name))
       );
+    }
     case "mention": {
       const name = withoutAt(value).toLowerCase();
       const isNamed = (tag: string) => isMention(tag) && compareText(op, withoutAt(tag).toLowerCase(), name);
@@ -134,7 +137,9 @@ function matchesPriority(priority: string | undefined, op: QueryOperator, value:
   return matchesNumberOperand(-ranks.indexOf(own), { op, operand: -ranks.indexOf(sought) });
 }
 
+/** A list is found by each of its values, and as a whole. */
 function matchesProperty(value: unknown, filter: LegacyFilter): boolean {
+  if (Array.isArray(value) && value.some((item) => matchesProperty(item, filter))) return true;
   const { op, numberOperand, numberOperand2 } = filter;
   if (numberOperand !== undefined) {
     return matchesNumberOperand(value, { op, operand: numberOperand, operand2: numberOperand2 ?? null });
@@ -167,4 +172,5 @@ function tagsOf(row: SearchRecord): readonly string[] {
 }
 
 const isMention = (tag: string) => tag.startsWith("@");
+const withoutTagSign = (name: string) => (name.startsWith("#") ? name.slice(1) : name);
 const withoutAt = (name: string) => name.replace(/^@/, "");

@@ -34,7 +34,8 @@ export function buildNoteMeta(
     lastModified,
     tags: Array.isArray(tags) ? tags : undefined,
     status: textOf(value("status")),
-    priority: textOf(value("priority")),
+    // Others number their priorities.
+    priority: typeof value("priority") === "number" ? String(value("priority")) : textOf(value("priority")),
     due: textOf(value("due")),
     date: textOf(value("date")),
     start: eventTimeOf(value("start")),

@@ -68,15 +68,13 @@ const MAX_TRIGRAMS = 24;
  */
 export function trigramQuestion(expression: TextExpression): string | null {
   if (expression.type === "term") {
-    const letters = [...expression.value];
     const parts = new Set<string>();
-    for (let at = 0; at + 3 <= letters.length && parts.size < MAX_TRIGRAMS; at++) {
-      parts.add(
-        `"${letters
-          .slice(at, at + 3)
-          .join("")
-          .replaceAll('"', '""')}"`,
-      );
+    // What stands between the words of a phrase may be another sign in the text.
+    for (const letters of expression.value.split(/\s+/).map((word) => [...word])) {
+      for (let at = 0; at + 3 <= letters.length && parts.size < MAX_TRIGRAMS; at++) {
+        const part = letters.slice(at, at + 3).join("");
+        parts.add(`"${part.replaceAll('"', '""')}"`);
+      }
     }
     return parts.size > 0 ? `(${[...parts].join(" AND ")})` : null;
   }

@@ -1,6 +1,7 @@
 import type { Database, PreparedStatement, SqlValue } from "@sqlite.org/sqlite-wasm";
 import { foldText } from "../../fold-text";
 import type { SearchIndexHit } from "../../index-port";
+import { placeOfTerm, type TermPlace } from "../../term-place";
 import { searchError } from "../errors";
 import { HITS_WITH_SNIPPET, PREVIEW_SCAN_CHARS, SEARCH_BATCH_SIZE } from "../limits";
 import { buildPreviewText } from "../preview-text";
@@ -297,11 +298,11 @@ export class TextStore {
   private snippet(row: number, expression: TextExpression): string {
     const held = this.readText(row);
     for (const term of shownTerms(expression)) {
-      const position = held.folded.slice(held.titleLength + 1).indexOf(term);
-      if (position < 0) continue;
+      const place = placeOfTerm(held.folded.slice(held.titleLength + 1), term);
+      if (!place) continue;
       const [text, titleLength] = this.first("SELECT text, titleLength FROM texts WHERE row = ?", [row]) ?? ["", 0];
       const body = String(text).slice(Number(titleLength) + 1);
-      return (held.isAsLong ? cutSnippetAt : cutSnippet)(body, position, term.length);
+      return (held.isAsLong ? cutSnippetAt : cutSnippet)(body, place.position, place.length);
     }
     return "";
   }
@@ -346,21 +347,13 @@ function countParts(text: string): number {
   return parts.size;
 }
 
-interface Place {
-  readonly position: number;
-  readonly length: number;
-}
-
 /** Where the first term that decides stands, or null when the text doesn't match. */
-function placeOf(expression: TextExpression, text: HeldText): Place | null {
+function placeOf(expression: TextExpression, text: HeldText): TermPlace | null {
   if (expression.type === "term") {
-    const { length } = expression.value;
-    const position = text.folded.indexOf(expression.value);
-    return position >= 0 && (!expression.titleOnly || position + length <= text.titleLength)
-      ? { position, length }
-      : null;
+    const place = placeOfTerm(text.folded, expression.value);
+    return place && (!expression.titleOnly || place.position + place.length <= text.titleLength) ? place : null;
   }
-  let first: Place | null = null;
+  let first: TermPlace | null = null;
   for (const child of expression.children) {
     const place = placeOf(child, text);
     if (!place && expression.type === "and") return null;
@@ -371,7 +364,7 @@ function placeOf(expression: TextExpression, text: HeldText): Place | null {
 }
 
 /** The smaller, the better: notes named so, then notes that speak of it early. */
-function rankOf({ position, length }: Place, titleLength: number): number {
+function rankOf({ position, length }: TermPlace, titleLength: number): number {
   if (position + length > titleLength) return Math.max(0, position - titleLength - 1);
   if (position > 0) return -1;
   return length === titleLength ? -3 : -2;
