@@ -109,6 +109,7 @@ export function recordNoteUpdate(
     id: after.id,
     meta: after,
     ...sourceOf(batch, options),
+    ...(oldPath !== newPath && { oldPath }),
     changedKeys: options.changedKeys ?? diffNoteMetaKeys(before, after),
     ...(bodyChanged !== undefined && { bodyChanged }),
     ...(relationChanges.length > 0 && { relationChanges }),

@@ -15,6 +15,8 @@ export interface VaultChange {
   readonly id: FileKey;
   /** The note after the change; of a deleted one the last record, if there was one. */
   readonly meta: NoteMeta | null;
+  /** Where the file was before, when it has moved. */
+  readonly oldPath?: string;
   /** Who made the change, so that a writer can pass over its own. */
   readonly origin?: string;
   /** The import run or audited edit that it belongs to. */

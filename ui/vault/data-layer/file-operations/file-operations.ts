@@ -14,7 +14,7 @@ import type {
 import { finishNoteStep } from "./interrupted-files";
 import { composeMoves, joinMoves, notesAmong, outcomeOf, trashOutcomeOf } from "./move-outcomes";
 import { encodeRecord, listRecords, nextRecordPath, type OperationRecord, readRecord } from "./operation-records";
-import { followMovedFolders } from "./outside-moves";
+import { followMovedFolders, followMovedNotes } from "./outside-moves";
 
 /** One operation at a time, in four steps: planned, written down, carried out, followed by whatever has to follow. */
 export function fileOperations(data: DataLayerInternals, own: readonly FileFollower[]): FileOperations {
@@ -31,8 +31,10 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
     });
   });
   followMovedFolders(data, async (move) => {
-    if (!runner.isOwn(move)) await inLinkTurn(data, () => runner.followOutside(move));
+    if (pathAfterMoves(move.from, runner.ownMoves) !== move.to)
+      await inLinkTurn(data, () => runner.followOutside(move));
   });
+  followMovedNotes(data, () => runner.ownMoves);
   return {
     _runReferenceMove: (plan, run, options = {}) => inLinkTurn(data, () => runner.run(plan, run, options)),
     _runTrashChange: (change, run) => runner.runTrashChange(change, run),
@@ -77,10 +79,9 @@ class OperationRunner {
     this.running?.made.push(move);
   }
 
-  /** Whether the move belongs to the operation that is under way. */
-  isOwn({ from, to }: FileMove): boolean {
-    const made = [...this.followed, ...(this.running?.made ?? [])];
-    return made.some((own) => own.from === from && own.to === to);
+  /** What the operation that is under way has moved. */
+  get ownMoves(): readonly FileMove[] {
+    return [...this.followed, ...(this.running?.made ?? [])];
   }
 
   async run<T>(plan: () => readonly PlannedMove[], work: () => Promise<T>, options: FileOperationOptions): Promise<T> {

@@ -1,6 +1,12 @@
 import { folderOf } from "../../../../shared/fs/paths";
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/file-operations";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { finishNoteStep } from "./interrupted-files";
 
 /** So many files of a folder are looked for elsewhere: it may have held thousands. */
 const MAX_TRIED = 10;
@@ -14,6 +20,39 @@ export function followMovedFolders(data: DataLayerInternals, follow: (move: File
       console.warn("Shortcuts could not follow what another program has moved", error);
     });
   });
+}
+
+/** Brings the files beside a note after it when another program has renamed or moved the note's file alone. */
+export function followMovedNotes(data: DataLayerInternals, ownMoves: () => readonly FileMove[]): void {
+  /** Programs that write a file anew under another name let it disappear first. */
+  const gone = new Map<string, string>();
+  data.index.onVaultIndexChange(({ changes, fullReset }) => {
+    if (fullReset) gone.clear();
+    const own = ownMoves();
+    for (const { kind, id, meta, origin, oldPath } of changes) {
+      if (!meta || origin !== undefined) continue;
+      const to = notePath(meta);
+      const from = kind === "created" ? gone.get(id) : oldPath;
+      if (kind === "deleted") gone.set(id, to);
+      else gone.delete(id);
+      if (from === undefined || from === to || kind === "deleted" || pathAfterMoves(from, own) === to) continue;
+      data
+        ._lockedWrite(id, () => bringFilesOf(data, meta, from))
+        .catch((error) => console.warn("The files beside a note could not follow it:", to, error));
+    }
+  });
+}
+
+async function bringFilesOf(data: DataLayerInternals, meta: NoteMeta, from: string): Promise<void> {
+  const to = notePath(meta);
+  const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, ...(meta.drawingFile ? [] : [DRAWING_FILE_SUFFIX])];
+  const files = suffixes.map((suffix) => ({ from: pathBesideNote(from, suffix), to: pathBesideNote(to, suffix) }));
+  const left = await data.fs.statMany(files.map((file) => file.from));
+  if (left.size === 0) return;
+  const paths = files.filter((file) => left.has(file.from)).flatMap((file) => [file.from, file.to]);
+  const others = files.slice(ATTACHED_SIDECAR_SUFFIXES.length);
+  await data._mutateSynced(paths, () => finishNoteStep(data, { noteId: meta.id, from, to, others }));
+  for (const path of paths) data.index.notifyVaultFileChanged(path);
 }
 
 /**

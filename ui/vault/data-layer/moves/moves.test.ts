@@ -286,3 +286,20 @@ it("moves files without waiting for what refers to them, which follows in the or
   expect(await vault.text("Work/B.md")).toContain("[p](Road.md) ![[picture.png]] [c](D.md)");
   expect(await vault.text("C.md")).toContain("[p](Work/Road.md)");
 });
+
+it("brings the blocks of a note along that another program has renamed alone", async () => {
+  const blocks = JSON.stringify({ version: 1, blocks: { s1: { id: "s1", type: "search-widget", props: {} } } });
+  const file = noteText("a", "Plan", "Words");
+  const { data, fs, text } = await openTestVault({
+    "Plan.md": file,
+    "Plan.blocks.json": blocks,
+    "Other.blocks.json": "{}",
+  });
+  await fs.delete("Plan.md");
+  await fs.write("In/Road.md", new TextEncoder().encode(file));
+  await data._catchUpVault();
+  await vi.waitFor(async () => expect(await text("In/Road.blocks.json")).toBe(blocks));
+  expect(await data.getNoteBlocks("a")).toMatchObject({ blocks: { s1: { id: "s1" } } });
+  expect([await text("Plan.blocks.json"), await text("Other.blocks.json")]).toEqual([null, "{}"]);
+  await data.shutdown();
+});
