@@ -2,7 +2,7 @@ import { shellCommands } from "../../ui/shell/commands";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { openPopover, type PopoverHandle } from "../../ui/shell/kit/popover";
 import { createSettingsRow, createSettingsSection, createSettingsSelect } from "../../ui/shell/settings/controls";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import { lastingKeyOf } from "../../ui/shell/workspace-vault";
 import { getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
 import type { SettingsPagePorts } from "./tab";
 import { listVaultTemplates, templateSelectOptions } from "./template-options";
@@ -17,15 +17,7 @@ export async function fillTemplatesSection(panel: HTMLElement, page: SettingsPag
     const current = readSetting<string | null>(path);
     const options = templateSelectOptions(current, templates, targetType);
     return createSettingsSelect(options, current ?? "", async (id) => {
-      // Settings remember a template by its id, so a file of another program needs its own.
-      writeSetting(
-        path,
-        id
-          ? ((await openVaultData()
-              ?.openFile(id)
-              .catch(() => id)) ?? id)
-          : null,
-      );
+      writeSetting(path, id ? await lastingKeyOf(id) : null);
     });
   };
   const rows: HTMLElement[] = [];

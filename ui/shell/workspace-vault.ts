@@ -2,6 +2,7 @@ import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { getWorkspaceScope, requireVaultData, whenDataLayerInstalled } from "../vault/data-layer/workspace-scope";
 import { newKeysOf } from "../vault/index/file-changes";
 import { pathOfFileKey } from "../vault/index/path-rules";
+import type { FileKey } from "../vault/index/records";
 import type { WorkspaceVault } from "./workspace-renderer/ports";
 
 /** The data of the open vault, or null before one is open. */
@@ -45,3 +46,12 @@ export const workspaceVault: WorkspaceVault = {
     }) ?? (() => {}),
   subscribeFilePathMoves: (listener) => openVaultData()?.onFilePathMoves(listener) ?? (() => {}),
 };
+
+/** The key by which a setting keeps a note. A file of another program gets its id for that, if its disk takes one. */
+export async function lastingKeyOf(key: FileKey): Promise<FileKey> {
+  return (
+    (await openVaultData()
+      ?.openFile(key)
+      .catch(() => key)) ?? key
+  );
+}

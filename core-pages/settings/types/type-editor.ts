@@ -19,7 +19,7 @@ import {
   createSettingsTextInput,
 } from "../../../ui/shell/settings/controls";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
-import { openVaultData } from "../../../ui/shell/workspace-vault";
+import { lastingKeyOf, openVaultData } from "../../../ui/shell/workspace-vault";
 import { describeInbox, describeTypeFolder } from "./catalogue";
 import { definitionFromDraft, isOwnDescendant, type NoteTypeDraft, typeNameOf } from "./draft";
 import { createPropertiesSection } from "./type-properties";
@@ -336,13 +336,10 @@ export class TypeEditor {
     return rows;
   }
 
-  /** The type remembers its template by the id, so a file of another program needs its own. */
   private async chooseTemplate(templateValue: string): Promise<void> {
     this.set({ templateValue });
-    const id = await openVaultData()
-      ?.openFile(templateValue)
-      .catch(() => templateValue);
-    if (id && this.draft.templateValue === templateValue) this.set({ templateValue: id });
+    const id = await lastingKeyOf(templateValue);
+    if (this.draft.templateValue === templateValue) this.set({ templateValue: id });
   }
 
   private async loadTemplateOptions(

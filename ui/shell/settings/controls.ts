@@ -1,6 +1,6 @@
 import { buildElement, uniqueElementId } from "../kit/build-element";
 import { createButton, createSelect } from "../kit/controls";
-import { openVaultData } from "../workspace-vault";
+import { lastingKeyOf, openVaultData } from "../workspace-vault";
 import "./settings.css";
 
 // The rows and controls that every page of settings is made of. A control gets its present value and tells what
@@ -179,10 +179,9 @@ export function describePickedNote(noteId: string | null, notes: readonly Picked
 
 export function createNotePicker({ pickNote, ...options }: NotePickerOptions): HTMLElement {
   const describe = (noteId: string | null) => describePickedNote(noteId, openVaultData()?.listFiles() ?? []);
-  // A setting names the note by its id, so a file of another program needs its own.
   const pick = async (request: Parameters<typeof pickNote>[0]) => {
     const noteId = await pickNote(request);
-    return noteId && (openVaultData()?.openFile(noteId) ?? noteId);
+    return noteId && lastingKeyOf(noteId);
   };
   return createPicker({ ...options, describe, pick });
 }
