@@ -12,20 +12,32 @@ export interface LinkSpan extends TextRange {
   readonly labelTo: number;
 }
 
-const LINK = /(?<!!)\[([^[\]\r\n]*)\]\(([^\s()]*(?:\([^\s()]*\)[^\s()]*)*)\)/g;
+export interface LabelledLink extends LinkSpan {
+  readonly address: string;
+}
 
-/** The labelled links of a line that lead out of the vault, outside code. */
+/** The labelled links of a line that lead out of the vault, as the text was parsed. */
 export function linksInLine(
   state: EditorState,
-  { from: lineStart, text }: { readonly from: number; readonly text: string },
+  { from, text }: { readonly from: number; readonly text: string },
   isWanted = (address: string) => address.startsWith(PDF_LINK_PREFIX) || isLinkableDestination(address),
-): LinkSpan[] {
-  if (!text.includes("](")) return [];
-  return Array.from(text.matchAll(LINK)).flatMap(({ 0: link, 1: label = "", 2: address = "", index }) => {
-    const from = lineStart + index;
-    if (!isWanted(address) || isCode(state, from)) return [];
-    return [{ from, to: from + link.length, labelFrom: from + 1, labelTo: from + 1 + label.length }];
+): LabelledLink[] {
+  const links: LabelledLink[] = [];
+  if (!text.includes("](")) return links;
+  const to = from + text.length;
+  syntaxTree(state).iterate({
+    from,
+    to,
+    enter(node) {
+      if (node.name !== "Link" || node.from < from || node.to > to) return;
+      const url = node.node.getChild("URL");
+      const labelEnd = node.node.getChildren("LinkMark")[1];
+      const address = url ? state.sliceDoc(url.from, url.to).replace(/^<(.*)>$/, "$1") : "";
+      if (!labelEnd || !isWanted(address)) return;
+      links.push({ from: node.from, to: node.to, labelFrom: node.from + 1, labelTo: labelEnd.from, address });
+    },
   });
+  return links;
 }
 
 /** Every link of a line: the wikilinks, embeds too, and the labelled ones. */

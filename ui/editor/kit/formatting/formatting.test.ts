@@ -114,6 +114,15 @@ it("highlights in a colour, changes it, and takes it away", () => {
   expect(view.state.doc.line(1).text).toBe("- one");
 });
 
+it.each([
+  ["[a](https://a.example/x_(b_(c)))", "https://a.example/x_(b_(c))"],
+  ["[a](<https://a.example/x (1)>)", "https://a.example/x (1)"],
+  ['[a](https://a.example/x "So called")', "https://a.example/x"],
+])("finds the whole of the link %s", (text, url) => {
+  const { state } = openMarkedEditor(`${text} end`);
+  expect(urlRangeAt(state, 1)).toEqual({ from: 0, to: text.length, url, alias: "a" });
+});
+
 it("finds words, addresses and the markers around them", () => {
   const text = "see [docs](https://a.example/x) or https://b.example/y, **==naïve==** end";
   const { state } = openMarkedEditor(text);

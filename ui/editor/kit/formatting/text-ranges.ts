@@ -3,6 +3,7 @@ import type { EditorView } from "@codemirror/view";
 import { isLinkableDestination } from "../../../note/links/link-addresses";
 import { findWebAddresses } from "../../../note/locale/web-addresses";
 import type { TextRange } from "../contracts/view-modes";
+import { linksInLine } from "../links-in-line";
 import { formatSegments, withoutBlanks } from "./format-segments";
 
 /** A web address in a note, with the words that stand for it; none for a bare address. */
@@ -11,31 +12,20 @@ export interface UrlRange extends TextRange {
   readonly alias: string;
 }
 
-const LABELLED_LINK = /(?<!!)\[([^[\]]*)\]\(([^\s()]+(?:\([^\s()]*\)[^\s()]*)*)\)/g;
-
 /** The web address at a position, its label included. */
 export function urlRangeAt(state: EditorState, position: number): UrlRange | null {
   const line = state.doc.lineAt(position);
-  const offset = position - line.from;
-  const holds = ({ from, to }: TextRange) => from <= offset && offset <= to;
-  const inDocument = ({ from, to, url, alias }: UrlRange) => ({
-    from: line.from + from,
-    to: line.from + to,
-    url,
-    alias,
-  });
-  const links = Array.from(line.text.matchAll(LABELLED_LINK), ({ 0: link, 1: alias = "", 2: url = "", index }) => ({
-    from: index,
-    to: index + link.length,
-    url,
-    alias,
-  })).filter(({ url }) => isLinkableDestination(url));
+  const holds = ({ from, to }: TextRange) => from <= position && position <= to;
+  const links = linksInLine(state, line, isLinkableDestination);
   const link = links.find(holds);
-  if (link) return inDocument(link);
-  const address = findWebAddresses(line.text).find(
-    (found) => holds(found) && !links.some(({ from, to }) => found.from >= from && found.to <= to),
-  );
-  return address ? inDocument({ ...address, url: address.text, alias: "" }) : null;
+  if (link) {
+    const { from, to, labelFrom, labelTo, address } = link;
+    return { from, to, url: address, alias: state.sliceDoc(labelFrom, labelTo) };
+  }
+  const address = findWebAddresses(line.text)
+    .map((found) => ({ from: line.from + found.from, to: line.from + found.to, url: found.text, alias: "" }))
+    .find((found) => holds(found) && !links.some(({ from, to }) => found.from >= from && found.to <= to));
+  return address ?? null;
 }
 
 const WORD_CHARACTER = /[\p{L}\p{M}\p{N}_]/u;
