@@ -1,4 +1,3 @@
-import { isErrorNamed } from "../../../../shared/fs/errors";
 import { splitPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { recordFrom } from "../../../note/properties/plain-data";
@@ -16,7 +15,7 @@ import { addFolders } from "../notes/note-creation";
 import { parseNoteFile } from "../notes/note-files";
 import { indexWrittenNote } from "../notes/note-store";
 import type { NoteStep } from "../operations/file-operations";
-import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { pathBesideNote } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 export const INK_RESTORE_REFUSAL = "Ink restoration requires its complete owned Trash bundle.";
@@ -46,7 +45,7 @@ export async function restoreNoteBytes(
   const { frontmatter, content, title } = note;
   const present = data.index.getNoteMeta(noteId);
   if (noteTypeOf(frontmatter) === "ink" || present?.type === "ink") throw new Error(INK_RESTORE_REFUSAL);
-  if (present) throw new NoteStillThereError(notePath(present));
+  if (present) throw new NoteStillThereError(data, noteId);
 
   const batch = changeSet ?? createIndexChangeBatch("restore");
   const write = async (path: string, files: readonly RestoredFile[]) => {
@@ -76,9 +75,12 @@ export async function restoreNoteBytes(
     const steps = trashed ? await stepsOf(data, noteId, trashed, path) : [];
     return data._runTrashChange({ noteId, restored, steps }, () => write(path, files));
   };
-  if (originalPath !== undefined) return writeAt(data, originalPath, restore);
-  const folder = data.getSubdirForType(noteTypeOf(frontmatter));
-  return data._withFreeFilename(folder, noteFilenameForTitle(title), {}, ({ path }) => restore(path));
+  const { subdir, filename } =
+    originalPath === undefined
+      ? { subdir: data.getSubdirForType(noteTypeOf(frontmatter)), filename: noteFilenameForTitle(title) }
+      : splitPath(originalPath);
+  // Where another file has its name by now, it gets one beside it.
+  return data._withFreeFilename(subdir, filename, {}, ({ path }) => restore(path));
 }
 
 /** A crash must leave a note neither in both places nor without its other files. */
@@ -94,17 +96,12 @@ async function stepsOf(
 }
 
 /** The vault has this note already, so there is nothing to bring back. */
-class NoteStillThereError extends WorkspacePolicyError {
-  constructor(path: string) {
+export class NoteStillThereError extends WorkspacePolicyError {
+  constructor({ index }: DataLayerInternals, noteId: string) {
+    const note = index.getNoteMeta(noteId);
+    const path = note ? notePath(note) : noteId;
     super("duplicate-note-identity", "restore", path);
     this.message = `This note is still in the vault: ${path}`;
-  }
-}
-
-class PathTakenError extends WorkspacePolicyError {
-  constructor(path: string) {
-    super("duplicate-note-identity", "restore", path);
-    this.message = `Another file is there now: ${path}`;
   }
 }
 
@@ -125,28 +122,6 @@ function restoredNote(data: DataLayerInternals, noteId: string, bytes: Uint8Arra
   ]);
   const patched = new TextEncoder().encode(patchNoteFile(rawText, frontmatter, content));
   return { bytes: patched, frontmatter, content, title };
-}
-
-async function writeAt(
-  data: DataLayerInternals,
-  path: string,
-  write: (path: string) => Promise<string>,
-): Promise<string> {
-  await data.names.whenOpen(path);
-  const release = data.names.reserve(path);
-  if (!release) throw new PathTakenError(path);
-  try {
-    const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(path, suffix));
-    const [taken] = (await data.fs.statMany([path, ...beside])).keys();
-    if (taken !== undefined) throw new PathTakenError(taken);
-    return await write(path);
-  } catch (error) {
-    // Some systems take the name for that of a file with other letter case.
-    const isTaken = isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError");
-    throw isTaken ? new PathTakenError(path) : error;
-  } finally {
-    release();
-  }
 }
 
 interface RestoredFile {

@@ -32,7 +32,7 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
     listCopies(data, SYNC_TRASH_FOLDER, "sync-trash"),
     listCopies(data, DUPLICATE_TRASH_FOLDER, "duplicate-trash"),
     isPersonal ? listSavedViews(data) : [],
-    isPersonal ? listOrphans(data, new Set(notes.map(({ id }) => id))) : [],
+    isPersonal ? listOrphans(data, new Set(notes.map(({ id = "" }) => noteFolderName(id)))) : [],
   ]);
   const timeOf = ({ deletedAt, latestVersionAt }: TrashEntry) => deletedAt ?? latestVersionAt ?? 0;
   const isReplaced = ({ cause }: TrashEntry) => cause === "replaced";
@@ -103,7 +103,7 @@ async function listSavedViews(data: DataLayerInternals): Promise<TrashEntry[]> {
 }
 
 /** Notes of which nothing is left but their History, as when another program deleted them. */
-async function listOrphans(data: DataLayerInternals, trashed: ReadonlySet<string | undefined>): Promise<TrashEntry[]> {
+async function listOrphans(data: DataLayerInternals, trashed: ReadonlySet<string>): Promise<TrashEntry[]> {
   // Few ids can't name a folder. Those are looked for only where a folder stands for one: there may be many notes.
   let encoded: ReadonlySet<string> | null = null;
   const isKnown = (folder: string) => {
@@ -112,19 +112,20 @@ async function listOrphans(data: DataLayerInternals, trashed: ReadonlySet<string
     encoded ??= new Set(data.index.listNoteMeta().map(({ id }) => noteFolderName(id)));
     return encoded.has(folder);
   };
-  const ids: string[] = [];
+  const folders: string[] = [];
   try {
     for await (const { kind, path } of data.fs.list(HISTORY_FOLDER)) {
-      const id = path.slice(HISTORY_FOLDER.length + 1);
-      if (kind === "dir" && !isKnown(id) && !trashed.has(id)) ids.push(id);
+      const folder = path.slice(HISTORY_FOLDER.length + 1);
+      if (kind === "dir" && !isKnown(folder) && !trashed.has(folder)) folders.push(folder);
     }
   } catch (error) {
     if (!isMissingEntryError(error)) throw error;
   }
-  return readEach(ids, async (id) => {
-    const latest = await data._readLatestVersion(id);
+  return readEach(folders, async (folder) => {
+    const latest = await data._readLatestVersion(folder);
     if (!latest || latest.type === "ink") return null;
     const { title, type, timestamp } = latest;
+    const id = noteFolderName(latest.id) === folder ? latest.id : folder;
     return { kind: "orphan-version", id, title, type, latestVersionAt: timestamp };
   });
 }

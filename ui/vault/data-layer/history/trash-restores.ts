@@ -7,6 +7,7 @@ import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
 import { historyVersionPath } from "../../history/records/version-name";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import { isAssetPath, isNotePath, notePath } from "../../index/path-rules";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import { writeSceneBeside } from "../files/drawings";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
@@ -21,7 +22,7 @@ import {
 } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
-import { INK_RESTORE_REFUSAL, restoreNoteBytes } from "./note-restores";
+import { INK_RESTORE_REFUSAL, NoteStillThereError, restoreNoteBytes } from "./note-restores";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
 
 /** Brings something back and takes it out of the trash. Until all of it is back, the trash keeps it. */
@@ -67,8 +68,12 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
     if (originalPath === undefined) throw new WorkspacePolicyError("outside-authorized-root", "restore");
     data._assertNoDuplicateNoteId(id, "restore");
   }
+  // A copy of the note may have its id by now.
+  const noteId = data.index.getNoteMeta(id) ? data.createId() : id;
   const restore = async () => {
     const bytes = await fs.read(`${TRASH_FOLDER}/${name}`);
+    // A sealed text opens only under its own id.
+    if (noteId !== id && isLockedNoteHeader(parseNoteFile(bytes).frontmatter)) throw new NoteStillThereError(data, id);
     const sidecars = new Map<string, Uint8Array>();
     for (const suffix of ATTACHED_SIDECAR_SUFFIXES) {
       const content = await readTrashed(data, pathBesideNote(name, suffix));
@@ -82,21 +87,21 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
       path: `${TRASH_FOLDER}/${name}`,
       othersBeside: drawing ? [DRAWING_FILE_SUFFIX] : [],
       async finish(path: string) {
-        if (drawing) await restoreDrawing(data, id, path, drawing, batch);
+        if (drawing) await restoreDrawing(data, noteId, path, drawing, batch);
         for (const suffix of sidecars.keys()) await deleteTrashFile(fs, TRASH_FOLDER, pathBesideNote(name, suffix));
         if (drawing) await deleteTrashFile(fs, TRASH_FOLDER, drawingName);
         await deleteTrashFile(fs, TRASH_FOLDER, name);
       },
     };
     try {
-      return await restoreNoteBytes(data, id, bytes, batch, originalPath, sidecars, trashed);
+      return await restoreNoteBytes(data, noteId, bytes, batch, originalPath, sidecars, trashed);
     } finally {
       // Also after a failure: a note that is back has to be seen.
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     }
   };
   // One turn for all of it: were the note deleted again meanwhile, its new copies would be taken for these.
-  return inLinkTurn(data, () => data._lockedWrite(id, restore));
+  return inLinkTurn(data, () => data._lockedWrite(noteId, restore));
 }
 
 async function readTrashed(data: DataLayerInternals, name: string): Promise<Uint8Array | null> {

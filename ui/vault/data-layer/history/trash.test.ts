@@ -127,14 +127,41 @@ it("finishes deleting or restoring a note in which the application ended, with t
   expect(await third.text("Plan.md")).toBe(PLAN);
 });
 
-it("keeps the trash's copy when another file has taken the place", async () => {
-  const { data, text } = await openTestVault({ "Plan.md": PLAN });
+it.each([
+  ["another note has its name", noteText("other", "Plan", "New"), "abc"],
+  ["a copy has its name and its id", noteText("abc", "Plan", "New"), "new id"],
+])("brings a note back beside what is in its place: %s", async (_, there, id) => {
+  const { data, fs, text } = await openTestVault({ "Plan.md": PLAN, "Plan.blocks.json": '{"blocks":{}}' });
   await data.delete_("abc");
-  await data.create("note", { title: "Plan" }, "New", "");
-  const [entry] = await data.listTrash();
-  await expect(data.restoreTrashEntry(entry!)).rejects.toMatchObject({ code: "duplicate-note-identity" });
-  expect(await text("Plan.md")).toContain("New");
-  expect(await data.listTrash()).toEqual([entry]);
+  await fs.write("Plan.md", new TextEncoder().encode(there));
+  await data.discoverExternalChanges();
+  const entry = (await data.listTrash()).find(({ kind }) => kind === "note-trash");
+  expect(await data.restoreTrashEntry(entry!)).toBe("Plan-2.md");
+  expect([await text("Plan.md"), await text("Plan-2.blocks.json")]).toEqual([there, '{"blocks":{}}']);
+  const restored = data.index.getNoteMetaByPath("Plan-2.md")!;
+  expect(restored.id === "abc" ? "abc" : "new id").toBe(id);
+  expect((await data.get(restored.id))?.content).toBe("Buy milk");
+  expect(await data.listTrash()).toEqual([]);
+});
+
+it("lists a note once whose id no folder can have, and gives it back with that id", async () => {
+  const { data, fs } = await openTestVault({
+    "Plan.md": noteText("a:b/c?", "Plan"),
+    "Road.md": noteText("d/e", "Road"),
+  });
+  await data.update("d/e", {}, "changed");
+  await data.delete_("a:b/c?");
+  await fs.delete("Road.md");
+  await data.discoverExternalChanges();
+  const entries = await data.listTrash();
+  expect(entries.map(({ id }) => id).sort()).toEqual(["a:b/c?", "d/e"]);
+  for (const entry of entries) await data.restoreTrashEntry(entry);
+  expect(
+    data
+      .listAllMeta()
+      .map(({ id }) => id)
+      .sort(),
+  ).toEqual(["a:b/c?", "d/e"]);
 });
 
 it("never gives a note the blocks that it had when it was deleted before", async () => {

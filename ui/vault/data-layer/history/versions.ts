@@ -69,8 +69,9 @@ async function readLatestVersion(data: DataLayerInternals, noteId: string): Prom
       const bytes = await data.fs.read(historyVersionPath(noteId, filename));
       if (readSidecar(bytes)) continue;
       const { frontmatter } = parseNoteFile(bytes);
-      const { title } = frontmatter;
+      const { id, title } = frontmatter;
       return {
+        id: typeof id === "string" ? id : noteId,
         filename,
         title: typeof title === "string" ? title : filename,
         type: declaredNoteType(frontmatter),

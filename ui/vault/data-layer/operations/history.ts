@@ -17,6 +17,8 @@ export interface HistoryVersion {
 }
 
 export interface LatestVersion {
+  /** As its header tells, if it does. */
+  readonly id: string;
   readonly filename: string;
   readonly title: string;
   readonly type: string;
