@@ -4,6 +4,7 @@ import { insertImageFiles } from "../../ui/editor/kit/paste/insert-images";
 import { imageFilesFromTransfer } from "../../ui/editor/kit/paste/transfers";
 import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../ui/editor/note-editor/create-editor";
+import { journalHeading } from "../../ui/editor/pane/journal-extras";
 import type { EditableMarkdownSurface, Point } from "../../ui/editor/surfaces/editable/contracts";
 import { createEditableMarkdownSurface } from "../../ui/editor/surfaces/editable/editable-markdown-surface";
 import { readSourceText } from "../../ui/editor/surfaces/preview/markdown-preview-surface";
@@ -53,7 +54,7 @@ export class DayView {
       {
         class: isToday ? "feed-entry entry-today-card" : "feed-entry",
         "data-date": date,
-        "aria-label": dayLabel(date),
+        "aria-label": journalHeading(date),
       },
       buildElement(
         "header",
@@ -61,7 +62,7 @@ export class DayView {
         buildElement("button", {
           type: "button",
           class: "entry-header-label",
-          text: dayLabel(date),
+          text: journalHeading(date),
           onClick: () => onSelect(date),
         }),
         openButton,

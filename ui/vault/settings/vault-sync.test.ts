@@ -59,6 +59,20 @@ function open(files: { general?: FlatSettings; style?: FlatSettings } = {}, devi
   return { settings, vault, writes, sync, onUnsaved, held, entries, changed: (path: string) => watchers.get(path)?.() };
 }
 
+it.each([
+  ["the same vault, which lost its file", "a", "monday"],
+  ["another vault", "b", "sunday"],
+])("opens %s without settings after one that has some", async (_, next, weekStart) => {
+  const { sync, settings, held, entries } = open({ general: { "general.weekStart": "monday" } });
+  entries.set("quimbel-active-vault", "a");
+  await sync.initVaultGeneralSync();
+  held.general = null;
+  entries.set("quimbel-active-vault", next);
+  await sync.initVaultGeneralSync();
+  expect(settings.getSettings().general.weekStart).toBe(weekStart);
+  expect(held.general?.["general.weekStart"]).toBe(next === "a" ? "monday" : undefined);
+});
+
 it("leaves a vault alone when neither it nor the device has settings", async () => {
   const { sync, held } = open();
   expect(await Promise.all([sync.initVaultGeneralSync(), sync.initVaultStyleSync()])).toEqual([

@@ -1,4 +1,5 @@
 import { hasOwn } from "../../../shared/json/values";
+import { ACTIVE_VAULT_KEY, type DeviceStore, readDeviceKey, writeDeviceKey } from "../startup/device-keys";
 import type { AiDefaultMode, GeneralSections, StyleSettings } from "./app-settings";
 import {
   extractLegacyTypeFolderSettings,
@@ -38,7 +39,7 @@ export interface VaultSettingsPorts {
   /** The data of the open vault, once it is ready. */
   openVault(): Promise<SettingsVault>;
   /** Strings kept on this device. */
-  readonly store: Pick<Storage, "getItem" | "removeItem">;
+  readonly store: DeviceStore;
   readonly generalPath: string;
   readonly stylePath: string;
   /** What was set is only on this device so far. */
@@ -61,6 +62,8 @@ const OVERTAKEN: VaultSyncResult = { status: "local-default" };
 /** Where the assistant's default mode was kept before it became a setting. */
 const LEGACY_AI_MODE_KEY = "quimbel-ai-default-mode";
 const AI_MODE = "general.aiDefaultMode";
+/** Whose settings this device has, by the key of the vault. The name of the part follows. */
+const SETTINGS_OWNER_KEY_PREFIX = "quimbel:settings-of:";
 
 /** Lets settings follow the vault: to be called for each vault that is opened. */
 export class VaultSettingsSync {
@@ -104,6 +107,12 @@ export class VaultSettingsSync {
     const legacyMode = this.legacyAiMode();
     const hasMode = flat !== null && hasOwn(flat, AI_MODE);
     if (flat) mirror.adopt(flat);
+    else if (this.areOfOtherVault("general")) {
+      mirror.adopt({});
+      settings.legacyTypeFolders = {};
+      settings.legacyTypeTemplates = {};
+    }
+    this.claim("general");
     if (legacyMode && !hasMode) settings.updateSettingsForLocalMigration({ general: { aiDefaultMode: legacyMode } });
 
     const migration = await migrateLegacyTypeSettings(
@@ -139,9 +148,10 @@ export class VaultSettingsSync {
     };
     const flat = await file.read();
     if (!isCurrent()) return OVERTAKEN;
+    if (flat || this.areOfOtherVault("style")) mirror.adopt(flat ?? {});
+    this.claim("style");
     const promotes = !flat && autoPromote && hasNonDefaultStyle(settings.getStyle());
-    if (flat) mirror.adopt(flat);
-    else if (promotes) await mirror.fill(file);
+    if (promotes) await mirror.fill(file);
     if (!isCurrent()) return OVERTAKEN;
     mirror.follow(file);
     return { status: flat ? "loaded" : promotes ? "promoted" : "local-default" };
@@ -176,6 +186,18 @@ export class VaultSettingsSync {
   /** Resolves when the vault holds what was set. To be awaited before it closes. */
   async settled(): Promise<void> {
     await Promise.all([this.general.settled(), this.style.settled()]);
+  }
+
+  /** A vault without settings begins with the usual ones, not with those of the vault that was open before. */
+  private areOfOtherVault(part: "general" | "style"): boolean {
+    const { store } = this.ports;
+    const owner = readDeviceKey(store, SETTINGS_OWNER_KEY_PREFIX + part);
+    return owner !== null && owner !== readDeviceKey(store, ACTIVE_VAULT_KEY);
+  }
+
+  private claim(part: "general" | "style"): void {
+    const { store } = this.ports;
+    writeDeviceKey(store, SETTINGS_OWNER_KEY_PREFIX + part, readDeviceKey(store, ACTIVE_VAULT_KEY));
   }
 
   private legacyAiMode(): AiDefaultMode | null {
