@@ -65,12 +65,23 @@ it("hears of every change of a file, also after it was replaced and in folders t
     expect(await next(2)).toEqual(["modified a.md", "modified d20/c.md"]);
   }
   fs.rmSync(at("d2"), { recursive: true });
-  expect(await next(1)).toEqual(["deleted d2/b.md"]);
+  expect(await next(2)).toEqual(["deleted d2", "deleted d2/b.md"]);
   put("d2/sub/new.md");
   put("d20/c.md", "after its neighbour was removed");
   expect(await next(2)).toEqual(["created d2/sub/new.md", "modified d20/c.md"]);
   replace("d2/sub/new.md", "in the folder of the same name");
   expect(await next(1)).toEqual(["modified d2/sub/new.md"]);
+});
+
+it("hears of empty folders that come and go", async () => {
+  fs.mkdirSync(at("there"));
+  await watch();
+  fs.mkdirSync(at("new"));
+  expect(await next(1)).toEqual(["created new"]);
+  for (const folder of ["there", "new"]) fs.rmdirSync(at(folder));
+  expect(await next(2)).toEqual(["deleted new", "deleted there"]);
+  put("filled/a.md");
+  expect(await next(1)).toEqual(["created filled/a.md"]);
 });
 
 it("spends no watch on what is left out, and tells nothing of it", async () => {
@@ -99,18 +110,17 @@ it("reports the files of a folder that moves in, within or out, and goes on hear
   fs.renameSync(path.join(base, "elsewhere"), at("in"));
   expect(await next(3)).toEqual(files("created", "in"));
   fs.renameSync(at("in"), at("within"));
-  expect(await next(6)).toEqual([...files("created", "within"), ...files("deleted", "in")]);
+  expect(await next(7)).toEqual([...files("created", "within"), "deleted in", ...files("deleted", "in")]);
   replace("within/sub/3.md", "changed");
   expect(await next(1)).toEqual(["modified within/sub/3.md"]);
   fs.renameSync(at("within"), path.join(base, "elsewhere"));
-  expect(await next(3)).toEqual(files("deleted", "within"));
+  expect(await next(4)).toEqual(["deleted within", ...files("deleted", "within")]);
 });
 
-it("says nothing of what came and went, of folders and of links", async () => {
+it("says nothing of what came and went, and of links", async () => {
   await watch();
   put("short.md");
   fs.rmSync(at("short.md"));
-  fs.mkdirSync(at("empty"));
   fs.symlinkSync(base, at("link"));
   put("last.md");
   expect(await next(1)).toEqual(["created last.md"]);

@@ -40,7 +40,10 @@ export const defaultWatchFactory: WatchFactory = (folder, notice, failed) => {
   return () => watch.close();
 };
 
-/** Reports every file below a folder that was created, changed or removed, once it has come to rest. */
+/**
+ * Reports every file below a folder that was created, changed or removed, once it has come to rest, and folders that
+ * come empty or go.
+ */
 export class RecursiveWatcher {
   constructor(private readonly options: RecursiveWatcherOptions = {}) {}
 
@@ -211,6 +214,7 @@ class TreeWatch {
   }
 
   private async compareTree(folder: string, stats: fs.Stats | null): Promise<void> {
+    const wasFolder = this.folders.has(folder);
     const { files, unreadable } = await this.look(folder, stats);
     if (this.ended || !this.rootStands()) return;
     const gone = this.files
@@ -218,6 +222,10 @@ class TreeWatch {
       .filter((known) => !files.has(known) && !unreadable.some((closed) => isInFolder(known, closed)));
     for (const known of gone) if (!this.settling.has(known)) this.update(known, null);
     for (const [file, record] of files) if (!this.settling.has(file)) this.update(file, record);
+    if (folder === "") return;
+    // That a folder came is told by its files, if it has any.
+    if (stats && files.size === 0 && unreadable.length === 0) this.listener({ type: "created", path: folder });
+    if (!stats && wasFolder) this.listener({ type: "deleted", path: folder });
   }
 
   private update(file: string, now: FileRecord | null): void {

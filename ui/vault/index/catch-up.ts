@@ -262,9 +262,10 @@ async function reindexObserved(
 ): Promise<void> {
   const { present, vanished } = await reindexPaths(index, fs, observed, batch, run);
   const { store } = index;
+  const isIgnored = store.getIgnorePredicate();
   const { checkActive } = run;
   // Folders that came before folders that went: the notes of a renamed one stay the same notes.
-  for (const root of scopesOf(present)) {
+  for (const root of scopesOf(present.filter((folder) => !isIgnored(folder)))) {
     addFoldersOf(index, root, batch);
     store.addFolder(root);
     await catchUpBelow(index, { fs, batch, roots: [root], admits: EVERY_PATH, ...(checkActive && { checkActive }) });
