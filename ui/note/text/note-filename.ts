@@ -14,6 +14,13 @@ export function noteFilenameForTitle(title: string): string {
   return (cutToBytes(name, MAX_NAME_BYTES) || NAME_WITHOUT_TITLE) + EXTENSION;
 }
 
+/** Whether a file has the name that the note's title gives it, or that with the number of a namesake. */
+export function isNamedAfterTitle(filename: string, title: string): boolean {
+  const nameOf = (file: string) => file.replace(/\.[^.]+$/, "").normalize("NFC");
+  const [name, wanted] = [nameOf(filename), nameOf(noteFilenameForTitle(title))];
+  return name === wanted || (name.startsWith(wanted) && /^-\d+$/.test(name.slice(wanted.length)));
+}
+
 function portableTitle(title: string): string {
   const flat = title
     .replace(/\s+/g, " ")

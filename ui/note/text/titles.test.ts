@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { noteTitleKey } from "../title-key";
 import { headingPlainText } from "./heading-plain-text";
-import { noteFilenameForTitle } from "./note-filename";
+import { isNamedAfterTitle, noteFilenameForTitle } from "./note-filename";
 
 it.each([
   ["Plan 2026", "Plan 2026.md"],
@@ -45,4 +45,14 @@ it.each([
   ["Plan <!--^=abcd1234-->", "Plan"],
 ])("reads a heading without its markup: %s", (text, expected) => {
   expect(headingPlainText(text)).toBe(expected);
+});
+
+it.each([
+  ["Plan.md", "Plan", true],
+  ["Plan-2.md", "Plan", true],
+  ["a-b.markdown", "a/b", true],
+  ["Plan of May.md", "Plan", false],
+  ["Plan-2.md", "Plan-3", false],
+])("tells whether %s is named after “%s”: %s", (filename, title, expected) => {
+  expect(isNamedAfterTitle(filename, title)).toBe(expected);
 });

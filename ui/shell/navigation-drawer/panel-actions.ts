@@ -1,13 +1,15 @@
 import { messageOf } from "../../../shared/error-message";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
+import { linkInnerForNote } from "../../editor/kit/block-links/link-text";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
-import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
+import { beginningWith, linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
+import { baseNameOf } from "../../vault/index/path-rules";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
@@ -236,6 +238,30 @@ export class PanelActions {
     } catch (error) {
       showToast({ message: `Could not convert file: ${messageOf(error)}` });
     }
+  }
+
+  /** Gives a note the name that somebody has given its file. */
+  async useFileName(note: NoteItem): Promise<void> {
+    const title = baseNameOf(note.meta.filename);
+    const { tree, vault } = this.ports;
+    try {
+      const names = new Map([[note.key, title]]);
+      await tree.showAhead({ names }, async () => vault()?.rename(note.meta.id, title));
+    } catch (error) {
+      showToast({ message: `Could not change the title: ${messageOf(error)}` });
+    }
+  }
+
+  newLinkedNote({ meta }: NoteItem): void {
+    this.ports.shell.newNoteFromShell?.(beginningWith(linkInnerForNote(meta)));
+  }
+
+  async merge({ meta }: NoteItem): Promise<void> {
+    const data = openVaultData();
+    if (!data) return;
+    const { mergeOpenNote } = await import("../../note-actions/merge-notes");
+    const targetId = await mergeOpenNote(data, meta.id);
+    if (targetId) this.ports.shell.navigateToNote?.(targetId);
   }
 
   /** Shows and changes the tags of several notes. */

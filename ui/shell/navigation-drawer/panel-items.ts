@@ -1,3 +1,4 @@
+import { isNamedAfterTitle } from "../../note/text/note-filename";
 import { isNoteId } from "../../vault/index/path-rules";
 import type { AssetMeta, FileKey, NoteMeta } from "../../vault/index/records";
 
@@ -47,6 +48,11 @@ export interface FolderItem {
 }
 
 export type PanelItem = FolderItem | FileItem;
+
+/** Whether a note's title isn't that of its file, as after another program renamed it. */
+export function hasOtherFileName({ kind, meta }: FileItem): boolean {
+  return kind === "note" && !isNamedAfterTitle(meta.filename, meta.title);
+}
 
 export const folderKey = (path: string) => `folder:${path}`;
 

@@ -1,5 +1,6 @@
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
+import { isMergeableNote } from "../../note-actions/merge-notes";
 import { isEmailFile } from "../../viewers/email/message";
 import type { MenuEntry } from "../kit/menu";
 import { openMenu } from "../kit/menu";
@@ -7,7 +8,7 @@ import type { PopoverAnchor } from "../kit/popover";
 import { itemFavourites } from "./favourites/item-favourites";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
-import type { FileItem, FolderItem, PanelItem } from "./panel-items";
+import { type FileItem, type FolderItem, hasOtherFileName, type PanelItem } from "./panel-items";
 import { targetOf } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
 import type { ContainerItem } from "./search-scope";
@@ -128,9 +129,22 @@ export class PanelMenus {
         : [],
       [favouriteEntry(file)],
       [
+        isNote && { label: "New linked note…", icon: "new-file", onSelect: () => actions.newLinkedNote(file) },
         { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
         isNote &&
+          hasOtherFileName(file) && {
+            label: "Use file name as title",
+            icon: "file",
+            onSelect: () => void actions.useFileName(file),
+          },
+        isNote &&
           conversion !== null && { label: conversion, icon: "tasks", onSelect: () => void actions.convert(file) },
+        isNote &&
+          isMergeableNote(file.meta) && {
+            label: "Merge into another file…",
+            icon: "arrow-right",
+            onSelect: () => void actions.merge(file),
+          },
         { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
         { label: "Delete", icon: "delete", danger: true, onSelect: () => void actions.delete([file]) },
       ],

@@ -1,9 +1,10 @@
 import { ArrowUpRight } from "lucide";
+import { fileNameOf } from "../../../shared/fs/paths";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
 import { createIcon, type IconName } from "../kit/icons";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
-import type { FileItem, PanelItem } from "./panel-items";
+import { type FileItem, hasOtherFileName, type PanelItem } from "./panel-items";
 import { UNPLACED_KEY } from "./placed-items";
 import type { LeafItem } from "./search-scope";
 import { isContainer, type TreeRow } from "./tree-rows";
@@ -35,6 +36,7 @@ export function createRowElement(row: TreeRow, ports: RowElementPorts): HTMLElem
     buildElement("span", { class: "fp-arrow" }, shape !== "file" && createIcon("chevron-right", 12)),
     buildElement("span", { class: isFile ? "fp-file-icon" : "fp-folder-icon" }),
     buildElement("span", { class: isFile ? "fp-file-name" : "fp-folder-name" }),
+    isFile && buildElement("span", { class: "fp-file-mark", hidden: true }),
     shape === "folder" &&
       buildElement(
         "button",
@@ -114,6 +116,9 @@ function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts
   else delete dataset.noteId;
   if (file) dataset.sourcePath = file.path;
   else delete dataset.sourcePath;
+  const mark = element.querySelector<HTMLElement>(".fp-file-mark")!;
+  mark.hidden = file === null || !hasOtherFileName(file);
+  if (file && !mark.hidden) mark.dataset.tooltip = `Its file is called “${fileNameOf(file.path)}”`;
   if (!file) {
     element.setAttribute("aria-label", item.kind === "saved-view" ? `Open Saved View: ${item.name}` : item.name);
     showIcon(element, item.kind === "saved-view" ? "filter" : "warning");
