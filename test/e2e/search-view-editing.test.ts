@@ -113,6 +113,29 @@ it("writes cells into their files, also while another program writes there", asy
   await file("Foreign.md").toMatch(/x[\s\S]*y[\s\S]*spring/);
 });
 
+it("edits a note in each of the groups that list it, and passes them with the keyboard", async () => {
+  const { page, cell, file } = await openTasks({ "Both.md": plan("x, y", "Text").replace(/plan|Plan/g, "Both") });
+  await page.getByRole("button", { name: "Group", exact: true }).click();
+  await page.getByRole("dialog", { name: "Group by" }).getByRole("button", { name: "Tags", exact: true }).click();
+  const titles = cell("Both", "title");
+  await expect.poll(() => titles.count()).toBe(2);
+  await titles.last().focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" again");
+  await page.keyboard.press("Enter");
+  await file("Both the garden again.md").toContain("title: Both the garden again");
+  await expect.poll(() => titles.allInnerTexts()).toEqual(Array(2).fill("Both the garden again"));
+
+  await titles.first().focus();
+  const groups: (string | undefined)[] = [];
+  for (let step = 0; step < 4; step += 1) {
+    groups.push(await page.evaluate(() => document.activeElement?.closest("tbody")?.dataset["groupKey"]));
+    await page.keyboard.press("ArrowDown");
+  }
+  expect(groups).toEqual(["x", "x", "y", "y"]);
+});
+
 it("takes a new choice, and what is typed into the next cell before the choice is there", async () => {
   const { application, page, cell, file } = await openTasks();
   await cell("Plan", "Stage").focus();

@@ -67,10 +67,10 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
   }
   const rows = view.displayedRows().map((other) => other.id);
   const keys = parts.columns.tableColumns().map((column) => column.key);
-  const [rowAt, keyAt] = [rows.indexOf(id), keys.indexOf(key)];
+  const [rowAt, keyAt] = [parts.table.positionOf(cell), keys.indexOf(key)];
   const goTo = (rowIndex: number, keyIndex: number) => {
     const next = rows[rowIndex];
-    if (!focusCell(view, next, keys[keyIndex])) return false;
+    if (!focusCell(view, rowIndex, keys[keyIndex])) return false;
     if (event.shiftKey && next !== undefined && next !== id) parts.selection?.extendWithKeys(id, next);
     return true;
   };
@@ -97,12 +97,8 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
   }
 }
 
-function focusCell(view: SearchView, id: string | undefined, key: string | undefined): boolean {
-  if (id === undefined || key === undefined) return false;
-  const { table } = view.parts;
-  // A long table draws only what is in view.
-  table.reveal(id);
-  const cell = table.cellOf(id, key);
+function focusCell(view: SearchView, position: number, key: string | undefined): boolean {
+  const cell = key === undefined || position < 0 ? null : view.parts.table.cellAt(position, key);
   if (!cell) return false;
   if (!cell.hasAttribute("tabindex")) cell.tabIndex = -1;
   cell.focus();

@@ -65,10 +65,12 @@ export interface TablePart extends ViewPart {
   createOpenButton(row: ViewRow, options?: { readonly openInPlace?: boolean }): HTMLButtonElement;
   /** The element of a cell, if it is drawn. */
   cellOf(id: string, key: string): HTMLElement | null;
-  /** Draws one cell anew and keeps its open button. */
+  /** Draws one cell anew, wherever the row stands, and keeps its open button. */
   redrawCell(id: string, key: string): void;
-  /** Brings a row into view, which also draws it. */
-  reveal(id: string): void;
+  /** The place of an element's row among the displayed ones, of which several may be of one note. */
+  positionOf(element: Element): number;
+  /** A cell of the row at a place, which is brought into view. */
+  cellAt(position: number, key: string): HTMLElement | null;
 }
 
 /** What people do with views as a whole. */

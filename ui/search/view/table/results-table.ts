@@ -150,14 +150,33 @@ export class ResultsTable implements RowPainter, TableFrame {
     return this.hasControls;
   }
 
+  /** In every group that lists the row. */
   redrawCell(id: string, key: string): void {
-    const element = this.rowElementOf(id);
-    const drawn = element && this.drawn.get(element);
     const column = this.columnOf(key);
-    if (!element || !drawn || !column) return;
-    drawn.row = this.view.rowOf(id) ?? drawn.row;
-    this.drawCell(drawn, column);
-    this.applyState(element, drawn.row);
+    for (const window of this.windows) {
+      const element = window.elementOf(id);
+      const drawn = element && this.drawn.get(element);
+      if (!element || !drawn || !column) continue;
+      drawn.row = this.view.rowOf(id) ?? drawn.row;
+      this.drawCell(drawn, column);
+      this.applyState(element, drawn.row);
+    }
+  }
+
+  /** The place of an element's row among all rows. A note may stand in several groups. */
+  positionOf(element: Element): number {
+    let before = 0;
+    for (const window of this.windows) {
+      if (window.body.contains(element)) return before + window.indexOf(this.rowOfElement(element)?.id ?? "");
+      before += window.length;
+    }
+    return -1;
+  }
+
+  /** A cell of the row at a place, which is scrolled into view. */
+  cellAt(position: number, key: string): HTMLTableCellElement | null {
+    const element = this.reveal(position);
+    return (element && this.drawn.get(element)?.cells.get(key)) ?? null;
   }
 
   /** Goes back to where a table was scrolled. The rows there are drawn when this returns. */
@@ -166,13 +185,15 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.draw(false);
   }
 
-  /** Scrolls a row into view, and gives its element. */
-  reveal(id: string): HTMLTableRowElement | null {
+  /** A long table draws only what is in view. */
+  private reveal(position: number): HTMLTableRowElement | null {
     let offset = 0;
+    let at = position;
     for (const window of this.windows) {
-      const at = window.indexOf(id);
-      if (at < 0) {
+      const id = window.idAt(at);
+      if (id === undefined) {
         offset += window.length * this.rowHeight + this.leadingHeight(window);
+        at -= window.length;
         continue;
       }
       if (!window.elementOf(id)) {

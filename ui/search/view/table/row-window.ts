@@ -58,6 +58,10 @@ export class RowWindow {
     return this.drawn.get(id) ?? null;
   }
 
+  idAt(index: number): string | undefined {
+    return this.rows[index]?.id;
+  }
+
   indexOf(id: string): number {
     return this.rows.findIndex((row) => row.id === id);
   }

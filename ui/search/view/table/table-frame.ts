@@ -12,8 +12,6 @@ export interface TableFrame {
   cellOf(id: string, key: string): HTMLTableCellElement | null;
   /** The row that an element stands in. */
   rowOfElement(element: Element | null): ViewRow | null;
-  /** Scrolls a row into view, which also draws it. */
-  reveal(id: string): HTMLTableRowElement | null;
   setColumnWidth(key: string, width: number): void;
 }
 

@@ -29,7 +29,8 @@ export const tableLayout: ResultLayout<SearchView> = {
     const { activeElement } = document;
     const cell = container.contains(activeElement) ? activeElement?.closest<HTMLElement>(CELL) : null;
     const row = cell?.closest<HTMLElement>(ROW);
-    const focused = cell && row ? { id: row.dataset["id"] ?? "", key: cell.dataset["colKey"] ?? "" } : null;
+    const focused =
+      cell && row ? { group: groupOf(row), id: row.dataset["id"] ?? "", key: cell.dataset["colKey"] ?? "" } : null;
     return { left: scroller.scrollLeft, top: scroller.scrollTop, focused } satisfies TablePlace;
   },
   restoreScroll(container, state) {
@@ -38,9 +39,10 @@ export const tableLayout: ResultLayout<SearchView> = {
     // A new table is at its start. To ask it to go there would have it laid out at once.
     if (place.left > 0 || place.top > 0) tablesIn.get(container)?.scrollTo(place);
     if (!place.focused || document.activeElement !== document.body) return;
-    const { id, key } = place.focused;
-    const cell = `${ROW}[data-id="${CSS.escape(id)}"] [data-col-key="${CSS.escape(key)}"]`;
-    container.querySelector<HTMLElement>(cell)?.focus({ preventScroll: true });
+    const { group, id, key } = place.focused;
+    const selector = `${ROW}[data-id="${CSS.escape(id)}"] [data-col-key="${CSS.escape(key)}"]`;
+    const cells = [...container.querySelectorAll<HTMLElement>(selector)];
+    (cells.find((cell) => groupOf(cell) === group) ?? cells[0])?.focus({ preventScroll: true });
   },
 };
 
@@ -48,7 +50,12 @@ export const tableLayout: ResultLayout<SearchView> = {
 interface TablePlace {
   readonly left: number;
   readonly top: number;
-  readonly focused: { readonly id: string; readonly key: string } | null;
+  readonly focused: { readonly group: string | undefined; readonly id: string; readonly key: string } | null;
+}
+
+/** A row may stand in several. */
+function groupOf(element: HTMLElement): string | undefined {
+  return element.closest<HTMLElement>("tbody")?.dataset["groupKey"];
 }
 
 function scrollerIn(container: HTMLElement): HTMLElement | null {
@@ -62,6 +69,7 @@ export function createTablePart(view: SearchView): TablePart {
     createOpenButton: (row, options) => createRowOpenButton(view, row, options),
     cellOf: (id, key) => shown()?.cellOf(id, key) ?? null,
     redrawCell: (id, key) => shown()?.redrawCell(id, key),
-    reveal: (id) => void shown()?.reveal(id),
+    positionOf: (element) => shown()?.positionOf(element) ?? -1,
+    cellAt: (position, key) => shown()?.cellAt(position, key) ?? null,
   };
 }
