@@ -28,6 +28,12 @@ export function toStoredDateTime(input: string, before: unknown): string {
   return hadZone ? new Date(input).toISOString() : input.slice(0, 16);
 }
 
+/** Another day for a stored date. A time that stands behind it stays. */
+export function toStoredDay(input: string, before: unknown): string {
+  const [, time = ""] = /^\d{4}-\d{2}-\d{2}([T ]\d.*)$/.exec(String(before ?? "")) ?? [];
+  return input === "" ? "" : input + time;
+}
+
 /** A stored time as people read it; a day without a time has none. */
 export function formatDateTime(value: unknown, settings: DateDisplaySettings): string {
   const input = toInputDateTime(value);

@@ -203,6 +203,14 @@ it("takes a date that is typed when the field is left, and one that is picked at
   expect(query(".prop-date-display").textContent).toBe("No date");
 });
 
+it("leaves the time behind a date whose day is picked anew", () => {
+  const { query, onChange } = openControl({ type: "date" }, "2024-05-01T09:00");
+  const input = query("input");
+  input.value = "2024-05-02";
+  input.dispatchEvent(new Event("change"));
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2024-05-02T09:00");
+});
+
 it("keeps the form in which a time is stored", () => {
   const { query, onChange } = openControl({ type: "datetime" }, "2024-05-01T10:00:00.000Z");
   const input = query("input");

@@ -1,12 +1,13 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import { getSettings } from "../../../vault/settings/settings";
-import { formatDateTime, isHalfTyped, toInputDateTime, toStoredDateTime } from "../date-times";
+import { formatDateTime, isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../date-times";
 import { formatFieldDate } from "../field-values";
 import { type ControlRequest, type CreateControl, type PropertyControl, textOf } from "./control";
 
 /** The plain date input of the system. */
 export const createDateControl: CreateControl = (request) => {
-  const { container, field, value, onChange, name } = request;
+  const { container, field, onChange, name } = request;
+  let { value } = request;
   const input = buildElement("input", {
     type: "date",
     class: "prop-date-input",
@@ -15,9 +16,15 @@ export const createDateControl: CreateControl = (request) => {
   });
   container.append(input);
   input.value = textOf(value).slice(0, 10);
-  const typing = commitWhenDone(input, request, (text) => onChange(text === "" ? undefined : text));
+  const typing = commitWhenDone(input, request, (text) => {
+    value = toStoredDay(text, value);
+    onChange(value === "" ? undefined : value);
+  });
   return {
-    update: (next) => typing.show(textOf(next).slice(0, 10)),
+    update(next) {
+      value = next;
+      typing.show(textOf(next).slice(0, 10));
+    },
     commit: typing.commit,
     focus: () => input.focus(),
     destroy: () => leave(typing.commit, input),
@@ -33,9 +40,10 @@ export const createFormattedDateControl: CreateControl = (request) => {
     emptyText: "No date",
     toInput: (value) => textOf(value).slice(0, 10),
     describe: (value) => formatFieldDate(field, value),
-    take(text) {
-      onChange(text);
-      return text;
+    take(text, before) {
+      const stored = toStoredDay(text, before);
+      onChange(stored);
+      return stored;
     },
   });
 };

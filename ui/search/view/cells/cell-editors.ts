@@ -3,7 +3,7 @@ import { formatTagListText, reparseTagListText } from "../../../editor/kit/tag-l
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { textOf } from "../../../editor/properties/controls/control";
 import { createNumberInput } from "../../../editor/properties/controls/number-input";
-import { isHalfTyped, toInputDateTime, toStoredDateTime } from "../../../editor/properties/date-times";
+import { isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../../../editor/properties/date-times";
 import { parseNumberText, validateFieldValue } from "../../../editor/properties/field-values";
 import { ListPropertyPicker } from "../../../editor/properties/list-property-picker";
 import { optionLabel } from "../../../editor/properties/option-label";
@@ -86,7 +86,11 @@ function nativeEditor(
   const finish = () => {
     if (isDone) return true;
     const taken = read();
-    if (!taken) return false;
+    if (!taken) {
+      // It stays to be mended, unless nobody can see it any more.
+      if (!input.isConnected) cancel();
+      return isDone;
+    }
     isDone = true;
     handlers.onCommit(taken.value);
     handlers.onDetached();
@@ -98,9 +102,7 @@ function nativeEditor(
     handlers.onCancel();
   };
   input.classList.add("quimbel-search-cell-input", "nodrag");
-  input.addEventListener("blur", () => {
-    if (!finish()) cancel();
-  });
+  input.addEventListener("blur", () => void finish());
   input.addEventListener("keydown", ((event: KeyboardEvent) => {
     event.stopPropagation();
     if (event.isComposing) return;
@@ -163,7 +165,7 @@ function editDate(request: CellEditRequest, type: "date" | "datetime-local"): Ce
   cell.append(input);
   const editor = nativeEditor(request, input, () => {
     if (input.value === before || isHalfTyped(input, before)) return { value };
-    return { value: isDay ? input.value : toStoredDateTime(input.value, value) };
+    return { value: (isDay ? toStoredDay : toStoredDateTime)(input.value, value) };
   });
   // A date that is typed changes with every digit: only what is picked counts at once.
   let isTyping = false;

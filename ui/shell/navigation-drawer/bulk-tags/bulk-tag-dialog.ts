@@ -231,8 +231,9 @@ class BulkTagDialog {
   private inputKeyPressed(event: KeyboardEvent): void {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
-    const typed = parseTagListText(this.input.value);
-    for (const tag of typed) this.pending.add(tag);
+    // Half a word finds a tag that the notes have. It is no new one.
+    const isMeant = (tag: string) => this.tab === "add" || this.counts.has(tag);
+    for (const tag of parseTagListText(this.input.value)) if (isMeant(tag)) this.pending.add(tag);
     if (this.pending.size > 0) this.addPending();
   }
 
