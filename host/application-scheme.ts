@@ -8,6 +8,7 @@ import {
   TRUSTED_EMBED_FRAME_CSP,
   TRUSTED_EMBED_FRAME_PAGE,
 } from "../shared/html-embed/policies";
+import { PLUGIN_FRAME_CSP, PLUGIN_FRAME_PAGE } from "../shared/plugin-frame";
 import { MEDIA_EMBED_ORIGINS } from "./build-settings";
 import type { FileLogger } from "./file-logger";
 import { APP_URL } from "./navigation-rules";
@@ -146,6 +147,7 @@ const FRAME_POLICIES: Readonly<Record<string, string>> = {
   [EMBED_FRAME_PAGE]: EMBED_FRAME_CSP,
   [PICTURE_FRAME_PAGE]: EMBED_FRAME_CSP,
   [TRUSTED_EMBED_FRAME_PAGE]: TRUSTED_EMBED_FRAME_CSP,
+  [PLUGIN_FRAME_PAGE]: PLUGIN_FRAME_CSP,
   ...EMAIL_FRAME_POLICIES,
 };
 

@@ -27,9 +27,9 @@ import { PluginEditorExtensions } from "./host/editor-extensions";
 import { FileViewerRegistry } from "./host/file-viewers";
 import { PluginMarkdownBlocks } from "./host/markdown-blocks";
 import { NativePluginSnapshotLoader } from "./host/native-loader";
-import { NativePluginRuntime } from "./host/native-runtime";
 import { PluginNotices } from "./host/notices";
 import { PackageFollower } from "./host/package-follower";
+import { PackagedPluginRuntime } from "./host/packaged-runtime";
 import { PluginPanes } from "./host/panes";
 import { PluginCommandKeys } from "./host/plugin-commands";
 import { PluginManager } from "./host/plugin-manager";
@@ -42,6 +42,7 @@ import { StartNotes } from "./host/start-notes";
 import { createThemeSource } from "./host/theme";
 import { ThrownErrors } from "./host/thrown-errors";
 import { PLATFORM_TIMERS } from "./host/timers";
+import type { SandboxedPageLoader } from "./sandbox/page-loader";
 import { confirmManualJob } from "./services/jobs/confirm-manual";
 import { chooseTransport } from "./services/network/choose-transport";
 import { NoteActionRegistry } from "./services/note-actions";
@@ -174,17 +175,27 @@ export function startPlugins(shell: PluginShell): Plugins {
       void runtime.reconcile();
     },
   });
+  const nativeLoader = new NativePluginSnapshotLoader({
+    reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
+  });
+  let pageLoader: Promise<SandboxedPageLoader> | null = null;
   const starts = new StartNotes();
   window.addEventListener("pagehide", () => starts.endAll());
-  const runtime: NativePluginRuntime = new NativePluginRuntime({
+  const runtime: PackagedPluginRuntime = new PackagedPluginRuntime({
     manager,
     host: new PluginActivationController({
       ...{ registries, viewTransition: panes, reportError },
       openServices: services.open,
     }),
-    loader: new NativePluginSnapshotLoader({
-      reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
-    }),
+    loader: {
+      async prepare(snapshot) {
+        if (snapshot.manifest.runtime === "native") return nativeLoader.prepare(snapshot);
+        pageLoader ??= import("./sandbox/page-loader").then(
+          ({ SandboxedPageLoader }) => new SandboxedPageLoader((pluginId, error) => void runtime.fail(pluginId, error)),
+        );
+        return (await pageLoader).prepare(snapshot);
+      },
+    },
     starts,
     reportError,
   });

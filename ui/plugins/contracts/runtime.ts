@@ -3,9 +3,9 @@ import type { PackagedManifest } from "../plugin-api/records/manifest";
 import type { PluginHostDiagnostic } from "./errors";
 import type { PluginInventory } from "./inventory";
 
-/** What runs the packages of one kind. */
+/** What runs packages. */
 export interface PackageRuntime {
-  readonly kind: PluginRuntime;
+  readonly kinds: readonly PluginRuntime[];
   /** Brings what runs in line with the inventory. Whoever publishes one doesn't wait for it. */
   reconcile(): Promise<void>;
   /** Starts a plug-in if it may run, and answers when it runs or has failed. */

@@ -79,7 +79,8 @@ function storageOf(gate: PluginGate, area: "synced" | "local"): PluginStorageApi
   });
 }
 
-function registerCommand(
+/** Offers a command, which runs the jobs that go with it when it has ended. */
+export function registerCommand(
   scope: ActivationRequest["scope"],
   generation: ContributionGeneration,
   jobs: ActivationServices["jobs"],

@@ -7,8 +7,8 @@ import type { OpenServices } from "../contracts/sessions";
 import type { PackagedManifest } from "../plugin-api/records/manifest";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import { describeFailure } from "./diagnostics";
-import { NativeActivation, TEARDOWN_MS } from "./native-activation";
-import type { LoadNativePlugin } from "./native-plugin";
+import type { LoadPlugin } from "./loaded-plugin";
+import { PluginActivation, TEARDOWN_MS } from "./plugin-activation";
 import { PluginRegistry } from "./plugin-registry";
 import { activationCancelled, withTimeLimit } from "./time-limit";
 import { PLATFORM_TIMERS, type PluginTimers } from "./timers";
@@ -56,8 +56,8 @@ export interface ActivationControllerOptions {
 /** What the controller knows of one plug-in. */
 interface PluginEntry {
   state: PluginActivationState;
-  current: NativeActivation | null;
-  staged: NativeActivation | null;
+  current: PluginActivation | null;
+  staged: PluginActivation | null;
   /** The activation or the teardown that runs. */
   busy: Promise<PluginActivationState> | null;
   diagnostics: readonly PluginHostDiagnostic[];
@@ -120,7 +120,7 @@ export class PluginActivationController {
     return Object.freeze(states.sort((a, b) => compareNames(a.pluginId, b.pluginId)));
   }
 
-  private active(pluginId: string): NativeActivation | null {
+  private active(pluginId: string): PluginActivation | null {
     const entry = this.plugins.get(pluginId);
     return entry?.state.state === "active" ? entry.current : null;
   }
@@ -147,7 +147,7 @@ export class PluginActivationController {
   }
 
   /** Starts a plug-in, unless it runs or failed before. It never rejects: what went wrong is in the state. */
-  activatePlugin(pluginId: string, load: LoadNativePlugin): Promise<PluginActivationState> {
+  activatePlugin(pluginId: string, load: LoadPlugin): Promise<PluginActivationState> {
     const entry = this.entryOf(pluginId);
     if (entry.state.state === "activating" && entry.busy) return entry.busy;
     if (entry.state.state !== "disabled") return Promise.resolve(entry.state);
@@ -158,7 +158,7 @@ export class PluginActivationController {
     return this.keepBusy(entry, this.start(entry, pluginId, load));
   }
 
-  private async start(entry: PluginEntry, pluginId: string, load: LoadNativePlugin): Promise<PluginActivationState> {
+  private async start(entry: PluginEntry, pluginId: string, load: LoadPlugin): Promise<PluginActivationState> {
     const activation = this.createActivation(pluginId, "active");
     entry.current = activation;
     this.publish(entry, "activating");
@@ -177,15 +177,15 @@ export class PluginActivationController {
     }
   }
 
-  private createActivation(pluginId: string, mode: "active" | "staging"): NativeActivation {
+  private createActivation(pluginId: string, mode: "active" | "staging"): PluginActivation {
     const { registries, openServices, timers, reportError } = this;
-    return new NativeActivation(pluginId, { registries, openServices, timers, reportError }, mode);
+    return new PluginActivation(pluginId, { registries, openServices, timers, reportError }, mode);
   }
 
   /** Notes why an activation failed, and ends at once what it had begun. */
   private async discard(
     entry: PluginEntry,
-    activation: NativeActivation,
+    activation: PluginActivation,
     error: unknown,
     phase: string,
   ): Promise<PluginHostDiagnostic> {
@@ -239,7 +239,7 @@ export class PluginActivationController {
   }
 
   /** Tries a plug-in that failed once more. */
-  async retry(pluginId: string, load: LoadNativePlugin): Promise<PluginActivationState> {
+  async retry(pluginId: string, load: LoadPlugin): Promise<PluginActivationState> {
     const entry = this.entryOf(pluginId);
     if (entry.state.state !== "failed") return entry.state;
     entry.state = stateOf(pluginId, "disabled");
@@ -247,7 +247,7 @@ export class PluginActivationController {
   }
 
   /** Ends an activation within its time, whatever of it fails or hangs. */
-  private async tearDown(entry: PluginEntry, activation: NativeActivation, options: Teardown): Promise<void> {
+  private async tearDown(entry: PluginEntry, activation: PluginActivation, options: Teardown): Promise<void> {
     const { deadline, destroyViews = true, removeRegistry = true, stopAdmission = true } = options;
     const { pluginId, scope } = activation;
     const attempt = async (work: () => Promise<unknown>, phase: string, what: string): Promise<boolean> => {
@@ -282,7 +282,7 @@ export class PluginActivationController {
   }
 
   /** Starts another version beside the one that runs, hidden and without effects. */
-  async stageUpdate(pluginId: string, load: LoadNativePlugin): Promise<StagedPluginUpdate> {
+  async stageUpdate(pluginId: string, load: LoadPlugin): Promise<StagedPluginUpdate> {
     if (!this.isAccepting) throw workspaceChanged();
     const entry = this.entryOf(pluginId);
     if (entry.state.state !== "active") {
@@ -328,8 +328,8 @@ export class PluginActivationController {
 
   private async replace(
     entry: PluginEntry,
-    previous: NativeActivation,
-    staged: NativeActivation,
+    previous: PluginActivation,
+    staged: PluginActivation,
   ): Promise<PluginActivationState> {
     const { pluginId } = staged;
     const deadline = this.now() + TEARDOWN_MS;
@@ -344,7 +344,7 @@ export class PluginActivationController {
     this.registries.setPluginAdmission(pluginId, false);
     const captured = this.viewTransition?.capture(pluginId);
     await this.swap(previous, staged);
-    await attempt(() => staged.styles.commit(), "style-commit");
+    await attempt(() => staged.commitStyles(), "style-commit");
     entry.current = staged;
     entry.staged = null;
     this.publish(entry, "active");
@@ -362,7 +362,7 @@ export class PluginActivationController {
   }
 
   /** Gives the new version the old one's place, or leaves everything as it was. */
-  private async swap(previous: NativeActivation, staged: NativeActivation): Promise<void> {
+  private async swap(previous: PluginActivation, staged: PluginActivation): Promise<void> {
     const { pluginId } = staged;
     let isSwapped = false;
     try {

@@ -6,7 +6,7 @@ import { assertPluginManifestV2, type PackagedManifest } from "../plugin-api/rec
 import type { PluginActivationApiV1, PluginViewContext } from "../plugin-api/records/native-api";
 import { fullManifest, nativeManifest } from "../plugin-api/records/test-manifest";
 import { type ActivationControllerOptions, PluginActivationController } from "./activation-controller";
-import type { LoadedNativePlugin } from "./native-plugin";
+import type { LoadedNativePlugin } from "./loaded-plugin";
 
 const view = { id: "panel", title: "Panel" };
 const never = () => new Promise<never>(() => undefined);

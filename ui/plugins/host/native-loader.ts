@@ -1,5 +1,5 @@
 import type { NativePluginModule } from "../plugin-api/records/native-api";
-import type { LoadNativePlugin } from "./native-plugin";
+import type { LoadedNativePlugin, PreparedPlugin } from "./loaded-plugin";
 import type { StyleDiagnostic } from "./plugin-styles";
 import { createHostResourceAdapter, type PluginResourceAdapter, serveResource } from "./resource-adapter";
 import { createRuntimeResources, type RuntimeResourcePorts } from "./runtime-resources";
@@ -11,13 +11,6 @@ export interface NativeLoaderOptions {
   readonly importModule?: (url: string) => Promise<unknown>;
   readonly document?: RuntimeResourcePorts["document"];
   readonly reportDiagnostic?: (diagnostic: StyleDiagnostic) => void;
-}
-
-/** Code that only has to be evaluated. */
-export interface PreparedNativePlugin {
-  readonly load: LoadNativePlugin;
-  /** To be called once nobody loads it any more. */
-  release(): Promise<void>;
 }
 
 /** Turns an approved package into running code, and nothing else than its approved bytes. */
@@ -37,7 +30,7 @@ export class NativePluginSnapshotLoader {
   }
 
   /** Brings the code to where it can be loaded. */
-  async prepare(snapshot: VerifiedPluginSnapshot): Promise<PreparedNativePlugin> {
+  async prepare(snapshot: VerifiedPluginSnapshot): Promise<PreparedPlugin<LoadedNativePlugin>> {
     const { digest, manifest, files } = snapshot;
     const { adapter, document, reportDiagnostic } = this;
     const path = manifest.entry;

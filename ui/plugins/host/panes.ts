@@ -30,6 +30,12 @@ export interface CreatedPluginView {
 }
 
 const MOUNT_MS = 10_000;
+const VIEW_FAILED = "quimbel-plugin-view-failed";
+
+/** Has the pane say that the view which stands in its element has stopped. */
+export function tellViewFailure(element: HTMLElement, error: Error): void {
+  element.dispatchEvent(new CustomEvent(VIEW_FAILED, { detail: error }));
+}
 
 /** The open views of plug-ins, in whatever pane they stand. */
 export class PluginPanes implements PluginViewTransition {
@@ -159,6 +165,9 @@ class PluginPane {
       "data-staged": true,
     });
     this.container.append(element);
+    element.addEventListener(VIEW_FAILED, ({ detail }: CustomEventInit<Error>) => {
+      if (this.shown?.element === element) this.ctx.fail?.(detail);
+    });
     try {
       const context = this.createContext(controller.signal);
       const view = await withTimeLimit(ports.createView(page, context, element), {

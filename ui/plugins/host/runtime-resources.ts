@@ -1,6 +1,6 @@
 import { encodeText } from "../../../shared/encode-text";
 import { PluginHostError } from "../contracts/errors";
-import type { PluginRuntimeResources, PluginStyleHandle } from "./native-plugin";
+import type { PluginRuntimeResources, PluginStyleHandle } from "./loaded-plugin";
 import { findUnscopedPluginSelectors, rewriteStyleUrls, type StyleDiagnostic } from "./plugin-styles";
 import { type PluginResourceAdapter, pluginResourceMediaType, serveResource } from "./resource-adapter";
 import type { VerifiedPluginSnapshot } from "./snapshot-check";

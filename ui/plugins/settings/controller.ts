@@ -64,7 +64,7 @@ export class PluginManagementController {
   /** Null while nothing here can run the plug-in. */
   private runtimeOf(pluginId: string): PackageRuntime | null {
     const runtime = this.find(pluginId)?.runtime;
-    return this.runtimes.find(({ kind }) => kind === runtime) ?? null;
+    return this.runtimes.find(({ kinds }) => runtime && kinds.includes(runtime)) ?? null;
   }
 
   /** Looks at all packages again, for whoever has just changed them. */

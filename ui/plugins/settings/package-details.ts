@@ -34,7 +34,10 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
   );
   parts.draw("header", [candidate, own(busy)], () => createHeader(view, candidate, name, own(busy) !== null));
   parts.draw("outcome", [own(notice), own(error)], () => [own(notice) && createNotice(view), createError(own(error))]);
-  parts.draw("banner", [candidate, isRunning], () => createBanner(view, candidate, isRunning));
+  const hasFailedUpdate = isRunning && runtimeFindings.some(({ phase }) => phase === "preview");
+  parts.draw("banner", [candidate, isRunning, hasFailedUpdate], () =>
+    createBanner(view, candidate, isRunning, hasFailedUpdate),
+  );
   parts.draw("findings", diagnostics, () =>
     diagnostics.length > 0 ? buildElement("ul", { class: "plugin-findings" }, diagnostics.map(createFinding)) : null,
   );
@@ -139,8 +142,13 @@ function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: st
 }
 
 /** Says what the plug-in needs of the person, with the buttons for it. */
-function createBanner(view: PluginsTabView, candidate: PluginCandidate, isRunning: boolean): HTMLElement | null {
-  const { status, enabled, activeSnapshot } = candidate;
+function createBanner(
+  view: PluginsTabView,
+  candidate: PluginCandidate,
+  isRunning: boolean,
+  hasFailedUpdate: boolean,
+): HTMLElement | null {
+  const { status, enabled, activeSnapshot, digest } = candidate;
   const turnOff = { label: "Turn off", onClick: () => view.turnOff(candidate) };
   const keepsRunning =
     isRunning && activeSnapshot ? `The approved version ${activeSnapshot.version} keeps running.` : "";
@@ -159,6 +167,12 @@ function createBanner(view: PluginsTabView, candidate: PluginCandidate, isRunnin
     case "incompatible":
       return enabled
         ? createBannerOf("error", keepsRunning || "It doesn’t run until this is mended.", [turnOff])
+        : null;
+    case "admitted":
+      return hasFailedUpdate && activeSnapshot?.digest !== digest
+        ? createBannerOf("warning", `The update couldn’t start. ${keepsRunning}`, [
+            { label: "Retry update", kind: "primary", onClick: () => view.retry(candidate) },
+          ])
         : null;
     default:
       return null;

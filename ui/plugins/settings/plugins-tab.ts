@@ -112,7 +112,9 @@ export class PluginSettingsSection implements PluginsTabView {
       if (prepared?.status !== "approval-required") return false;
       if (await this.isTrusted(prepared)) {
         await controller.approveAndEnable(id, prepared);
-        return controller.find(id)?.status === "admitted";
+        const { status, activeSnapshot } = controller.find(id) ?? {};
+        // An earlier version may run on, which the details tell.
+        return status === "admitted" && activeSnapshot?.digest === prepared.digest;
       }
       if (!candidate.enabled) await controller.cancelEnable(id);
       return false;
@@ -170,12 +172,24 @@ export class PluginSettingsSection implements PluginsTabView {
     });
   }
 
-  async retry({ id, name = id }: PluginCandidate): Promise<void> {
+  async retry({ id, name = id, status }: PluginCandidate): Promise<void> {
     if (id === undefined || this.busy) return;
+    const texts =
+      status === "failed"
+        ? {
+            heading: `Retry ${name}?`,
+            message:
+              "The host will discard the failed lifecycle and start this plugin with fresh scope-owned resources.",
+            confirmText: "Retry plugin",
+          }
+        : {
+            heading: `Retry update for ${name}?`,
+            message:
+              "The host will stage fresh disposable preview frames. The approved runtime stays active unless the preview and atomic swap succeed.",
+            confirmText: "Retry update",
+          };
     const isSure = await this.ports.showConfirmDialog({
-      heading: `Retry ${name}?`,
-      message: "The host will discard the failed lifecycle and start this plugin with fresh scope-owned resources.",
-      confirmText: "Retry plugin",
+      ...texts,
       cancelText: "Cancel",
     });
     if (isSure) await this.run(id, () => this.ports.controller.retry(id), { progress: "Restarting…" });

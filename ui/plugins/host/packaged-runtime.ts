@@ -6,27 +6,26 @@ import type { PackageRuntime } from "../contracts/runtime";
 import type { PackagedManifest } from "../plugin-api/records/manifest";
 import type { PluginActivationController } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
-import type { NativePluginSnapshotLoader, PreparedNativePlugin } from "./native-loader";
-import type { LoadNativePlugin } from "./native-plugin";
+import type { LoadPlugin, PreparedPlugin } from "./loaded-plugin";
 import type { PluginManager } from "./plugin-manager";
 import { type VerifiedPluginSnapshot, verifyPluginSnapshot } from "./snapshot-check";
 import type { StartNotes } from "./start-notes";
 import { activationCancelled } from "./time-limit";
 
-export interface NativeRuntimeOptions {
+export interface PackagedRuntimeOptions {
   readonly manager: PluginManager;
   readonly host: PluginActivationController;
-  readonly loader: Pick<NativePluginSnapshotLoader, "prepare">;
+  readonly loader: { prepare(snapshot: VerifiedPluginSnapshot): Promise<PreparedPlugin> };
   readonly starts: StartNotes;
   readonly reportError: ReportPluginError;
 }
 
-/** Keeps the native plug-ins that run in line with what is installed, approved and turned on. */
-export class NativePluginRuntime implements PackageRuntime {
-  readonly kind = "native";
+/** Keeps the plug-ins that run in line with what is installed, approved and turned on. */
+export class PackagedPluginRuntime implements PackageRuntime {
+  readonly kinds = ["native", "sandboxed-page"] as const;
   readonly host: PluginActivationController;
   private readonly manager: PluginManager;
-  private readonly loader: NativeRuntimeOptions["loader"];
+  private readonly loader: PackagedRuntimeOptions["loader"];
   private readonly starts: StartNotes;
   private readonly reportError: ReportPluginError;
   /** By plug-in, so that one that hangs holds up no other. */
@@ -37,7 +36,7 @@ export class NativePluginRuntime implements PackageRuntime {
   private vault: string | null | undefined;
   private entering: Promise<void> = Promise.resolve();
 
-  constructor(options: NativeRuntimeOptions) {
+  constructor(options: PackagedRuntimeOptions) {
     this.manager = options.manager;
     this.host = options.host;
     this.loader = options.loader;
@@ -72,7 +71,7 @@ export class NativePluginRuntime implements PackageRuntime {
     const running = this.host.activeDigest(pluginId);
     // Approved code runs on when its package changes, until the new one is approved.
     const wanted = candidate?.executable ? candidate : candidate?.activeSnapshot;
-    if (!candidate?.enabled || (wanted && wanted.runtime !== "native")) {
+    if (!candidate?.enabled) {
       if (running !== null) await this.host.disable(pluginId);
       return;
     }
@@ -111,7 +110,7 @@ export class NativePluginRuntime implements PackageRuntime {
   /** Gives what went wrong. */
   private async tryToRun(pluginId: string, lease: PluginSnapshotLease): Promise<Failure | null> {
     const { vault } = this;
-    let code: PreparedNativePlugin | null = null;
+    let code: PreparedPlugin | null = null;
     try {
       // One after the other, and before the plug-in's own time begins: many large packages at once would outlast it.
       code = await this.preparing.run("", async () => this.loader.prepare(await this.verify(lease)));
@@ -120,7 +119,7 @@ export class NativePluginRuntime implements PackageRuntime {
         return activationCancelled();
       }
       this.starts.begin(pluginId);
-      return await this.activate(pluginId, code.load);
+      return await this.activate(pluginId, () => code!.load());
     } catch (error) {
       return this.host.reportContributionDiagnostic(pluginId, error, "activation");
     } finally {
@@ -131,7 +130,8 @@ export class NativePluginRuntime implements PackageRuntime {
 
   private async verify(lease: PluginSnapshotLease): Promise<VerifiedPluginSnapshot> {
     try {
-      return await verifyPluginSnapshot(lease);
+      const { runtime } = lease.manifest;
+      return await verifyPluginSnapshot(lease, { runtime });
     } catch (error) {
       // Whoever tries again gets the package as it lies in its folder.
       await this.manager.discardSnapshot(lease.digest);
@@ -142,7 +142,7 @@ export class NativePluginRuntime implements PackageRuntime {
   }
 
   /** Runs a package, as an update when another version runs. */
-  private async activate(pluginId: string, load: LoadNativePlugin): Promise<Failure | null> {
+  private async activate(pluginId: string, load: LoadPlugin): Promise<Failure | null> {
     if (this.host.activeDigest(pluginId) !== null) {
       const staged = await this.host.stageUpdate(pluginId, load);
       if (!staged.ok) return staged.diagnostic;
@@ -185,7 +185,7 @@ export class NativePluginRuntime implements PackageRuntime {
   }
 
   diagnosticsOf(pluginId: string): readonly PluginHostDiagnostic[] {
-    return this.host.state(pluginId).diagnostics;
+    return this.host.diagnostics.filter((diagnostic) => diagnostic.pluginId === pluginId);
   }
 
   /** Runs a command of a plug-in. When the plug-in's own code fails, the plug-in ends. */
@@ -205,6 +205,16 @@ export class NativePluginRuntime implements PackageRuntime {
       if (record) await this.failCommand(record, error);
       throw error;
     }
+  }
+
+  /** Ends a plug-in whose own code has stopped. */
+  fail(pluginId: string, error: Failure): Promise<void> {
+    return this.inTurn(pluginId, async () => {
+      const digest = this.host.activeDigest(pluginId);
+      if (digest === null) return;
+      await this.host.failPlugin(pluginId, error);
+      await this.noteFailure(pluginId, digest, error);
+    });
   }
 
   private failCommand({ pluginId, globalId, generationId }: CommandRecord, error: unknown): Promise<void> {

@@ -3,8 +3,8 @@ import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginActivationApiV1 } from "../plugin-api/records/native-api";
 import { PluginActivationController } from "./activation-controller";
-import { NativePluginRuntime } from "./native-runtime";
 import { createPersonalPluginPackageSource } from "./package-source";
+import { PackagedPluginRuntime } from "./packaged-runtime";
 import { StartNotes } from "./start-notes";
 import { deviceStorage, openPackages, packageFiles } from "./test-packages";
 
@@ -42,7 +42,7 @@ async function openRuntime(packages: Readonly<Record<string, string>>, { device 
   const opened = await openPackages(Object.fromEntries(files), device);
   const { manager } = opened;
   const runs: string[] = [];
-  const runtime = new NativePluginRuntime({
+  const runtime = new PackagedPluginRuntime({
     manager,
     host: new PluginActivationController(),
     starts: new StartNotes(device),

@@ -4,7 +4,7 @@ import type { ActivationServices, OpenServices, PluginIdentity } from "../contra
 import { checkPluginApiCompatibility } from "../plugin-api/records/compatibility";
 import { createPluginActivationApi } from "./activation-api";
 import type { ContributionRegistry } from "./contribution-generation";
-import type { LoadedNativePlugin, LoadNativePlugin, PluginStyleHandle } from "./native-plugin";
+import type { LoadedPlugin, LoadPlugin, PluginStyleHandle } from "./loaded-plugin";
 import { PluginGate } from "./plugin-gate";
 import type { PluginRegistry } from "./plugin-registry";
 import { createPluginScope } from "./plugin-scope";
@@ -14,20 +14,21 @@ import type { PluginTimers } from "./timers";
 export const ACTIVATION_MS = 10_000;
 export const TEARDOWN_MS = 5_000;
 
-export interface NativeActivationPorts {
+export interface PluginActivationPorts {
   readonly registries: PluginRegistry;
   readonly openServices: OpenServices;
   readonly timers: PluginTimers;
   readonly reportError: ReportPluginError;
 }
 
-/** One run of a native plug-in, from its code to everything that it started. */
-export class NativeActivation {
+/** One run of a plug-in, from its code to everything that it started. */
+export class PluginActivation {
   readonly scope: PluginScope;
   private prepared: {
-    readonly loaded: LoadedNativePlugin;
+    readonly loaded: LoadedPlugin;
     readonly generation: ContributionRegistry;
-    readonly styles: PluginStyleHandle;
+    /** Pages have theirs in their cages. */
+    readonly styles: PluginStyleHandle | null;
     readonly gate: PluginGate;
     readonly jobs: ActivationServices["jobs"];
   } | null = null;
@@ -35,7 +36,7 @@ export class NativeActivation {
 
   constructor(
     readonly pluginId: string,
-    private readonly ports: NativeActivationPorts,
+    private readonly ports: PluginActivationPorts,
     mode: "active" | "staging",
   ) {
     const { timers, reportError } = ports;
@@ -43,7 +44,7 @@ export class NativeActivation {
   }
 
   /** Known once it has run. */
-  get loaded(): LoadedNativePlugin {
+  get loaded(): LoadedPlugin {
     return this.prepared!.loaded;
   }
 
@@ -51,8 +52,9 @@ export class NativeActivation {
     return this.prepared!.generation;
   }
 
-  get styles(): PluginStyleHandle {
-    return this.prepared!.styles;
+  /** To be called when an update takes its place. */
+  commitStyles(): void {
+    this.prepared!.styles?.commit();
   }
 
   /** To be called once the plug-in has its place. */
@@ -65,7 +67,7 @@ export class NativeActivation {
    * Loads the plug-in and lets it register what it declared, all within one time limit: a module can wait at its top
    * level as long as in `activate`.
    */
-  async run(load: LoadNativePlugin): Promise<void> {
+  async run(load: LoadPlugin): Promise<void> {
     const { timers } = this.ports;
     await withTimeLimit(this.activate(load), {
       timers,
@@ -76,21 +78,22 @@ export class NativeActivation {
     });
   }
 
-  private async activate(load: LoadNativePlugin): Promise<void> {
+  private async activate(load: LoadPlugin): Promise<void> {
     const { scope } = this;
     const loaded = await load();
+    const { manifest } = loaded;
+    const native = "module" in loaded ? loaded : null;
     if (scope.aborted) {
-      loaded.resources.dispose();
+      native?.resources.dispose();
       throw activationCancelled();
     }
-    const { manifest, module, resources } = loaded;
-    scope.trackDisposable(resources);
+    if (native) scope.trackDisposable(native.resources);
     const compatibility = checkPluginApiCompatibility(manifest.apiVersion);
     if (!compatibility.ok) {
       const message = `The plugin needs version ${manifest.apiVersion} of the plugin interface.`;
       throw new PluginHostError(compatibility.code, message);
     }
-    if (typeof module.activate !== "function") {
+    if (native && typeof native.module.activate !== "function") {
       throw new PluginHostError("plugin.activation-missing", "The plugin's entry exports no activate function.");
     }
     const { pluginId } = this;
@@ -100,22 +103,26 @@ export class NativeActivation {
       scopeDisposed: () => scope.disposed,
     });
     scope.trackRegistration(generation);
-    const styles = resources.createStyleHandle({ mode: scope.preview ? "preview" : "active" });
-    scope.trackStyle(styles);
+    const styles = native?.resources.createStyleHandle({ mode: scope.preview ? "preview" : "active" }) ?? null;
+    if (styles) scope.trackStyle(styles);
     const activation = {
       plugin: identityOf(loaded),
       manifest,
       scope,
-      caller: "native",
+      caller: native ? "native" : "page-controller",
       preview: scope.preview,
     } as const;
-    const { methods, jobs } = this.ports.openServices(activation);
-    const own = { "packageAssets.getUrl": resources.packageAssets.getUrl };
-    const gate = new PluginGate(activation, { ...methods, ...own }, this.ports.timers);
+    const { openServices, timers } = this.ports;
+    const services = openServices(activation);
+    const { methods, jobs } = services;
+    const own = native && { "packageAssets.getUrl": native.resources.packageAssets.getUrl };
+    const gate = new PluginGate(activation, { ...methods, ...own }, timers);
     this.prepared = { loaded, generation, styles, gate, jobs };
-    const { version: negotiatedVersion } = compatibility;
-    const api = createPluginActivationApi({ activation, negotiatedVersion, generation, gate, jobs });
-    this.result = await module.activate(api);
+    if ("module" in loaded) {
+      const { version: negotiatedVersion } = compatibility;
+      const api = createPluginActivationApi({ activation, negotiatedVersion, generation, gate, jobs });
+      this.result = await loaded.module.activate(api);
+    } else await loaded.startPage({ activation, generation, services, openServices });
     if (scope.aborted) throw activationCancelled();
     generation.registerDeclaredNavigationItems();
     generation.validateComplete();
@@ -127,11 +134,12 @@ export class NativeActivation {
     const { result } = this;
     if (typeof result === "function") await result();
     else if (hasDispose(result)) await result.dispose();
-    await this.prepared?.loaded.module.deactivate?.();
+    const loaded = this.prepared?.loaded;
+    if (loaded && "module" in loaded) await loaded.module.deactivate?.();
   }
 }
 
-function identityOf({ digest, manifest }: LoadedNativePlugin): PluginIdentity {
+function identityOf({ digest, manifest }: LoadedPlugin): PluginIdentity {
   const { id, name, version, runtime, permissions } = manifest;
   return Object.freeze({ id, name, version, runtime, digest, permissions });
 }

@@ -1,0 +1,171 @@
+import { writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { pickVault } from "../driven-application";
+import { Application } from "./application";
+import { installedPackage } from "./plugin-packages";
+
+/** The least with which a page can ask the application: a call, and commands. */
+const CLIENT = `
+  const { port, context } = __QUIMBEL_SANDBOX__;
+  const waiting = new Map();
+  const streams = new Map();
+  let session;
+  const handshake = new Promise((resolve) => {
+    port.onmessage = ({ data }) => {
+      if (data.type === "handshake") resolve((session = data.sessionId));
+      else if (data.type === "response") waiting.get(data.requestId)(data.ok ? data.result : data.error.code);
+      else {
+        post({ type: "stream", streamId: data.streamId, action: "ack", sequence: data.sequence });
+        streams.get(data.streamId)(data.snapshot);
+      }
+    };
+  });
+  const post = (message) => port.postMessage({ version: 1, sessionId: session, ...message });
+  async function ask(method, params = {}) {
+    await handshake;
+    const requestId = crypto.randomUUID?.() ?? String(Math.random()).slice(2);
+    return new Promise((resolve) => {
+      waiting.set(requestId, resolve);
+      post({ type: "request", requestId, method, params });
+    });
+  }`;
+
+const page = (scripts: readonly string[]) =>
+  `<!doctype html><title>Page</title><link rel="stylesheet" href="page.css"><h1 id="title">…</h1><button>Press</button>
+   ${scripts.map((name) => `<script src="${name}"></script>`).join("")}`;
+
+const CONTRIBUTES = {
+  views: [{ id: "panel", title: "Shelf" }],
+  commands: [{ id: "greet", title: "Greet the shelf" }],
+  navigationItems: [{ id: "open", title: "Shelf", view: "panel" }],
+};
+
+/** A page that shows a note's title and counts presses, and keeps the count. */
+const shelf = (greeting: string, changes: object = {}, first = "") =>
+  installedPackage(
+    "shelf",
+    {
+      "index.html": page(["client.js", "main.js"]),
+      "client.js": CLIENT,
+      "page.css": "h1 { color: rgb(1, 2, 3) }",
+      "main.js": `${first}
+        let count = context.initialState ?? 0;
+        const button = document.querySelector("button");
+        const show = () => { button.textContent = "${greeting} " + count; };
+        button.onclick = () => { count += 1; show(); ask("workspace.pushViewState", { state: count }); };
+        show();
+        if (context.role.kind === "view") {
+          ask("notes.get", { id: "a" }).then(({ title }) => { document.querySelector("h1").textContent = title; });
+        } else {
+          const declaration = { id: "greet", title: "Greet the shelf" };
+          ask("commands.register", { declaration }).then(({ streamId }) => streams.set(streamId, async (event) => {
+            await ask("storage.set", { area: "synced", key: "greeted", value: true });
+            await ask("commands.complete", { invocationId: event.invocationId, ok: true });
+          }));
+        }`,
+    },
+    { ...{ runtime: "sandboxed-page", contributes: CONTRIBUTES, permissions: ["notes.read"] }, ...changes },
+  );
+
+async function startWith(files: Readonly<Record<string, string>>) {
+  const application = await Application.start({ files: { "A.md": "---\nid: a\ntitle: Apple\n---\n", ...files } });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByText("No note selected").waitFor();
+  const button = (label: string) => page.getByRole("button", { name: label, exact: true });
+  const openTab = async () => {
+    await page.locator('[data-nav="settings"]').click();
+    await page.getByRole("tab", { name: "Plugins" }).click();
+  };
+  const approve = async (id: string) => {
+    await openTab();
+    await page.getByRole("switch", { name: `Turn on ${id}` }).click();
+    await button("Approve and enable").click();
+    await page.getByText(`${id} is on.`).waitFor();
+  };
+  const inPage = page.locator(".plugin-view:not([data-staged]) iframe").contentFrame().locator("iframe").contentFrame();
+  return { application, page, button, openTab, approve, inPage };
+}
+
+it("runs the page of a plug-in in a cage, from which it reaches what was approved", async () => {
+  const { application, page, button, openTab, approve, inPage } = await startWith(shelf("Pressed"));
+  await approve("shelf");
+  await button("Shelf").click();
+  await inPage.getByRole("heading", { name: "Apple" }).waitFor();
+  await inPage.getByRole("button", { name: "Pressed 0" }).click();
+  await inPage.getByRole("button", { name: "Pressed 1" }).waitFor();
+  expect(await inPage.locator("h1").evaluate((title) => getComputedStyle(title).color)).toBe("rgb(1, 2, 3)");
+  await page.getByRole("tab", { name: "Shelf" }).click();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Greet the shelf");
+  await page.getByRole("option", { name: /Greet the shelf/ }).click();
+  await expect.poll(() => application.read(".quimbel/plugin-data/shelf.json")).toContain("greeted");
+
+  // The view stays in sight beside the settings.
+  await page.setViewportSize({ width: 2400, height: 800 });
+  await page.keyboard.press("Control+\\");
+  await openTab();
+  await page.locator('[data-open="shelf"]').click();
+  const update = async (files: Readonly<Record<string, string>>) => {
+    for (const [name, text] of Object.entries(files)) await writeFile(path.join(application.vault, name), text);
+    await button("Review and turn on").click();
+    await button("Approve and enable").click();
+  };
+  await update(shelf("Broken", { version: "1.1.0" }, "throw new Error()"));
+  await page.getByText("The update couldn’t start. The approved version 1.0.0 keeps running.").waitFor();
+  await inPage.getByRole("button", { name: "Pressed 1" }).waitFor();
+  await update(shelf("Counted", { version: "1.2.0" }));
+  await inPage.getByRole("button", { name: "Counted 1" }).waitFor();
+
+  await page.getByRole("switch", { name: "Turn off shelf" }).click();
+  await button("Disable plugin").click();
+  await page.getByText("shelf is off.").waitFor();
+  expect(await page.locator(".plugin-frame").count()).toBe(0);
+});
+
+it("lets no page out of its cage", async () => {
+  const heard: unknown[] = [];
+  const server = createServer((request, response) => {
+    heard.push(request.url);
+    response.end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const attempts: Readonly<Record<string, string>> = {
+    fetch: `fetch("${address}/fetch")`,
+    picture: `new Image().src = "${address}/picture"`,
+    leaving: `location = "${address}/leaving"`,
+    flood: `__QUIMBEL_SANDBOX__.port.postMessage("x".repeat(1e7))`,
+    parent: `top.document.body.remove()`,
+    loop: `setTimeout(() => { for (;;); })`,
+  };
+  const files = Object.entries(attempts).map(([id, attempt]) =>
+    installedPackage(
+      id,
+      { "index.html": page(["main.js"]), "main.js": `setTimeout(() => { ${attempt}; }, 50);`, "page.css": "" },
+      {
+        runtime: "sandboxed-page",
+        contributes: {
+          views: [{ id: "panel", title: id }],
+          navigationItems: [{ id: "open", title: `Try ${id}`, view: "panel" }],
+        },
+      },
+    ),
+  );
+  const { page: window, button, openTab, approve } = await startWith(Object.assign({}, ...files));
+  for (const id of Object.keys(attempts)) {
+    await approve(id);
+    await button(`Try ${id}`).click();
+    // What reaches nobody may try for ever. It holds up nothing, and ends like the others.
+    if (!["parent", "loop"].includes(id)) await window.getByText(`${id} could not open`).waitFor();
+    await openTab();
+    await window.getByRole("switch", { name: `Turn off ${id}` }).click();
+    await button("Disable plugin").click();
+    await window.getByText(`${id} is off.`).waitFor();
+  }
+  expect(heard).toEqual([]);
+});

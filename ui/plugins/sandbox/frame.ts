@@ -1,0 +1,110 @@
+import { isPlainObject } from "../../../shared/json/values";
+import { PLUGIN_FRAME_LEFT, PLUGIN_FRAME_PAGE, PLUGIN_FRAME_READY } from "../../../shared/plugin-frame";
+import { buildElement } from "../../shell/kit/build-element";
+import { PluginHostError } from "../contracts/errors";
+import type { Disposable } from "../plugin-api/records/method-types";
+import type { JsonValue } from "../plugin-api/records/shapes";
+import { SANDBOX_REPORT } from "./page-bootstrap";
+import type { SandboxBootstrap } from "./page-document";
+
+export interface SandboxFrameOptions {
+  readonly bootstrap: SandboxBootstrap;
+  readonly container: HTMLElement;
+  /** What the page learns of itself. */
+  readonly context: {
+    readonly role: { readonly kind: "controller" | "view" };
+    readonly initialState: JsonValue | null;
+  };
+  /** Takes the host's end of the page's port before the page can say anything. The answer ends with the frame. */
+  connect(port: MessagePort): Disposable;
+  /** The frame's among those that there may be. */
+  readonly place: Disposable;
+  /** The page stopped, or tried to break out. It is gone by then. */
+  onFailure(error: PluginHostError): void;
+}
+
+/** One page of a plug-in in its cage, which ends with the frame. */
+export class SandboxFrame {
+  /** Settles once the page has started, or never will. */
+  readonly ready: Promise<void>;
+  private readonly frame = buildElement("iframe", {
+    class: "plugin-frame",
+    title: "Plugin",
+    sandbox: "allow-scripts",
+    src: `/${PLUGIN_FRAME_PAGE}`,
+  });
+  private readonly channel = new MessageChannel();
+  private readonly end = new AbortController();
+  private readonly session: Disposable;
+  private settle: { readonly resolve: () => void; readonly reject: (error: Error) => void } | null = null;
+
+  constructor(private readonly options: SandboxFrameOptions) {
+    const { signal } = this.end;
+    this.ready = new Promise((resolve, reject) => {
+      this.settle = { resolve, reject };
+    });
+    this.ready.catch(() => undefined);
+    const { port1 } = this.channel;
+    // Heard before the session hears anything: the page's reports are the frame's alone.
+    port1.addEventListener("message", (event) => this.hearReport(event), { signal });
+    window.addEventListener("message", (event) => this.hearFrame(event), { signal });
+    this.session = options.connect(port1);
+    port1.start();
+    options.container.append(this.frame);
+  }
+
+  /** Looks at who speaks before it looks at what is said. */
+  private hearFrame({ source, data }: MessageEvent): void {
+    if (source === null || source !== this.frame.contentWindow) return;
+    if (data?.type === PLUGIN_FRAME_READY) this.deliver();
+    else if (data?.type === PLUGIN_FRAME_LEFT) {
+      this.fail("unexpected-navigation", "The sandbox page left its approved bootstrap and was terminated.");
+    }
+  }
+
+  private deliver(): void {
+    const { bootstrap, context } = this.options;
+    const { bootstrapNonce: nonce, plan, srcdoc } = bootstrap;
+    const files = bootstrap.files.map(({ path, mediaType, bytes }) => ({
+      path,
+      mediaType,
+      buffer: bytes.slice().buffer,
+    }));
+    const buffers = files.map(({ buffer }) => buffer);
+    const message = { srcdoc, delivery: { nonce, context, plan, files } };
+    this.frame.contentWindow?.postMessage(message, "*", [this.channel.port2, ...buffers]);
+  }
+
+  private hearReport(event: MessageEvent): void {
+    const { data } = event;
+    const isReport =
+      isPlainObject(data) && data["type"] === SANDBOX_REPORT && data["nonce"] === this.options.bootstrap.bootstrapNonce;
+    if (!isReport) return;
+    event.stopImmediatePropagation();
+    if (data["kind"] === "ready") this.settle?.resolve();
+    else if (data["kind"] === "failure") {
+      const isViolation = data["code"] === "plugin.sandbox.csp-violation";
+      this.fail(isViolation ? "csp-violation" : "crash", "The sandbox page stopped or violated its content policy.");
+    }
+  }
+
+  /** Ends the page for something that it did. */
+  fail(problem: string, message: string): void {
+    if (this.end.signal.aborted) return;
+    const error = new PluginHostError(`plugin.sandbox.${problem}`, message);
+    this.settle?.reject(error);
+    this.dispose();
+    this.options.onFailure(error);
+  }
+
+  dispose(): void {
+    if (this.end.signal.aborted) return;
+    this.end.abort();
+    const message = "The sandbox frame was disposed before bootstrap completed.";
+    this.settle?.reject(new PluginHostError("plugin.sandbox.disposed", message));
+    this.session.dispose();
+    this.channel.port1.close();
+    this.frame.remove();
+    this.options.place.dispose();
+  }
+}

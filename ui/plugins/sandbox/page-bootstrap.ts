@@ -1,0 +1,73 @@
+/**
+ * Runs first in the cage of a page: it asks for the page's plan, files and port, builds the page of them, and runs its
+ * scripts. Its text goes into the policy by its digest, and is the same for all plug-ins.
+ */
+export const BOOTSTRAP_SCRIPT = `
+(() => {
+  const nonce = document.currentScript.dataset.quimbelBootstrapNonce;
+  const host = parent;
+  // The window shines through where the page has no ground of its own.
+  document.documentElement.style.colorScheme = "light dark";
+  const start = ({ context, plan, files }, port) => {
+    let isReady = false;
+    const report = (kind, code) => port.postMessage({ type: "quimbel-sandbox:report", nonce, kind, code });
+    const crash = () => {
+      if (!isReady) report("failure", "plugin.sandbox.crash");
+    };
+    addEventListener("error", crash);
+    addEventListener("unhandledrejection", crash);
+    addEventListener("securitypolicyviolation", () => report("failure", "plugin.sandbox.csp-violation"));
+    const addresses = new Map(
+      files.map(({ path, mediaType, buffer }) => [path, URL.createObjectURL(new Blob([buffer], { type: mediaType }))]),
+    );
+    const make = (node) => {
+      if (typeof node === "string") return document.createTextNode(node);
+      const element = document.createElementNS(node.namespace, node.name);
+      for (const [name, value] of node.attributes) {
+        element.setAttribute(name, typeof value === "string" ? value : addresses.get(value.path));
+      }
+      element.append(...node.children.map(make));
+      return element;
+    };
+    const styled = plan.styles.map(({ text, replacements }) => {
+      const css = replacements.reduce((all, { token, path }) => all.replaceAll(token, addresses.get(path)), text);
+      const link = document.createElement("link");
+      link.rel = "stylesheet";
+      link.href = URL.createObjectURL(new Blob([css], { type: "text/css" }));
+      document.head.append(link);
+      return new Promise((resolve) => {
+        link.onload = resolve;
+        link.onerror = resolve;
+      });
+    });
+    for (const [name, value] of plan.bodyAttributes) document.body.setAttribute(name, value);
+    document.body.append(...plan.body.map(make));
+    const loaded = () => {
+      isReady = true;
+      report("ready");
+    };
+    Object.defineProperty(globalThis, "__QUIMBEL_SANDBOX__", { value: Object.freeze({ port, context, loaded }) });
+    void Promise.all(styled).then(() => {
+      for (const { kind, source } of plan.scripts) {
+        const script = document.createElement("script");
+        if (kind === "module") script.type = "module";
+        script.async = false;
+        script.textContent = source;
+        document.body.append(script);
+      }
+    });
+  };
+  const receive = ({ source, data, ports }) => {
+    if (source !== host || data?.nonce !== nonce) return;
+    removeEventListener("message", receive);
+    start(data, ports[0]);
+  };
+  addEventListener("message", receive);
+  host.postMessage({ type: "quimbel-sandbox:request", nonce }, "*");
+})();
+`;
+
+/** The last script of every page. Modules run after all others, in their order. */
+export const LOADED_SCRIPT = "__QUIMBEL_SANDBOX__.loaded();";
+
+export const SANDBOX_REPORT = "quimbel-sandbox:report";

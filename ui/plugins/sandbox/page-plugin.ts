@@ -1,0 +1,170 @@
+import { buildElement } from "../../shell/kit/build-element";
+import type { PluginHostError } from "../contracts/errors";
+import type { PluginScope } from "../contracts/scope";
+import type { ActivationRequest } from "../contracts/sessions";
+import { registerCommand } from "../host/activation-api";
+import type { PageActivation } from "../host/loaded-plugin";
+import { tellViewFailure } from "../host/panes";
+import { PluginGate } from "../host/plugin-gate";
+import { createPluginScope } from "../host/plugin-scope";
+import { PLATFORM_TIMERS } from "../host/timers";
+import type { PluginMethods } from "../plugin-api/records/method-types";
+import type { PluginCaller } from "../plugin-api/records/methods";
+import type { PluginViewContext } from "../plugin-api/records/native-api";
+import type { JsonValue } from "../plugin-api/records/shapes";
+import type { SandboxCapacity } from "./capacity";
+import { SandboxFrame } from "./frame";
+import { guestMethods } from "./guest-methods";
+import type { SandboxBootstrap } from "./page-document";
+import { SandboxBrokerSession } from "./session";
+
+interface PageRequest {
+  readonly caller: PluginCaller;
+  readonly scope: PluginScope;
+  readonly container: HTMLElement;
+  readonly initialState?: SandboxInitialState;
+  readonly methods: Partial<PluginMethods>;
+  onFailure(error: PluginHostError): void;
+}
+type SandboxInitialState = PluginViewContext["initialState"];
+
+/**
+ * A plug-in that is a web page. Each of its views is that page in a cage of its own, and one more that nobody sees takes
+ * its commands and jobs.
+ */
+export class SandboxedPage {
+  constructor(
+    private readonly bootstrap: SandboxBootstrap,
+    private readonly capacity: SandboxCapacity,
+    /** The page that runs for the whole plug-in has stopped. */
+    private readonly onFailure: (error: PluginHostError) => void,
+  ) {}
+
+  async start(start: PageActivation): Promise<void> {
+    const { activation, generation } = start;
+    const { scope } = activation;
+    const { views = [], commands, jobs } = activation.manifest.contributes;
+    for (const view of views) {
+      const create = (context: PluginViewContext, container: HTMLElement) => this.openView(start, context, container);
+      generation.registerView({ ...view, create });
+    }
+    if (commands || jobs) await this.runController(start);
+    // An update has to show that its page starts before it takes the place of one that does.
+    else if (scope.preview) await this.tryPage(start);
+  }
+
+  /** Runs the page that registers commands and jobs, until all that were declared are there. */
+  private async runController(start: PageActivation): Promise<void> {
+    const { activation, generation, services } = start;
+    const { commands = [], jobs = [] } = activation.manifest.contributes;
+    const awaited = new Set([...commands, ...jobs].map(({ id }) => id));
+    const complete = Promise.withResolvers<void>();
+    let hasStarted = false;
+    const arrived = (id: string) => {
+      awaited.delete(id);
+      if (awaited.size === 0) complete.resolve();
+    };
+    const registerJob = services.methods["jobs.register"];
+    const frame = this.open(start, {
+      ...{ caller: "page-controller", scope: activation.scope, container: hiddenContainer(activation.scope) },
+      methods: {
+        ...services.methods,
+        "commands.register": (declaration, handler) => {
+          const { scope } = activation;
+          const registration = registerCommand(scope, generation, services.jobs, declaration, (input, context) =>
+            handler(input as JsonValue | null, context),
+          );
+          arrived(declaration.id);
+          return registration;
+        },
+        ...(registerJob && {
+          "jobs.register": (declaration, run) => {
+            const registration = registerJob(declaration, run);
+            arrived(declaration.id);
+            return registration;
+          },
+        }),
+      },
+      onFailure: (error) => {
+        // An update that fails on trial leaves the version that runs alone.
+        if (hasStarted && activation.scope.committed) this.onFailure(error);
+        else complete.reject(error);
+      },
+    });
+    await Promise.all([frame.ready, complete.promise]);
+    hasStarted = true;
+  }
+
+  private async tryPage(start: PageActivation): Promise<void> {
+    const { scope } = start.activation;
+    const { methods } = start.services;
+    const container = hiddenContainer(scope);
+    const frame = this.open(start, { caller: "page-view", scope, container, methods, onFailure: () => undefined });
+    try {
+      await frame.ready;
+    } finally {
+      frame.dispose();
+      container.remove();
+    }
+  }
+
+  private async openView(start: PageActivation, context: PluginViewContext, container: HTMLElement) {
+    const { plugin, manifest, scope: whole } = start.activation;
+    const scope = createPluginScope({ pluginId: plugin.id, workspaceContext: whole.workspaceContext });
+    scope.markActivationComplete();
+    const destroy = () => void scope.dispose({ timeoutMs: 0 });
+    // The pane may give up on a page that never starts.
+    context.signal.addEventListener("abort", destroy, { once: true });
+    const ending = whole.onDispose(destroy);
+    scope.onDispose(() => ending.dispose());
+    const request: ActivationRequest = { plugin, manifest, scope, caller: "page-view", preview: false };
+    const { methods } = start.openServices(request);
+    const frame = this.open(start, {
+      ...{ caller: "page-view", scope, container, initialState: context.initialState },
+      methods: {
+        ...methods,
+        "workspace.setViewTitle": async (title) => context.setTitle(title),
+        "workspace.pushViewState": async (state) => context.pushState(state),
+      },
+      onFailure(error) {
+        destroy();
+        tellViewFailure(container, error);
+      },
+    });
+    try {
+      await frame.ready;
+    } catch (error) {
+      destroy();
+      throw error;
+    }
+    return { destroy };
+  }
+
+  private open(
+    { activation }: PageActivation,
+    { caller, scope, container, initialState = null, methods, onFailure }: PageRequest,
+  ): SandboxFrame {
+    const kind = caller === "page-controller" ? "controller" : "view";
+    const place = this.capacity.reserve(activation.plugin.id, kind);
+    const request: ActivationRequest = { ...activation, caller, scope };
+    const frame: SandboxFrame = new SandboxFrame({
+      ...{ bootstrap: this.bootstrap, container, place, onFailure, context: { role: { kind }, initialState } },
+      connect(port) {
+        const gate = new PluginGate(request, { ...methods, ...guestMethods(request, () => session) }, PLATFORM_TIMERS);
+        const onViolation = () => frame.fail("crash", "The sandbox page broke the rules of its port.");
+        const session: SandboxBrokerSession = new SandboxBrokerSession({ port, gate, onViolation });
+        return session;
+      },
+    });
+    scope.trackComponent(frame);
+    return frame;
+  }
+}
+
+/** Where a page runs that nobody sees. */
+function hiddenContainer(scope: PluginScope): HTMLElement {
+  const container = buildElement("div", { class: "plugin-hidden-page", "aria-hidden": "true", inert: true });
+  document.body.append(container);
+  scope.onDispose(() => container.remove());
+  return container;
+}

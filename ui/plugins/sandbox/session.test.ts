@@ -1,0 +1,99 @@
+import { afterEach, expect, it, vi } from "vitest";
+import type { ActivationRequest } from "../contracts/sessions";
+import { PluginGate } from "../host/plugin-gate";
+import { createPluginScope } from "../host/plugin-scope";
+import type { PluginCommandContext, PluginMethods } from "../plugin-api/records/method-types";
+import { packageOf } from "../plugin-api/records/test-manifest";
+import { SandboxBrokerSession } from "./session";
+
+const ports: MessagePort[] = [];
+afterEach(() => {
+  for (const port of ports.splice(0)) port.close();
+});
+
+type Run = (input: null, context: PluginCommandContext) => Promise<void>;
+
+/** A page that registers commands, at the other end of a port. */
+async function connect(methods: Partial<PluginMethods>) {
+  const manifest = packageOf(
+    { "index.html": "" },
+    {
+      ...{
+        runtime: "sandboxed-page",
+        permissions: ["notes.read"],
+        contributes: { commands: [{ id: "say", title: "Say" }] },
+      },
+    },
+  );
+  const scope = createPluginScope({ pluginId: "hello", workspaceContext: { kind: "personal" } });
+  const plugin = { ...manifest, digest: "" };
+  const activation: ActivationRequest = { plugin, manifest, scope, caller: "page-controller", preview: false };
+  let session: SandboxBrokerSession;
+  const complete = async (id: string, isOk: boolean) => session.complete(id, isOk);
+  const { port1, port2 } = new MessageChannel();
+  ports.push(port1, port2);
+  const heard: Record<string, unknown>[] = [];
+  port2.onmessage = ({ data }) => void heard.push(data);
+  const onViolation = vi.fn();
+  session = new SandboxBrokerSession({
+    ...{ port: port1, onViolation },
+    gate: new PluginGate(activation, { ...methods, "commands.complete": complete }),
+  });
+  port1.start();
+  await vi.waitFor(() => expect(heard.length).toBe(1));
+  const { sessionId } = heard.shift()!;
+  const send = (message: object) => port2.postMessage({ version: 1, sessionId, ...message });
+  const next = async () => {
+    await vi.waitFor(() => expect(heard.length).toBeGreaterThan(0));
+    return heard.shift()!;
+  };
+  const ask = async (method: string, params: object) => {
+    send({ type: "request", requestId: crypto.randomUUID(), method, params });
+    const { ok, result, error } = await next();
+    return ok ? result : (error as { code: string }).code;
+  };
+  return { session, send, next, ask, onViolation };
+}
+
+it("answers what the gate lets through, and by the contract's codes otherwise", async () => {
+  const { ask, send, onViolation } = await connect({
+    "notes.get": async () => null,
+    "search.query": async () => {
+      throw new Error("Never called");
+    },
+  });
+  expect(await ask("notes.get", { id: "a" })).toBe(null);
+  expect(await ask("notes.get", { name: "a" })).toBe("invalid-input");
+  expect(await ask("search.query", { request: {} })).not.toBe(null);
+  expect(await ask("constructor", {})).toBe("permission-denied");
+  expect(onViolation).not.toHaveBeenCalled();
+  send({ type: "request" });
+  await vi.waitFor(() => expect(onViolation).toHaveBeenCalled());
+});
+
+it("has the page run what it registered, one at a time, until it says that this has ended", async () => {
+  let run: Run = async () => undefined;
+  const { ask, next, send, session } = await connect({
+    "commands.register": (_declaration, handler) => {
+      run = handler as Run;
+      return { dispose: () => undefined };
+    },
+  });
+  const { streamId } = (await ask("commands.register", { declaration: { id: "say", title: "Say" } })) as Record<
+    string,
+    string
+  >;
+  const context = { signal: new AbortController().signal } as PluginCommandContext;
+  const running = run(null, context);
+  await expect(run(null, context)).rejects.toMatchObject({ code: "conflict" });
+  const { snapshot, sequence } = (await next()) as { snapshot: Record<string, string>; sequence: number };
+  expect(snapshot).toMatchObject({ type: "invoke", input: null });
+  send({ type: "stream", streamId, action: "ack", sequence });
+  expect(await ask("commands.complete", { invocationId: "other", ok: true })).toBe("permission-denied");
+  expect(await ask("commands.complete", { invocationId: snapshot["invocationId"], ok: true })).toBe(null);
+  await running;
+
+  const cut = run(null, context);
+  session.dispose();
+  await expect(cut).rejects.toMatchObject({ code: "cancelled" });
+});

@@ -1,0 +1,111 @@
+import { PluginHostError } from "../contracts/errors";
+import type { Disposable } from "../plugin-api/records/method-types";
+import { pluginError } from "../services/errors";
+import { SANDBOX_PROTOCOL_LIMITS } from "./protocol/messages";
+
+export interface SandboxStreamPorts {
+  readonly id: string;
+  /** Sends one event. Throws when it can't be sent. */
+  send(sequence: number, snapshot: unknown): void;
+  onDispose(): void;
+}
+
+interface Invocation {
+  readonly id: string;
+  settle(error: Error | null): void;
+}
+
+/** Sends what changes to code in a cage, one event at a time. Who is slow misses values between, never the last. */
+export class SandboxStream {
+  private readonly queue: { readonly sequence: number; readonly snapshot: unknown }[] = [];
+  private resource: Disposable | null = null;
+  private sequence = 0;
+  private awaited: number | null = null;
+  private isActive = false;
+  private isDisposed = false;
+  private invocation: Invocation | null = null;
+
+  constructor(private readonly ports: SandboxStreamPorts) {}
+
+  get id(): string {
+    return this.ports.id;
+  }
+
+  /** Keeps what feeds the stream. */
+  setResource(resource: Disposable): void {
+    this.resource = resource;
+    if (this.isDisposed) resource.dispose();
+  }
+
+  publish(snapshot: unknown): void {
+    if (this.isDisposed) return;
+    this.sequence += 1;
+    if (this.queue.length >= SANDBOX_PROTOCOL_LIMITS.streamBufferedSnapshots) this.queue.pop();
+    this.queue.push({ sequence: this.sequence, snapshot });
+    this.flush();
+  }
+
+  /** To be called once the other end knows of the stream. */
+  activate(): void {
+    this.isActive = true;
+    this.flush();
+  }
+
+  ack(sequence: number): void {
+    if (sequence !== this.awaited) return;
+    this.awaited = null;
+    this.flush();
+  }
+
+  private flush(): void {
+    if (!this.isActive || this.isDisposed || this.awaited !== null) return;
+    const next = this.queue.shift();
+    if (!next) return;
+    this.awaited = next.sequence;
+    try {
+      this.ports.send(next.sequence, next.snapshot);
+    } catch {
+      this.dispose();
+    }
+  }
+
+  /** Has the other end run something, and answers when it says that it has ended. */
+  invoke(payload: object, signal: AbortSignal): Promise<void> {
+    if (this.isDisposed || signal.aborted) return Promise.reject(pluginError("cancelled"));
+    if (this.invocation) return Promise.reject(pluginError("conflict"));
+    return new Promise((resolve, reject) => {
+      const id = crypto.randomUUID();
+      const cancel = () => {
+        this.publish({ type: "cancel", invocationId: id });
+        this.invocation?.settle(pluginError("cancelled"));
+      };
+      signal.addEventListener("abort", cancel, { once: true });
+      this.invocation = {
+        id,
+        settle: (error) => {
+          this.invocation = null;
+          signal.removeEventListener("abort", cancel);
+          if (error) reject(error);
+          else resolve();
+        },
+      };
+      this.publish({ type: "invoke", invocationId: id, ...payload });
+    });
+  }
+
+  /** Whether the invocation was this stream's. */
+  complete(invocationId: string, isOk: boolean): boolean {
+    if (this.invocation?.id !== invocationId) return false;
+    this.invocation.settle(isOk ? null : new PluginHostError("internal", "The plugin says that it failed."));
+    return true;
+  }
+
+  dispose(): void {
+    if (this.isDisposed) return;
+    this.isDisposed = true;
+    this.queue.length = 0;
+    this.invocation?.settle(pluginError("cancelled"));
+    this.resource?.dispose();
+    this.ports.onDispose();
+  }
+}
