@@ -12,6 +12,7 @@ import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
 import { UnfinishedReports } from "../safety/unfinished-reports";
 import { uploadContent } from "./blobs";
+import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import type { EngineInternals, FileSyncEngineOptions } from "./internals";
 import { Lanes } from "./lanes";
@@ -47,6 +48,7 @@ export class FileSyncEngine implements SyncEndpoint {
 
   look(paths: readonly string[]): void {
     const { engine } = this;
+    if (paths.includes(IGNORE_FILE)) void this.loop.do(() => this.takeIgnoreRules()).catch(engine.options.onError);
     this.quiet.look(paths.filter((path) => engine.isSyncedHere(path)));
     engine.options.onProgress?.();
   }
@@ -95,13 +97,7 @@ export class FileSyncEngine implements SyncEndpoint {
 
   /** Tries a change of another device again that couldn't be used here. */
   retryQuarantinedRevision(path: string): Promise<void> {
-    const { engine } = this;
-    return this.loop.do(async () => {
-      await engine.setAside.release(path);
-      // Without a line, the next one brings it.
-      const revision = engine.line === "none" ? null : await engine.questions.askForHead(path);
-      if (revision) engine.receive(revision);
-    });
+    return this.loop.do(() => this.fetchAgain(path));
   }
 
   /** Says no more of a change that couldn't be used here. */
@@ -156,6 +152,24 @@ export class FileSyncEngine implements SyncEndpoint {
     engine.options.onProgress?.();
   }
 
+  /** What may travel from now on goes both ways. What may no longer stays as it is, here and on the server. */
+  private async takeIgnoreRules(): Promise<void> {
+    const { engine, loop } = this;
+    await engine.ignoreRules.load(engine.vault.fs);
+    loop.look(await scan(engine));
+    for (const { path, reason } of engine.setAside.list()) {
+      if (reason === "custom-ignore" && !engine.ignoreRules.has(path)) await this.fetchAgain(path);
+    }
+  }
+
+  private async fetchAgain(path: string): Promise<void> {
+    const { engine } = this;
+    await engine.setAside.release(path);
+    // Without a line, the next one brings it.
+    const revision = engine.line === "none" ? null : await engine.questions.askForHead(path);
+    if (revision) engine.receive(revision);
+  }
+
   /** Tries until this device's storage gives what it knows. */
   private async start(): Promise<void> {
     const { engine, loop } = this;
@@ -167,6 +181,7 @@ export class FileSyncEngine implements SyncEndpoint {
         await settleApplying(engine);
         await engine.outbox.unblock("storage-full");
         engine.worklist.fill();
+        await engine.ignoreRules.load(engine.vault.fs);
         loop.look(await scan(engine));
         return loop.begin();
       } catch (error) {
@@ -190,6 +205,7 @@ export class FileSyncEngine implements SyncEndpoint {
       canPublish: ({ file }) => this.engine.line === "live" || outbox.mayHaveArrived(file),
     });
     const incoming = new IncomingQueue();
+    const ignoreRules = new IgnoreRules();
     return {
       options,
       vault,
@@ -197,6 +213,7 @@ export class FileSyncEngine implements SyncEndpoint {
       manifest,
       revisions: new StoredRevisions(state, vaultId),
       unfinishedReports: new UnfinishedReports(state, vaultId),
+      ignoreRules,
       outbox,
       worklist: new Worklist(manifest),
       incoming,
@@ -206,14 +223,14 @@ export class FileSyncEngine implements SyncEndpoint {
       line: "none",
       now,
       lineageOf: (revision) => lineages.of(revision),
-      isSyncedHere: (path) => isSynced(path) && !options.isIgnored?.(path),
+      isSyncedHere: (path) => isSynced(path) && !ignoreRules.has(path),
       createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
       lookNow: (paths) => this.loop.look(paths, true),
       lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
       receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),
       setAside: new SetAside(
         new SuppressedPathStore(state, vaultId),
-        (path, reason) => reason === "invalid-revision" || refusalOfPath(options, path) === reason,
+        (path, reason) => reason === "invalid-revision" || refusalOfPath({ vault, ignoreRules }, path) === reason,
         () => options.onProgress?.(),
       ),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms)),

@@ -6,6 +6,7 @@ import type { SyncedVault } from "../records/synced-vault";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
+import type { IgnoreRules } from "./ignore-rules";
 import type { IncomingQueue } from "./incoming-queue";
 import type { Lanes } from "./lanes";
 import type { Questions } from "./questions";
@@ -29,8 +30,6 @@ export interface FileSyncEngineOptions {
   readonly transfer: BlobTransfer;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
-  /** Whether the vault's own rules keep a path on this device. */
-  isIgnored?(path: string): boolean;
   /** Called whenever there may be more or less to do than before. */
   onProgress?(): void;
   /** Told of what must not happen. */
@@ -49,6 +48,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly options: FileSyncEngineOptions;
   readonly manifest: StoredManifest;
   readonly unfinishedReports: UnfinishedReports;
+  readonly ignoreRules: IgnoreRules;
   readonly outbox: FileOutbox;
   readonly worklist: Worklist;
   readonly incoming: IncomingQueue;

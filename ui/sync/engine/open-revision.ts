@@ -40,7 +40,7 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const { vaultKey } = engine.options;
   const { received, isAnswer } = item;
   const { path, revId, parentRevId, encryptedMeta } = received;
-  const reason = refusalOfPath(engine.options, path);
+  const reason = refusalOfPath(engine, path);
   if (reason) return { kind: "refused", problem: "path", reason };
   const meta = await openFileMeta(vaultKey, received, encryptedMeta);
   item.file = meta.file;
