@@ -2,6 +2,7 @@ import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { NOTE_BLOCKS_SUFFIX } from "../../editor/records/constants";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { CANVAS_FILE_SUFFIX } from "../canvas/records/constants";
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 
 // Where the data layer keeps what belongs to a vault but is none of the person's files.
 
@@ -49,3 +50,6 @@ export const ATTACHED_SIDECAR_SUFFIXES = Object.values(SIDECAR_KINDS);
 export function pathBesideNote(notePath: string, suffix: string): string {
   return withoutMarkdownEnding(notePath) + suffix;
 }
+
+/** Where a drawing's scene lies unless its note says otherwise. */
+export const scenePathBeside = (notePath: string): string => pathBesideNote(notePath, DRAWING_FILE_SUFFIX);

@@ -1,13 +1,14 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
+import { isHiddenVaultPath, normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { encodeDrawingScene } from "../../drawing/records/encode-scene";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../drawing/records/scene";
 import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
 import type { DrawingInput, SidecarOperations } from "../operations/sidecars";
-import { pathBesideNote } from "../vault-files";
+import { scenePathBeside } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
 import type { WritingRuns } from "../writing/writing-runs";
 import { listUnclaimedBoardFiles, openBoardFile } from "./board-files";
@@ -16,6 +17,7 @@ import { assertSharedSidecar } from "./shared-sidecars";
 type DrawingOperations = Pick<
   SidecarOperations,
   | "_drawingPathOf"
+  | "_findDrawingPath"
   | "createDrawing"
   | "ingestExcalidraw"
   | "openBoardFile"
@@ -27,16 +29,42 @@ type DrawingOperations = Pick<
 
 export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): DrawingOperations {
   return {
-    _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_FILE_SUFFIX),
+    _drawingPathOf: (meta) => drawingPathOf(data, meta),
+    _findDrawingPath: (meta) => findDrawingPath(data, meta),
     createDrawing: (input) => createDrawing(data, input),
     ingestExcalidraw: (path) => ingestExcalidraw(data, path),
     openBoardFile: (path) => openBoardFile(data, path),
     listUnclaimedBoardFiles: () => listUnclaimedBoardFiles(data),
-    resolveDrawingPath: async (noteId) => resolveDrawingPath(data, noteId),
+    resolveDrawingPath: (noteId) => resolveDrawingPath(data, noteId),
     getDrawing: (noteId) => getDrawing(data, noteId),
     saveDrawingScene: (noteId, scene, { source = "manual" } = {}) =>
       data._lockedWrite(noteId, () => saveScene(data, runs, noteId, scene, source)),
   };
+}
+
+function drawingPathOf(data: DataLayerInternals, meta: NoteMeta): string {
+  const { drawingFile } = meta;
+  return drawingFile && isSceneFile(drawingFile) && !isOfAnother(data, meta, drawingFile)
+    ? drawingFile
+    : scenePathBeside(notePath(meta));
+}
+
+/** Any other file would be overwritten by the first stroke. */
+function isSceneFile(path: string): boolean {
+  return path.toLowerCase().endsWith(DRAWING_FILE_SUFFIX) && !isHiddenVaultPath(path);
+}
+
+/** Another program has copied the note of a drawing: the copy still names the scene beside the first one. */
+function isOfAnother({ index }: DataLayerInternals, meta: NoteMeta, scene: string): boolean {
+  const owner = index.getNoteMetaByPath(`${scene.slice(0, -DRAWING_FILE_SUFFIX.length)}.md`);
+  return owner?.type === "drawing" && owner.id !== meta.id && (owner.drawingFile ?? scene) === scene;
+}
+
+async function findDrawingPath(data: DataLayerInternals, meta: NoteMeta): Promise<string> {
+  const path = drawingPathOf(data, meta);
+  const beside = scenePathBeside(notePath(meta));
+  if (path === beside || (await data.fs.stat(path))) return path;
+  return (await data.fs.stat(beside)) ? beside : path;
 }
 
 async function createDrawing(data: DataLayerInternals, { title, subdir, scene, tags }: DrawingInput): Promise<string> {
@@ -85,19 +113,25 @@ async function ingestExcalidraw(data: DataLayerInternals, given: string): Promis
   return id;
 }
 
-function resolveDrawingPath(data: DataLayerInternals, noteId: string): string {
+async function resolveDrawingPath(data: DataLayerInternals, noteId: string): Promise<string> {
   const meta = data.getFile(noteId);
   if (!meta) throw noteNotFoundError(noteId);
   data._assertNoteRead(meta, "sidecar");
   if (meta.type !== "drawing") throw new Error(`Note is not a drawing: ${noteId}`);
-  const path = data._drawingPathOf(meta);
+  const path = await findDrawingPath(data, meta);
   data.workspace.policy.assertCanRead(path, "sidecar");
   return path;
 }
 
 async function getDrawing(data: DataLayerInternals, noteId: string): Promise<DrawingScene> {
-  const path = resolveDrawingPath(data, noteId);
-  if (!(await data.fs.stat(path))) return normalizeExcalidrawDocument({});
+  let path = await resolveDrawingPath(data, noteId);
+  if (!(await data.fs.stat(path))) {
+    // A copy begins as what it was copied from, and gets a file of its own with the first stroke.
+    const first = data.getFile(noteId)?.drawingFile;
+    if (!first || !isSceneFile(first) || !(await data.fs.stat(first))) return normalizeExcalidrawDocument({});
+    data.workspace.policy.assertCanRead(first, "sidecar");
+    path = first;
+  }
   const scene = parseScene(path, await data.fs.read(path));
   assertSharedSidecar(data, path, scene);
   return scene;
@@ -110,7 +144,7 @@ async function saveScene(
   scene: unknown,
   source: string,
 ): Promise<void> {
-  const path = resolveDrawingPath(data, noteId);
+  const path = await resolveDrawingPath(data, noteId);
   data._assertNoteMutation(requireNote(data, noteId), "sidecar");
   data.workspace.policy.assertCanMutate(path, "sidecar");
   await runs.write(path, encodeDrawingScene(normalizeExcalidrawDocument(scene)), source, async () => {

@@ -148,6 +148,40 @@ it("gives a scene file a note, and leaves it where it is", async () => {
   await expect(data.ingestExcalidraw("Art/Sketch.md")).rejects.toThrow("Only .excalidraw files");
 });
 
+it.each([
+  ["another folder, by another program", "Old/Sketch.excalidraw", "New/Sketch.excalidraw"],
+  ["a file that is no scene", ".quimbel/property-defs.json", "New/Sketch.excalidraw"],
+  ["the scene of another drawing", "First.excalidraw", "New/Sketch.excalidraw"],
+  ["a scene elsewhere", "Far.excalidraw", "Far.excalidraw"],
+])("finds the scene of a drawing whose note names %s", async (_, drawingFile, expected) => {
+  const drawing = (id: string, more = "") => noteText(id, "Sketch", "", `type: drawing\n${more}`);
+  const { data, text } = await openTestVault({
+    "New/Sketch.md": drawing("a", `drawingFile: ${drawingFile}\n`),
+    "New/Sketch.excalidraw": '{"elements":["own"]}',
+    "First.md": drawing("b"),
+    "First.excalidraw": '{"elements":["first"]}',
+    "Far.excalidraw": "{}",
+    ".quimbel/property-defs.json": "{}",
+  });
+  expect(await data.resolveDrawingPath("a")).toBe(expected);
+  await data.saveDrawingScene("a", { elements: ["drawn"] });
+  expect(await text(expected)).toContain("drawn");
+  expect(await text("First.excalidraw")).toBe('{"elements":["first"]}');
+});
+
+it("begins the copy of a drawing as its first one, and draws on a file of its own", async () => {
+  const { data, text } = await openTestVault({
+    "Sketch.md": noteText("a", "Sketch", "", "type: drawing\ndrawingFile: Sketch.excalidraw\n"),
+    "Sketch.excalidraw": '{"elements":["first"]}',
+    "Copy.md": noteText("b", "Copy", "", "type: drawing\ndrawingFile: Sketch.excalidraw\n"),
+  });
+  expect((await data.getDrawing("b")).elements).toEqual(["first"]);
+  await data.saveDrawingScene("b", { elements: ["drawn"] });
+  expect((await data.getDrawing("b")).elements).toEqual(["drawn"]);
+  await data.delete_("b");
+  expect(await text("Sketch.excalidraw")).toBe('{"elements":["first"]}');
+});
+
 it("lets two views of a note keep their states", async () => {
   const { data, fs } = await openTestVault({ "Plan.md": noteText("a", "Plan") });
   await fs.write(".quimbel/view-state/a.json", new TextEncoder().encode("{ broken"));

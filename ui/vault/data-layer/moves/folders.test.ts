@@ -109,7 +109,7 @@ it("keeps drawings with their scenes, wherever those are", async () => {
     "Work/Far.excalidraw": "{}",
   });
   await data.renameFolder("Work", "Job");
-  expect(await text("Job/Sketch.md")).toContain("drawingFile: Job/Sketch.excalidraw");
+  expect(await text("Job/Sketch.md")).not.toContain("drawingFile");
   expect(await text("Far.md")).toContain("drawingFile: Job/Far.excalidraw");
   await data.renameVaultFile("Job/Far.excalidraw", "Near.excalidraw");
   expect(await text("Far.md")).toContain("drawingFile: Job/Near.excalidraw");

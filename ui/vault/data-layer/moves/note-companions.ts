@@ -3,6 +3,7 @@ import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
+import { scenePathBeside } from "../vault-files";
 
 /** The files that belong to a note, as they were before the note moved. */
 interface NoteCompanions {
@@ -49,9 +50,12 @@ export async function nameDrawing(
   path: string,
   batch: IndexChangeBatch,
 ): Promise<void> {
-  if (requireNote(data, noteId).drawingFile === path) return;
+  const note = requireNote(data, noteId);
+  // Beside its note a scene needs no mention, which would be wrong once another program has moved both.
+  const drawingFile = path === scenePathBeside(notePath(note)) ? undefined : path;
+  if (note.drawingFile === drawingFile) return;
   // No text is lost by it, and the rename has kept a version already.
-  await data._doUpdate(noteId, { drawingFile: path }, undefined, "rename", undefined, undefined, batch, {
+  await data._doUpdate(noteId, { drawingFile }, undefined, "rename", undefined, undefined, batch, {
     skipSnapshot: true,
   });
 }
@@ -71,6 +75,6 @@ export async function nameInkFile(
 
 async function readDrawing(data: DataLayerInternals, meta: NoteMeta): Promise<Uint8Array | null> {
   if (meta.type !== "drawing") return null;
-  const path = data._drawingPathOf(meta);
+  const path = await data._findDrawingPath(meta);
   return (await data.fs.stat(path))?.kind === "file" ? data.fs.read(path) : null;
 }

@@ -226,7 +226,7 @@ async function readDrawing(
   meta: NoteMeta,
 ): Promise<Pick<FileWithCopy, "path" | "bytes"> | null> {
   if (meta.type !== "drawing") return null;
-  const path = data._drawingPathOf(meta);
+  const path = await data._findDrawingPath(meta);
   const stat = await data.fs.stat(path);
   if (!stat) return null;
   if (stat.kind !== "file") throw new Error(`Drawing path is not a file: ${path}`);

@@ -235,7 +235,7 @@ export async function moveDrawingFile(
   bytes: Uint8Array,
   changeSet?: IndexChangeBatch,
 ): Promise<string> {
-  const from = data._drawingPathOf(meta);
+  const from = await data._findDrawingPath(meta);
   const wanted = pathBesideNote(joinPath(folder, filename), DRAWING_FILE_SUFFIX);
   if (wanted === from) return from;
   let to = wanted;

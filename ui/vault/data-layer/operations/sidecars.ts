@@ -24,6 +24,8 @@ type WriteSource = { readonly source?: string };
 export interface SidecarOperations extends PdfAnnotationOperations {
   /** The scene file of a drawing note, also when the note doesn't name it. */
   _drawingPathOf(meta: NoteMeta): string;
+  /** The same, but where the file that the note names is gone, the one beside the note counts. */
+  _findDrawingPath(meta: NoteMeta): Promise<string>;
 
   /** The JSON of the file beside a note with this ending; the fallback where there is none. Not for a note's turn. */
   getSidecar<T>(noteId: string, suffix: string, fallback: T): Promise<T>;
