@@ -23,7 +23,8 @@ describe("what a day shows", () => {
     event("night", "2026-05-04T21:00:00Z", "2026-05-04T23:00:00Z"),
     event("point", "2026-05-04T07:30:00Z"),
     event("to midnight", "2026-05-04T20:00:00Z", "2026-05-04T22:00:00Z"),
-    event("trip", "2026-05-03", "2026-05-06"),
+    event("trip", "2026-05-03", "2026-05-05"),
+    event("from outside", "2026-04-20", "2026-04-21", { custom: { calendarManaged: true } }),
     event("nonsense", "soon"),
     null,
   ]);
@@ -35,6 +36,8 @@ describe("what a day shows", () => {
     ],
     ["2026-05-05", ["night: Until 01:00, Ends today", "trip: All day, Ends today"]],
     ["2026-05-06", []],
+    ["2026-04-20", ["from outside: All day, "]],
+    ["2026-04-21", []],
     ["never", []],
   ])("%s", (date, expected) => {
     const shown = index.rowsForDay(date).map((row) => `${row.title}: ${row.timeLabel}, ${row.continuationLabel}`);

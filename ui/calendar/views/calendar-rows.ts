@@ -11,6 +11,7 @@ import { asPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import { daysBetween } from "../../routines/records/date-keys";
 import {
+  addCalendarDays,
   type CalendarEventInterval,
   calendarDateInZone,
   calendarEventInterval,
@@ -58,9 +59,10 @@ export function toCalendarEventRow(record: unknown, resolveCalendarColor?: Resol
   const note = asPlainObject(record);
   const { id, type } = note;
   if (type !== "event" || typeof id !== "string" || id === "") return null;
-  const interval = calendarEventInterval(note);
-  if (!interval) return null;
   const custom = customOf(note);
+  const allDay = note["allDay"] === true;
+  const interval = calendarEventInterval({ ...note, end: allDay ? endOfDays(note["end"], custom) : note["end"] });
+  if (!interval) return null;
   const attendees = Array.isArray(note["attendees"]) ? note["attendees"].slice(0, CALENDAR_MAX_ATTENDEES) : [];
   return {
     noteId: id,
@@ -110,7 +112,8 @@ export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions
   // A day that is said to have a time has none, and a time that is said to take all day has a day.
   const day = (value: string) => (isCalendarDate(value.slice(0, 10)) ? value.slice(0, 10) : value);
   const timeOf = (value: string) => (allDay ? day(value) : instantOfStored(value, timeZone));
-  const interval = calendarEventInterval({ start: timeOf(start), end: timeOf(end), allDay });
+  const until = allDay ? endOfDays(timeOf(end), customOf(item)) : timeOf(end);
+  const interval = calendarEventInterval({ start: timeOf(start), end: until, allDay });
   if (!interval) return null;
   const title = clip(read(titleField) || textOf(item["title"]), CALENDAR_MAX_TITLE_CHARS);
   const fields = (options.descriptionFields ?? []).map((field) => field.trim());
@@ -167,6 +170,12 @@ export function moveCalendarRowToDate(
 /** The day on which a row begins in a time zone. */
 export function startDateOf(interval: CalendarEventInterval, timeZone: string): string | null {
   return interval.kind === "all-day" ? interval.startDate : calendarDateInZone(interval.startMs, timeZone);
+}
+
+/** Who writes down the end of some days means the last of them. Outside calendars give the day after it. */
+function endOfDays(end: unknown, custom: (name: string) => unknown): unknown {
+  const isLastDay = isCalendarDate(end) && custom("calendarManaged") !== true;
+  return isLastDay ? (addCalendarDays(end, 1) ?? end) : end;
 }
 
 function customOf(item: Readonly<Record<string, unknown>>): (name: string) => unknown {

@@ -199,7 +199,7 @@ it("takes a date that is typed when the field is left, and one that is picked at
   expect(input.value).toBe("2026-05-01");
   expect(onChange).toHaveBeenCalledOnce();
   set("");
-  expect(onChange).toHaveBeenLastCalledWith("p", "");
+  expect(onChange).toHaveBeenLastCalledWith("p", undefined);
   expect(query(".prop-date-display").textContent).toBe("No date");
 });
 

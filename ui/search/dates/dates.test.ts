@@ -98,7 +98,12 @@ it.each([
 
 it.each([
   ["a day", { start: "2024-05-10" }, true],
-  ["a trip that ends that morning", { start: "2024-05-08", end: "2024-05-10" }, false],
+  ["a trip until that day", { start: "2024-05-08", end: "2024-05-10" }, true],
+  [
+    "the same of an outside calendar",
+    { start: "2024-05-08", end: "2024-05-10", custom: { calendarManaged: true } },
+    false,
+  ],
   ["a party until midnight", { start: "2024-05-09T20:00", end: "2024-05-10T00:00" }, false],
   ["a party until one", { start: "2024-05-09T20:00", end: "2024-05-10T01:00" }, true],
   ["a call from elsewhere", { start: "2024-05-09T23:30:00Z" }, true],

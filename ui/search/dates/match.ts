@@ -1,4 +1,5 @@
 import { readNumber } from "../../../shared/json/values";
+import type { CustomProperties } from "../../vault/index/records";
 import { calendarDayNumber, dateOfDayKey, dayKeyInZone, dayKeyOf, dayNumberOf } from "../records/day-keys";
 import { normalizeSearchDateContext } from "./context";
 import { eventOverlapsDayRange } from "./event-overlap";
@@ -112,17 +113,20 @@ interface EventRow {
   readonly start?: unknown;
   readonly end?: unknown;
   readonly allDay?: unknown;
+  readonly custom?: CustomProperties;
 }
 
 /** Whether an event touches the days. One that doesn't say is all-day when it starts on a day without a time. */
 export function matchesSearchDateOverlap(
-  { start, end, allDay }: EventRow,
+  { start, end, allDay, custom }: EventRow,
   range: Partial<SearchDateRange> | null | undefined,
 ): boolean {
   if (!range?.startDate || !range.endDateInclusive || !range.timeZone) return false;
   const isAllDay = typeof allDay === "boolean" ? allDay : typeof start === "string" && dayNumberOf(start) !== null;
+  // Outside calendars give the day after the last one; people write the last one.
+  const lastDay = isAllDay && custom?.["calendarManaged"] !== true && typeof end === "string" ? dayNumberOf(end) : null;
   return eventOverlapsDayRange(
-    { start, end, allDay: isAllDay },
+    { start, end: lastDay === null ? end : dayKeyOf(lastDay + 1), allDay: isAllDay },
     range.startDate,
     range.endDateInclusive,
     range.timeZone,

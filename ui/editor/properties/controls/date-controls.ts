@@ -42,7 +42,7 @@ export const createFormattedDateControl: CreateControl = (request) => {
     describe: (value) => formatFieldDate(field, value),
     take(text, before) {
       const stored = toStoredDay(text, before);
-      onChange(stored);
+      onChange(stored === "" ? undefined : stored);
       return stored;
     },
   });
@@ -57,7 +57,7 @@ export const createDateTimeControl: CreateControl = (request) =>
     describe: (value) => formatDateTime(value, getSettings().general),
     take(text, before) {
       const stored = toStoredDateTime(text, before);
-      request.onChange(stored);
+      request.onChange(stored === "" ? undefined : stored);
       return stored;
     },
   });

@@ -14,11 +14,11 @@ it("draws what lies on several days of a week as bars that never meet", () => {
     allDay: true,
   });
   index.rebuild([
-    event("short", "2026-06-01", "2026-06-03"),
-    event("long", "2026-06-01", "2026-06-05"),
-    event("later", "2026-06-03", "2026-06-05"),
-    event("over the weekend", "2026-06-07", "2026-06-10"),
-    event("one day", "2026-06-02", "2026-06-03"),
+    event("short", "2026-06-01", "2026-06-02"),
+    event("long", "2026-06-01", "2026-06-04"),
+    event("later", "2026-06-03", "2026-06-04"),
+    event("over the weekend", "2026-06-07", "2026-06-09"),
+    event("one day", "2026-06-02", "2026-06-02"),
   ]);
   const days = monthGridDays("2026-06-01", "monday");
   const { segments, covered, tracks } = layoutSpanningItems(days.map((date) => index.rowsForDay(date)));
