@@ -1,6 +1,7 @@
 import { getDeviceIdentity } from "../platform/device-identity";
 import { DeviceStateStore } from "../platform/state-store";
 import { showConfirmDialog } from "../shell/kit/dialogs";
+import { followVisibility } from "../shell/kit/page-hide";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { SyncReadinessSource } from "../sync/sync-readiness";
 import { getWorkspaceContext, getWorkspaceScope, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
@@ -26,9 +27,7 @@ export function startImportJobs(): ImportRoutineJobsController {
   };
   subscribeWorkspaceContext(follow);
   follow();
-  const followVisibility = () => controller.setSuspended(document.visibilityState === "hidden");
-  document.addEventListener("visibilitychange", followVisibility);
-  followVisibility();
+  followVisibility((isHidden) => controller.setSuspended(isHidden));
   return controller;
 }
 

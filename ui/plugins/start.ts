@@ -7,6 +7,7 @@ import { DeviceStateStore } from "../platform/state-store";
 import { builtAssetPageRoute } from "../shell/asset-page-route";
 import { shellCommands } from "../shell/commands";
 import { showConfirmDialog } from "../shell/kit/dialogs";
+import { followVisibility } from "../shell/kit/page-hide";
 import { showToast } from "../shell/kit/toast";
 import { ShellNavigationModel } from "../shell/navigation-model";
 import type { ShortcutRegistry } from "../shell/shortcuts/shortcut-registry";
@@ -220,9 +221,7 @@ export function startPlugins(shell: PluginShell): Plugins {
   // Before the packages: their plug-ins find all services at the vault that is open.
   subscribeWorkspaceContext(() => services.vaultOpened());
   services.vaultOpened();
-  const followVisibility = () => services.jobs.setSuspended(document.visibilityState === "hidden");
-  document.addEventListener("visibilitychange", followVisibility);
-  followVisibility();
+  followVisibility((isHidden) => services.jobs.setSuspended(isHidden));
   new PackageFollower(manager, async () => {
     await runtime.reconcile();
     shell.workspace()?.refreshWorkspacePages({ settled: true });

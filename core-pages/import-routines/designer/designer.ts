@@ -41,6 +41,8 @@ export class RoutineDesigner {
   private readonly state: DesignerState;
   private step = 1;
   private isSaving = false;
+  /** The end of the last save. */
+  private saved: Promise<void> = Promise.resolve();
   private isDestroyed = false;
   /** There is something that a save has yet to keep. */
   private isEdited = false;
@@ -73,6 +75,7 @@ export class RoutineDesigner {
 
   /** Asks first where something would be lost. */
   async mayLeave(): Promise<boolean> {
+    await this.saved;
     return (
       !this.isEdited ||
       (await showConfirmDialog({
@@ -179,7 +182,9 @@ export class RoutineDesigner {
         label: "Save routine",
         kind: isLast ? "primary" : "secondary",
         disabled: isSaving,
-        onClick: () => void this.save(),
+        onClick: () => {
+          if (!this.isSaving) this.saved = this.save();
+        },
         attributes: { "data-field": "save-routine" },
       }),
       isLast
@@ -238,7 +243,6 @@ export class RoutineDesigner {
   }
 
   private async save(): Promise<void> {
-    if (this.isSaving) return;
     this.isSaving = true;
     this.draw();
     const outcome = await saveRoutine(this.state).finally(() => {

@@ -11,3 +11,10 @@ export function watchPageHide(listener: () => void): () => void {
     document.removeEventListener("visibilitychange", hidden);
   };
 }
+
+/** Tells whether the window is out of sight, at once and whenever that changes. */
+export function followVisibility(listener: (isHidden: boolean) => void): void {
+  const tell = () => listener(document.visibilityState === "hidden");
+  document.addEventListener("visibilitychange", tell);
+  tell();
+}

@@ -1,4 +1,5 @@
 import { jsonEqual } from "../../../../shared/json/values";
+import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { isChecked } from "../../../note/yes-no";
@@ -20,6 +21,9 @@ import type {
 import type { TextChange } from "../operations/texts";
 import { noteNotFoundError } from "../workspace/workspace";
 import { withPluginTextEdits } from "./text-edits";
+
+/** A disk that is asked for several notes at once is sooner done with all of them. */
+const NOTES_AT_ONCE = 8;
 
 export function readableMeta(data: DataLayerInternals, key: FileKey): NoteMeta | null {
   const meta = data.getFile(key);
@@ -57,19 +61,13 @@ export async function updateProperties(
   origin: string,
 ): Promise<readonly PluginPropertyOutcome[]> {
   const batch = createIndexChangeBatch(origin);
-  const outcomes: PluginPropertyOutcome[] = [];
-  try {
-    for (const change of changes) {
-      try {
-        outcomes.push(await changeProperties(data, change, origin, batch));
-      } catch (reason) {
-        outcomes.push({ status: "failed", reason });
-      }
-    }
-  } finally {
-    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-  }
-  return outcomes;
+  const outcomes = await runWithConcurrency(changes, NOTES_AT_ONCE, (change) =>
+    changeProperties(data, change, origin, batch),
+  );
+  await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  return outcomes.map((outcome) =>
+    outcome.status === "fulfilled" ? outcome.value : { status: "failed", reason: outcome.reason },
+  );
 }
 
 async function changeProperties(
