@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -149,10 +149,28 @@ it("takes a new choice, and what is typed into the next cell before the choice i
   await file("Foreign.md").toContain("Stage: Planned");
 });
 
+const jobs = Object.fromEntries(
+  Array.from({ length: 60 }, (_, number) => `Job ${number}`).map((name) => [
+    `Jobs/${name}.md`,
+    `---\nid: ${name}\ntitle: ${name}\ntype: task\n---\n`,
+  ]),
+);
+
+it("keeps what is selected on several pages while the search runs again", async () => {
+  const { application, page } = await openTasks(jobs);
+  await page.locator(".quimbel-search-data-row").first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Select", exact: true }).click();
+  await page.getByRole("button", { name: "Page 2" }).click();
+  await page.getByRole("button", { name: "Select Job 59" }).click();
+  await page.getByText("2 files selected").waitFor();
+  await page.getByRole("button", { name: "Select all 62" }).click();
+  await page.getByText("62 files selected").waitFor();
+  await rm(path.join(application.vault, "Jobs/Job 3.md"));
+  await page.getByText("61 files selected").waitFor();
+});
+
 it("comes back to the page of a long table", async () => {
-  const task = (id: string) => `---\nid: ${id}\ntitle: ${id}\ntype: task\n---\n`;
-  const names = Array.from({ length: 60 }, (_, number) => `Job ${number}`);
-  const { page } = await openTasks(Object.fromEntries(names.map((name) => [`Jobs/${name}.md`, task(name)])));
+  const { page } = await openTasks(jobs);
   await page.getByRole("button", { name: "Page 2" }).press("Enter");
   const summary = page.getByText("Showing 51–62 of 62");
   await summary.waitFor();

@@ -96,6 +96,10 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   private isRenderDue = false;
   private grouped: readonly ViewGroup[] | null = null;
   private ordered: readonly ViewRow[] | null = null;
+  /** Selected rows of other pages, as they were there. */
+  private selectedElsewhere: ReadonlyMap<string, ViewRow> = new Map();
+  /** What the rows were found by. */
+  private rowsQuery = "";
   private byId: { readonly rows: readonly ViewRow[]; readonly map: ReadonlyMap<string, ViewRow> } | null = null;
 
   constructor(
@@ -315,7 +319,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   rowOf(id: string): ViewRow | undefined {
     if (this.byId?.rows !== this.rows)
       this.byId = { rows: this.rows, map: new Map(this.rows.map((row) => [row.id, row])) };
-    return this.byId.map.get(id);
+    return this.byId.map.get(id) ?? this.selectedElsewhere.get(id);
   }
 
   get groupBy(): string | null {
@@ -659,11 +663,27 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const before = resultDiagnostic(this.result);
     const wasEmpty = this.result === null || this.rows.length === 0;
     this.result = result;
+    this.selectedElsewhere = this.selectedBeside(rows, result);
     this.rows = rows;
+    this.rowsQuery = this.query;
     this.dateContext = result.dateContext ?? this.dateContext;
     const isOther = !jsonEqual(before ?? null, resultDiagnostic(result) ?? null) || wasEmpty !== (rows.length === 0);
     if (isOther) this.render();
     else this.updateRows();
+  }
+
+  /** Who goes to another page of the same search still means what was selected on this one. */
+  private selectedBeside(rows: readonly ViewRow[], { pagination }: SearchResult<ViewRow>): Map<string, ViewRow> {
+    const beside = new Map<string, ViewRow>();
+    const { selection } = this.parts;
+    if (!selection || selection.selectedIds.size === 0) return beside;
+    if (this.rowsQuery !== this.query || !pagination || pagination.pageCount < 2) return beside;
+    const shown = new Set(rows.map(({ id }) => id));
+    for (const id of selection.selectedIds) {
+      const row = this.rowOf(id);
+      if (row && !shown.has(id) && this.data.getFile(id)?.id === id) beside.set(id, row);
+    }
+    return beside;
   }
 
   /** Puts a configuration in place and searches again if that asks for it. */

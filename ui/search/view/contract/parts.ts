@@ -184,8 +184,8 @@ export interface SelectionPart extends ViewPart {
   setSelection(ids: Iterable<string>): void;
   /** Ends the selecting as well. */
   clear(): void;
-  /** Drops what isn't listed any more. */
-  keepOnly(ids: ReadonlySet<string>): void;
+  /** Drops what the search doesn't find any more. */
+  forgetMissing(): void;
   /** A click with Shift, Ctrl or Command on a row or cell. */
   extendRowSelection(id: string, event: MouseEvent): void;
   /** An arrow with Shift went from one row to the next: selects all from where the first of them started. */

@@ -65,9 +65,9 @@ class Selection implements SelectionPart {
     if (wasSelecting) this.view.render();
   }
 
-  keepOnly(ids: ReadonlySet<string>): void {
+  forgetMissing(): void {
     this.followAdopted();
-    const kept = [...this.selectedIds].filter((id) => ids.has(id));
+    const kept = [...this.selectedIds].filter((id) => this.view.rowOf(id) !== undefined);
     if (kept.length !== this.selectedIds.size) this.setSelection(kept);
   }
 

@@ -85,7 +85,9 @@ export class ResultsTable implements RowPainter, TableFrame {
       this.followScrolling(),
     );
     void this.joinControls();
-    const wantsGutter = view.isEditing && view.options.rowHandlePlacement !== "inline" && parts.selection;
+    // The handles would lie over the circles.
+    const isSelecting = parts.selection?.isSelecting ?? true;
+    const wantsGutter = view.isEditing && view.options.rowHandlePlacement !== "inline" && !isSelecting;
     this.gutter = wantsGutter ? attachRowGutter(view, this) : null;
   }
 
@@ -103,7 +105,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     if (!isSame) return false;
     if (view.groupBy === null) this.windows[0]?.setRows(view.displayedRows());
     else if (!this.updateGroups()) return false;
-    parts.selection?.keepOnly(new Set(view.displayedRows().map(({ id }) => id)));
+    parts.selection?.forgetMissing();
     this.draw(true);
     this.buildFooter();
     this.gutter?.refresh();
