@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { createSyncedVault, enterPassphrase, signIn } from "../synced-vault";
 import type { Application } from "./application";
@@ -32,7 +34,15 @@ it("shows the words of one computer in the open note of the other, while both ty
   await Promise.all([here, there].map((text) => text.filter({ hasText: "here29 First line" }).waitFor()));
   await Promise.all([here, there].map((text) => text.filter({ hasText: "there29" }).waitFor()));
   expect(await desk.read("Plan.md")).toBe(await laptop.read("Plan.md"));
+  // A file that can't travel is named, with a way out.
+  await writeFile(path.join(laptop.vault, "9:30.md"), "Breakfast\n");
+  await laptop.page.getByRole("button", { name: /^Synced in part/ }).click();
+  await laptop.page.getByRole("button", { name: "Rename 9:30.md" }).click();
+  await laptop.page.getByRole("button", { name: "Rename", exact: true }).click();
+  await expect.poll(() => desk.read("9-30.md")).toContain("Breakfast");
+  await laptop.page.getByRole("button", { name: /^Synced — / }).waitFor();
   // Whoever closes one computer goes on at the other.
+  await openPlan(laptop);
   await laptop.page.keyboard.type("Bye. ");
   await laptop.stop();
   await there.filter({ hasText: "Bye." }).waitFor();

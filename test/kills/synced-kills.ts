@@ -1,6 +1,8 @@
+import path from "node:path";
 import { createRandom } from "../../dev/sample-vault/sample-vault";
 import { ServerProcess } from "../../server/test-process";
 import { isSynced } from "../../ui/sync/records/path-kinds";
+import { repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 import { createSyncedVault, joinSyncedVault } from "../synced-vault";
 import { Hands, sleep } from "./hands";
@@ -12,7 +14,7 @@ import { TEXTS } from "./vault";
 /** What the last kill left is what the next one finds. */
 const KILLS_PER_VAULT = 10;
 /** All that several starts have left to do takes its time. */
-const SETTLE_MS = 4 * PATIENCE_MS;
+const SETTLE_MS = 2 * PATIENCE_MS;
 
 interface Computer {
   readonly name: string;
@@ -46,6 +48,7 @@ async function tryVault(seed: number, kills: number): Promise<string[]> {
       const memory: Memory = { noteIds: TEXTS, words: new Map(), settings: new Map(), count: index * 1_000_000 };
       computers.push({ name, application, hands: new Hands(application, memory, random) });
       await application.open();
+      await application.page.getByText("No note selected").waitFor();
       await (index === 0 ? createSyncedVault : joinSyncedVault)(application.page);
     }
     for (let kill = 1; kill <= kills; kill += 1) {
@@ -63,7 +66,7 @@ async function tryVault(seed: number, kills: number): Promise<string[]> {
       }
       await Promise.all(writing);
       await sleep(random() * 3000);
-      if (victim) await victim.application.open();
+      if (victim) await reopen(victim.application);
       else await server.restart();
     }
     const problems = await settled(computers);
@@ -77,18 +80,33 @@ async function tryVault(seed: number, kills: number): Promise<string[]> {
   }
 }
 
-/** Types into one note after the other, until that is enough or the computer has died. */
-async function write({ hands, application }: Computer): Promise<void> {
+async function reopen(application: KillableApplication): Promise<void> {
+  await application.open();
+  await application.page.getByRole("complementary", { name: "Files" }).getByRole("treeitem").first().waitFor();
+}
+
+/**
+ * Types into one note after the other, until that is enough or the computer has died. Each writes in a line of their
+ * own: in the same one, both versions would have to stay.
+ */
+async function write({ name, hands, application }: Computer): Promise<void> {
   try {
     for (let notes = 0; notes < 2; notes += 1) {
       const note = hands.pick(TEXTS);
       await hands.open(note);
+      if (name === "desk") {
+        await hands.keys.press("Control+Home");
+        await hands.keys.press("End");
+        await hands.keys.type(" ");
+      }
       await hands.typeWords(note, 2 + hands.below(12));
     }
   } catch (error) {
     // Whoever acts hears of the end a little later.
     await sleep(200);
-    if (application.isAlive) throw error;
+    if (!application.isAlive) return;
+    await application.screenshot(path.join(repository, "test-results/kills-sync.png"));
+    throw error;
   }
 }
 
@@ -100,9 +118,15 @@ async function settled(computers: readonly Computer[]): Promise<string[]> {
       ...differences(vaults[0]!, vaults[1]!),
       ...computers.flatMap(({ hands }) => judge(vaults[0]!, hands.memory, Number.MAX_SAFE_INTEGER)),
     ];
-    if (problems.length === 0 || Date.now() > latest) return problems;
+    if (problems.length === 0) return [];
+    if (Date.now() > latest) return [...(await Promise.all(computers.map(stateOf))), ...problems];
     await sleep(500);
   }
+}
+
+/** What the frame of its window says of sync. */
+async function stateOf({ name, application }: Computer): Promise<string> {
+  return `${name}: ${await application.page.locator(".sync-chip").getAttribute("aria-label")}`;
 }
 
 function differences(ours: ReadonlyMap<string, string>, theirs: ReadonlyMap<string, string>): string[] {
