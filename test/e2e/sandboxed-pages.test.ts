@@ -1,6 +1,7 @@
+import { createSocket } from "node:dgram";
 import { writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+
+import { type AddressInfo, createServer } from "node:net";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { pickVault } from "../driven-application";
@@ -41,7 +42,16 @@ const CONTRIBUTES = {
   views: [{ id: "panel", title: "Shelf" }],
   commands: [{ id: "greet", title: "Greet the shelf" }],
   navigationItems: [{ id: "open", title: "Shelf", view: "panel" }],
+  fileViewers: [
+    {
+      ...{ id: "rows", title: "Rows", runtime: "sandboxed-page", rendererMode: "sandboxed-page" },
+      ...{ permissions: ["ui.file.viewer", "assets.read"], extensions: ["csv"], mediaTypes: ["text/csv"] },
+      ...{ maxBytes: 1024, content: "text" },
+    },
+  ],
 };
+
+const PERMISSIONS = ["notes.read", "assets.read", "ui.file.viewer"];
 
 /** A page that shows a note's title and counts presses, and keeps the count. */
 const shelf = (greeting: string, changes: object = {}, first = "") =>
@@ -57,7 +67,9 @@ const shelf = (greeting: string, changes: object = {}, first = "") =>
         const show = () => { button.textContent = "${greeting} " + count; };
         button.onclick = () => { count += 1; show(); ask("workspace.pushViewState", { state: count }); };
         show();
-        if (context.role.kind === "view") {
+        if (context.initialState?.kind === "file-viewer") {
+          document.querySelector("h1").textContent = context.initialState.content.text;
+        } else if (context.role.kind === "view") {
           ask("notes.get", { id: "a" }).then(({ title }) => { document.querySelector("h1").textContent = title; });
         } else {
           const declaration = { id: "greet", title: "Greet the shelf" };
@@ -67,7 +79,7 @@ const shelf = (greeting: string, changes: object = {}, first = "") =>
           }));
         }`,
     },
-    { ...{ runtime: "sandboxed-page", contributes: CONTRIBUTES, permissions: ["notes.read"] }, ...changes },
+    { ...{ runtime: "sandboxed-page", contributes: CONTRIBUTES, permissions: PERMISSIONS }, ...changes },
   );
 
 async function startWith(files: Readonly<Record<string, string>>) {
@@ -91,7 +103,10 @@ async function startWith(files: Readonly<Record<string, string>>) {
 }
 
 it("runs the page of a plug-in in a cage, from which it reaches what was approved", async () => {
-  const { application, page, button, openTab, approve, inPage } = await startWith(shelf("Pressed"));
+  const { application, page, button, openTab, approve, inPage } = await startWith({
+    ...shelf("Pressed"),
+    "Fruit.csv": "Pears",
+  });
   await approve("shelf");
   await button("Shelf").click();
   await inPage.getByRole("heading", { name: "Apple" }).waitFor();
@@ -103,6 +118,15 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await page.keyboard.type("Greet the shelf");
   await page.getByRole("option", { name: /Greet the shelf/ }).click();
   await expect.poll(() => application.read(".quimbel/plugin-data/shelf.json")).toContain("greeted");
+
+  await page.getByRole("treeitem", { name: "Fruit" }).click();
+  await page.getByLabel("Viewer").selectOption("Rows");
+  const viewer = page.locator('[data-quimbel-plugin-root="shelf"]:not(.plugin-view) iframe');
+  await viewer.contentFrame().locator("iframe").contentFrame().getByRole("heading", { name: "Pears" }).waitFor();
+  await button("Shelf").click();
+  await inPage.getByRole("button", { name: "Pressed 0" }).click();
+  await inPage.getByRole("button", { name: "Pressed 1" }).waitFor();
+  await page.getByRole("tab", { name: "Shelf" }).click();
 
   // The view stays in sight beside the settings.
   await page.setViewportSize({ width: 2400, height: 800 });
@@ -127,17 +151,45 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
 });
 
 it("lets no page out of its cage", async () => {
-  const heard: unknown[] = [];
-  const server = createServer((request, response) => {
-    heard.push(request.url);
-    response.end();
+  const heard: string[] = [];
+  const server = createServer((socket) => {
+    heard.push("a connection");
+    socket.destroy();
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void server.close());
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { port } = server.address() as AddressInfo;
+  const packets = createSocket("udp4", () => heard.push("a packet"));
+  await new Promise<void>((resolve) => packets.bind(port, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.close();
+    packets.close();
+  });
+  const address = `http://127.0.0.1:${port}`;
   const attempts: Readonly<Record<string, string>> = {
     fetch: `fetch("${address}/fetch")`,
     picture: `new Image().src = "${address}/picture"`,
+    all: `for (const attempt of [
+      () => new WebSocket("ws://127.0.0.1:${port}"),
+      () => new EventSource("${address}"),
+      () => navigator.sendBeacon("${address}"),
+      () => open("${address}"),
+      () => import("${address}"),
+      () => new Worker("${address}"),
+      () => document.head.append(Object.assign(document.createElement("link"), { rel: "preconnect", href: "${address}" })),
+      () => document.head.append(Object.assign(document.createElement("link"), { rel: "prefetch", href: "${address}" })),
+      () => {
+        const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${port}" }] });
+        peer.createDataChannel("x");
+        peer.createOffer().then((offer) => peer.setLocalDescription(offer));
+      },
+      () => {
+        const form = Object.assign(document.createElement("form"), { action: "${address}", method: "post" });
+        document.body.append(form);
+        form.submit();
+      },
+      () => parent.postMessage({ type: "quimbel-plugin-frame:left" }, "*"),
+      () => top.postMessage({ type: "quimbel-plugin-frame:ready" }, "*"),
+    ]) try { attempt(); } catch {}`,
     leaving: `location = "${address}/leaving"`,
     flood: `__QUIMBEL_SANDBOX__.port.postMessage("x".repeat(1e7))`,
     parent: `top.document.body.remove()`,
@@ -168,4 +220,7 @@ it("lets no page out of its cage", async () => {
     await window.getByText(`${id} is off.`).waitFor();
   }
   expect(heard).toEqual([]);
+  // It would have heard.
+  await fetch(address).catch(() => undefined);
+  expect(heard).toContain("a connection");
 });

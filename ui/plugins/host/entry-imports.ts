@@ -11,7 +11,10 @@ export function scanNativeEntryImports(source: string): readonly string[] {
     program = parse(source, { ecmaVersion: "latest", sourceType: "module", allowHashBang: true });
   } catch (error) {
     const message = "Native entry is not supported ECMAScript module syntax.";
-    throw new PluginHostError("native-parse-error", message, { cause: error });
+    const { loc, message: problem } = error as SyntaxError & { readonly loc?: { readonly line: number } };
+    // A field of its own, which comes through from a worker.
+    const place = `line ${loc?.line}: ${problem}`;
+    throw Object.assign(new PluginHostError("native-parse-error", message, { cause: error }), { place });
   }
   const found: string[] = [];
   const pending: unknown[] = [program];

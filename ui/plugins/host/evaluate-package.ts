@@ -201,7 +201,8 @@ class Evaluation {
       const message = "The entry module loads other modules. Build the plugin into one file.";
       return { code: "package.entry-imports", message, details: { file: entry, found: imports.slice(0, 3) } };
     } catch (error) {
-      return { ...diagnosticOf(error), details: { file: entry } };
+      const { place } = error as { readonly place?: string };
+      return { ...diagnosticOf(error), details: { file: entry, path: place } };
     }
   }
 

@@ -14,7 +14,9 @@ describe("the entry of a native plug-in", () => {
   });
 
   it("has to be a module", () => {
-    expect(() => scanNativeEntryImports("let a = ;")).toThrow(expect.objectContaining({ code: "native-parse-error" }));
+    expect(() => scanNativeEntryImports("let a;\nlet b = ;")).toThrow(
+      expect.objectContaining({ code: "native-parse-error", place: "line 2: Unexpected token (2:8)" }),
+    );
   });
 });
 

@@ -3,18 +3,22 @@ import { PLUGIN_FRAME_LEFT, PLUGIN_FRAME_PAGE, PLUGIN_FRAME_READY } from "../../
 import { buildElement } from "../../shell/kit/build-element";
 import { PluginHostError } from "../contracts/errors";
 import type { Disposable } from "../plugin-api/records/method-types";
+import type { FileViewerInput } from "../plugin-api/records/native-api";
 import type { JsonValue } from "../plugin-api/records/shapes";
 import { SANDBOX_REPORT } from "./page-bootstrap";
 import type { SandboxBootstrap } from "./page-document";
 
+/** What a page learns of itself. */
+export interface SandboxContext {
+  readonly role: { readonly kind: "controller" | "view" };
+  /** The state in which a view comes back, or the file that it is to show. */
+  readonly initialState: JsonValue | ({ readonly kind: "file-viewer"; readonly viewerId: string } & FileViewerInput);
+}
+
 export interface SandboxFrameOptions {
   readonly bootstrap: SandboxBootstrap;
   readonly container: HTMLElement;
-  /** What the page learns of itself. */
-  readonly context: {
-    readonly role: { readonly kind: "controller" | "view" };
-    readonly initialState: JsonValue | null;
-  };
+  readonly context: SandboxContext;
   /** Takes the host's end of the page's port before the page can say anything. The answer ends with the frame. */
   connect(port: MessagePort): Disposable;
   /** The frame's among those that there may be. */

@@ -10,10 +10,10 @@ import { createPluginScope } from "../host/plugin-scope";
 import { PLATFORM_TIMERS } from "../host/timers";
 import type { PluginMethods } from "../plugin-api/records/method-types";
 import type { PluginCaller } from "../plugin-api/records/methods";
-import type { PluginViewContext } from "../plugin-api/records/native-api";
+import type { FileViewerHost, FileViewerInput, PluginViewContext } from "../plugin-api/records/native-api";
 import type { JsonValue } from "../plugin-api/records/shapes";
 import type { SandboxCapacity } from "./capacity";
-import { SandboxFrame } from "./frame";
+import { type SandboxContext, SandboxFrame } from "./frame";
 import { guestMethods } from "./guest-methods";
 import type { SandboxBootstrap } from "./page-document";
 import { SandboxBrokerSession } from "./session";
@@ -22,11 +22,15 @@ interface PageRequest {
   readonly caller: PluginCaller;
   readonly scope: PluginScope;
   readonly container: HTMLElement;
-  readonly initialState?: SandboxInitialState;
+  readonly initialState?: SandboxContext["initialState"];
   readonly methods: Partial<PluginMethods>;
   onFailure(error: PluginHostError): void;
 }
-type SandboxInitialState = PluginViewContext["initialState"];
+
+/** Where somebody sees the page: a pane, or one that shows a file. */
+interface ViewPlace extends Pick<PluginViewContext, "signal" | "setTitle" | "pushState"> {
+  readonly initialState: SandboxContext["initialState"];
+}
 
 /**
  * A plug-in that is a web page. Each of its views is that page in a cage of its own, and one more that nobody sees takes
@@ -43,10 +47,22 @@ export class SandboxedPage {
   async start(start: PageActivation): Promise<void> {
     const { activation, generation } = start;
     const { scope } = activation;
-    const { views = [], commands, jobs } = activation.manifest.contributes;
+    const { views = [], fileViewers = [], commands, jobs } = activation.manifest.contributes;
     for (const view of views) {
-      const create = (context: PluginViewContext, container: HTMLElement) => this.openView(start, context, container);
+      const create = (context: PluginViewContext, container: HTMLElement) => this.openView(start, container, context);
       generation.registerView({ ...view, create });
+    }
+    for (const viewer of fileViewers) {
+      const mount = (
+        container: HTMLElement,
+        file: FileViewerInput,
+        { signal, publishState, setTitle }: FileViewerHost,
+      ) =>
+        this.openView(start, container, {
+          ...{ signal, setTitle, pushState: publishState },
+          initialState: { kind: "file-viewer", viewerId: viewer.id, ...file },
+        });
+      generation.registerFileViewer({ ...viewer, scopeSignal: scope.signal, mount });
     }
     if (commands || jobs) await this.runController(start);
     // An update has to show that its page starts before it takes the place of one that does.
@@ -108,23 +124,23 @@ export class SandboxedPage {
     }
   }
 
-  private async openView(start: PageActivation, context: PluginViewContext, container: HTMLElement) {
+  private async openView(start: PageActivation, container: HTMLElement, place: ViewPlace) {
     const { plugin, manifest, scope: whole } = start.activation;
     const scope = createPluginScope({ pluginId: plugin.id, workspaceContext: whole.workspaceContext });
     scope.markActivationComplete();
     const destroy = () => void scope.dispose({ timeoutMs: 0 });
     // The pane may give up on a page that never starts.
-    context.signal.addEventListener("abort", destroy, { once: true });
+    place.signal.addEventListener("abort", destroy, { once: true });
     const ending = whole.onDispose(destroy);
     scope.onDispose(() => ending.dispose());
     const request: ActivationRequest = { plugin, manifest, scope, caller: "page-view", preview: false };
     const { methods } = start.openServices(request);
     const frame = this.open(start, {
-      ...{ caller: "page-view", scope, container, initialState: context.initialState },
+      ...{ caller: "page-view", scope, container, initialState: place.initialState },
       methods: {
         ...methods,
-        "workspace.setViewTitle": async (title) => context.setTitle(title),
-        "workspace.pushViewState": async (state) => context.pushState(state),
+        "workspace.setViewTitle": async (title) => place.setTitle(title),
+        "workspace.pushViewState": async (state) => place.pushState(state),
       },
       onFailure(error) {
         destroy();
