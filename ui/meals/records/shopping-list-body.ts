@@ -150,14 +150,17 @@ export function renewShoppingList(
   const renewed = sections.map(({ heading, items }) => ({
     heading,
     lines: items.flatMap((item) => {
-      const before = storedItems.find((candidate) => candidate.key === item.key && !found.has(candidate));
+      const [before, ...others] = storedItems.filter(({ key }) => key === item.key).filter((one) => !found.has(one));
       if (!before) {
         added += 1;
         return [lineText(item)];
       }
-      found.add(before);
+      // What a recipe needed after some was bought has a line of its own until now.
+      const joined = [before, ...others.filter(({ sources }) => sources.length > 0)];
+      for (const one of joined) found.add(one);
       const text = withRemarks(item.text, before.text);
-      return [lineText({ ...item, checked: before.checked, text }), ...before.below];
+      const checked = joined.every((one) => one.checked);
+      return [lineText({ ...item, checked, text }), ...joined.flatMap(({ below }) => below)];
     }),
   }));
 
@@ -215,7 +218,7 @@ function withRemarks(text: string, before: string): string {
 
 /**
  * Adds lines to a list and leaves all others where and as they are. What the list has already becomes the one line that
- * `join` makes of both.
+ * `join` makes of both, unless it was bought.
  */
 export function addToShoppingList(
   body: string,
@@ -248,8 +251,8 @@ export function addToShoppingList(
   );
 }
 
-function isItemOf(part: StoredItem | string, { key }: ShoppingLine): boolean {
-  return typeof part === "object" && part.key === key;
+function isItemOf(part: StoredItem | string, { key, checked }: ShoppingLine): boolean {
+  return typeof part === "object" && part.key === key && (checked || !part.checked);
 }
 
 function addItem({ parts }: StoredSection, line: string): void {

@@ -115,7 +115,7 @@ it("adds a recipe to a list and leaves all other lines where they are", async ()
   const list = [
     "## Pantry",
     "",
-    "- [x] 200 g flour · *Cake*",
+    "- [ ] 200 g flour · *Cake*",
     "* [ ] onions from Ann",
     "",
     "## Extra",
@@ -154,6 +154,22 @@ it("keeps the recipes that were added to a list when it is made again", async ()
   expect(await data.regenerateShoppingList(id)).toEqual({ added: 0, removed: 0, moved: 0 });
   const { content } = (await data.get(id))!;
   expect(content.match(/(?<=- \[ \] )[^·]*(?= ·)/g)!.sort()).toEqual(["4 eggs", "650 g flour", "½ lemon"]);
+});
+
+it("lets nobody forget what is needed after some of it was bought", async () => {
+  vault = await openTestVault({
+    ...recipe("p", "Pancakes", ["200 g flour"]),
+    ...recipe("b", "Bread", ["500 g flour"]),
+  });
+  const { data } = vault;
+  await data.planMeal({ date: "2026-05-04", recipeId: "p" });
+  const id = await data.generateShoppingList(week);
+  await data.reviseNote(id, "test", (body) => ({ body: body.replace("- [ ]", "- [x]") }));
+  await data.addRecipeToShoppingList(id, "b", 4);
+  const items = async () => (await data.get(id))!.content.match(/^- .*(?= ·)/gm);
+  expect(await items()).toEqual(["- [x] 200 g flour", "- [ ] 500 g flour"]);
+  await data.regenerateShoppingList(id);
+  expect(await items()).toEqual(["- [ ] 700 g flour"]);
 });
 
 it("names a list after its days", () => {
