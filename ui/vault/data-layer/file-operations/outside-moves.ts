@@ -29,6 +29,7 @@ export function followMovedNotes(data: DataLayerInternals, ownMoves: () => reado
   data.index.onVaultIndexChange(({ changes, fullReset }) => {
     if (fullReset) gone.clear();
     const own = ownMoves();
+    let folders: ReadonlySet<string> | null = null;
     for (const { kind, id, meta, origin, oldPath } of changes) {
       if (!meta || origin !== undefined) continue;
       const to = notePath(meta);
@@ -36,6 +37,9 @@ export function followMovedNotes(data: DataLayerInternals, ownMoves: () => reado
       if (kind === "deleted") gone.set(id, to);
       else gone.delete(id);
       if (from === undefined || from === to || kind === "deleted" || pathAfterMoves(from, own) === to) continue;
+      // All that was in a folder has moved with it.
+      folders ??= new Set(["", ...data.index.listFolders()]);
+      if (!folders.has(folderOf(from))) continue;
       data
         ._lockedWrite(id, () => bringFilesOf(data, meta, from))
         .catch((error) => console.warn("The files beside a note could not follow it:", to, error));
