@@ -4,6 +4,7 @@ import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
+import { withDefinitions } from "../note/links/carried-definitions";
 import { closesFence, type Fence, openFence } from "../note/text/fences";
 import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extract-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
@@ -126,9 +127,10 @@ export async function performExtraction(
   if (hasBlocks && sourceNoteId) copyNoteBlocksForText(await data.getNoteBlocks(sourceNoteId), null, selectedText);
 
   const { targetId, insertInto } = await openDestination();
+  const whole = withDefinitions(selectedText, sourceText(), "");
   const { text: carried, blockIds: movedIds } = sourceNoteId
-    ? await data.carryText(selectedText, { from: sourceNoteId, to: targetId, ...SOURCE })
-    : { text: selectedText, blockIds: [] };
+    ? await data.carryText(whole, { from: sourceNoteId, to: targetId, ...SOURCE })
+    : { text: whole, blockIds: [] };
   let body: string | undefined;
   const change = (current: string) => {
     body = insertInto(current, carried);
@@ -175,7 +177,8 @@ export async function performExtraction(
       const { heading, placement } = destination;
       return {
         targetId: note.id,
-        insertInto: (body, text) => insertExtractedText(body, text, heading && headingIn(body, heading), placement),
+        insertInto: (body, text) =>
+          insertExtractedText(body, withDefinitions(text, text, body), heading && headingIn(body, heading), placement),
       };
     }
     const title = destination.targetTitle.trim();

@@ -174,6 +174,6 @@ code
     { index: 0, prefix: "- ", title: "Call about", tags: ["@ann", "work/plan"], done: true },
     { index: 1, prefix: "  2) ", title: "a bc #", tags: [], done: false },
     { index: 2, prefix: "", title: "plain", tags: [], done: false },
-    { index: 11, prefix: "* ", title: "Link and more", tags: [], done: false },
+    { index: 11, prefix: "* ", title: "Link and more", tags: [], done: false, text: "[[Link]] and more" },
   ]);
 });

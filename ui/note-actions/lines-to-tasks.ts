@@ -18,6 +18,8 @@ export interface TaskLine {
   /** Mentions keep their "@". */
   readonly tags: readonly string[];
   readonly done: boolean;
+  /** The words with their links, which a title can't hold. Only where there are some. */
+  readonly text?: string;
 }
 
 export type LinesToTasksResult =
@@ -30,6 +32,7 @@ const FENCE = /^\s*(`{3,}|~{3,})/;
 const NO_TASK = /^\s*(?:$|#{1,6}\s|>)/;
 const LINE = /^(\s*)(?:([-*+]|\d+[.)])\s+)?(?:\[([ xX])\]\s+)?(.*)$/;
 const TAG = /(^|[\s(,;:])([#@])([\p{L}\p{N}_/.-]+)/gu;
+const WITH_LINK = /\[\[|\]\(/;
 /** These can't stand in the name of a file, or mean something in a link. */
 const NOT_IN_TITLES = /[/\\:*?"<>|[\]^]/g;
 
@@ -60,7 +63,8 @@ export function parseTaskLines(text: string): TaskLine[] {
       .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
-    tasks.push({ index, prefix, title, tags: [...tags], done: box?.toLowerCase() === "x" });
+    const text = WITH_LINK.test(rest) ? { text: rest.trim() } : {};
+    tasks.push({ index, prefix, title, tags: [...tags], done: box?.toLowerCase() === "x", ...text });
   }
   return tasks;
 }
@@ -117,11 +121,11 @@ export async function convertLinesToTasks(
 async function createTasks(data: VaultDataLayer, tasks: readonly TaskLine[]): Promise<string[]> {
   const ids: string[] = [];
   const due = localDateKey(Date.now());
-  for (const { title, tags, done } of tasks) {
+  for (const { title, tags, done, text = "" } of tasks) {
     const status = done ? "done" : "todo";
     const fields = { title, status, priority: DEFAULT_PRIORITY, due, ...(tags.length > 0 && { tags: [...tags] }) };
     try {
-      ids.push(await data.create("task", fields, ""));
+      ids.push(await data.create("task", fields, text));
     } catch (error) {
       if (ids.length > 0) {
         showToast({

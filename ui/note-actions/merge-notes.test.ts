@@ -37,6 +37,17 @@ it("keeps links and pictures leading where they led, from a folder to another", 
   expect((await data.get("b"))?.content).toBe("![](trips/img/p.png) [b](b.md) [c](trips/c.md)\n");
 });
 
+it("lets links to the merged note lead on, and keeps those of both notes apart", async () => {
+  const { data } = await openTestVault({
+    "a.md": note("a", "", "# Part\n[it][1]\n\n[1]: c.md\n"),
+    "b.md": note("b", "", "[it][1]\n\n[1]: d.md\n"),
+    "c.md": note("c", "", "[[a]] [[a#Part|see]] [[none]]"),
+  });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  expect((await data.get("b"))?.content).toBe("[it][1]\n\n[1]: d.md\n\n# Part\n[it][1-2]\n\n[1-2]: c.md\n");
+  expect((await data.get("c"))?.content).toBe("[[b]] [[b#Part|see]] [[none]]");
+});
+
 it("merges files of other programs", async () => {
   const { data, text } = await openTestVault({
     "a.md": note("a", "mood: good\n", "From a\n"),

@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
 import { compareNames } from "../../shared/name-order";
+import { withDefinitions } from "../note/links/carried-definitions";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { isBuiltinNoteType } from "../note/types/builtins";
@@ -102,9 +103,10 @@ export async function mergeNotes({
   const text = (await data.readText(sourceId)) ?? source.content;
   const { text: moved } = await data.carryText(text, { from: sourceId, to: targetId, source: SOURCE });
   await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
-    body: appendMergedBody(body, moved),
+    body: appendMergedBody(body, withDefinitions(moved, moved, body)),
     fields: mergeNoteFields(frontmatter, source),
   }));
+  const deadBefore = new Set((await data.listUnresolvedLinks()).map(({ normalizedTarget }) => normalizedTarget));
   try {
     // What was typed meanwhile isn't in the other note.
     if ((await data.readText(sourceId)) !== text) throw new Error("The original changed while it was merged.");
@@ -112,6 +114,8 @@ export async function mergeNotes({
   } catch (error) {
     throw new SourceKeptError(messageOf(error));
   }
+  const dead = (await data.listUnresolvedLinks()).filter(({ normalizedTarget }) => !deadBefore.has(normalizedTarget));
+  if (dead.length > 0) await data.mendUnresolvedLinks(dead.map(({ target: raw }) => ({ raw, targetId })));
   return { targetTitle: mergeNoteTitle(target) };
 }
 
