@@ -15,7 +15,7 @@ function mayHoldLinks(body: string): boolean {
   // Plain searches take a small part of the time that one expression for all of them takes.
   if (body.includes("](") || body.includes("]:")) return true;
   if ((body.includes("```") || body.includes("~~~")) && body.includes(REGION_INFO)) return true;
-  return body.includes("<") && /<[^\s<>]+[:@]/.test(body);
+  return body.includes("<") && /<(?:[^\s<>]+[:@]|a\s|img\s)/i.test(body);
 }
 
 /** What hides a wikilink, as code does. */
@@ -182,6 +182,7 @@ function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkSpan[]):
   tree.iterate({
     enter: (ref) => {
       const { name, from, to } = ref;
+      if (name === "HTMLBlock" || name === "HTMLTag") links.push(...htmlLinks(body, from, to));
       if (HIDDEN_NODES.has(name)) {
         hidden.push({ from, to });
         if (name === "FencedCode" && !isKnownRegion(body, ref.node)) unsupported = true;
@@ -209,7 +210,63 @@ function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkSpan[]):
       return name === "Link";
     },
   });
+  links.push(...linksAroundBrackets(body, { hidden, links, wikilinks }));
   return { hidden, links, definitions, unsupported };
+}
+
+/** The address of a link or picture stands in quotes at the end of what this finds. */
+const HTML_LINK = /<(?:(a)\s(?:[^<>]*?\s)?href|img\s(?:[^<>]*?\s)?src)\s*=\s*(?:"([^"<>\n]+)"|'([^'<>\n]+)')/gi;
+
+function* htmlLinks(body: string, start: number, end: number): Iterable<FoundLink> {
+  for (const match of body.slice(start, end).matchAll(HTML_LINK)) {
+    const [written, isLink, double, single] = match;
+    const to = start + match.index + written.length - 1;
+    const address = { from: to - (double ?? single)!.length, to };
+    const kind = isLink ? "markdown-link" : "markdown-image";
+    yield { kind, range: { from: start + match.index, to: to + 1 }, address, label: "" };
+  }
+}
+
+const ADDRESS_IN_PARENTHESES =
+  /\(\s*(<[^<>\n]*>|[^\s()<>]+(?:\([^\s()]*\)[^\s()]*)*)(?:\s+(?:"[^"\n]*"|'[^'\n]*'))?\s*\)/y;
+
+/** To the parser, `[b]` is a link itself, and so it finds none in `[a [b]](c)`. */
+function* linksAroundBrackets(
+  body: string,
+  { hidden, links, wikilinks }: Pick<TreeScan, "hidden" | "links"> & { readonly wikilinks: readonly WikilinkSpan[] },
+): Iterable<FoundLink> {
+  const known = new Set(links.map(({ address }) => address?.from));
+  for (let at = body.indexOf("]("); at >= 0; at = body.indexOf("](", at + 2)) {
+    ADDRESS_IN_PARENTHESES.lastIndex = at + 1;
+    const match = body[at - 1] === "\\" ? null : ADDRESS_IN_PARENTHESES.exec(body);
+    const from = match ? at + 1 + match[0].indexOf(match[1]!) : 0;
+    if (!match || known.has(from) || touchesSpan(hidden, at, at + 1) || isInside(wikilinks, at)) continue;
+    const opening = openingBracket(body, at);
+    const words = body.slice(opening + 1, at);
+    if (opening < 0 || !words.includes("[") || words.includes("](")) continue;
+    const isImage = body[opening - 1] === "!";
+    yield {
+      kind: isImage ? "markdown-image" : "markdown-link",
+      range: { from: isImage ? opening - 1 : opening, to: at + 1 + match[0].length },
+      address: { from, to: from + match[1]!.length },
+      label: "",
+    };
+  }
+}
+
+const LONGEST_WORDS = 1000;
+
+/** Where the bracket opens that closes here, or -1 when that is not in sight. */
+function openingBracket(body: string, closing: number): number {
+  let open = 0;
+  for (let at = closing; at >= Math.max(0, closing - LONGEST_WORDS); at -= 1) {
+    const sign = body[at];
+    if (sign === "\n" && body[at - 1] === "\n") return -1;
+    if ((sign !== "[" && sign !== "]") || body[at - 1] === "\\") continue;
+    open += sign === "]" ? 1 : -1;
+    if (open === 0) return at;
+  }
+  return -1;
 }
 
 function isInside(wikilinks: readonly WikilinkSpan[], offset: number): boolean {
@@ -286,9 +343,18 @@ export interface LocalLinkDestination {
   readonly root: boolean;
 }
 
+const ENTITY = /&(?:amp|quot|#\d{1,7}|#x[\da-f]{1,6});/gi;
+
+function readEntity(written: string): string {
+  if (!written.startsWith("&#")) return written.toLowerCase() === "&amp;" ? "&" : '"';
+  const code = /x/i.test(written) ? Number.parseInt(written.slice(3), 16) : Number.parseInt(written.slice(2), 10);
+  return code > 0 && code <= 0x10_ff_ff ? String.fromCodePoint(code) : written;
+}
+
 /** Reads the destination of a Markdown link as a path, or gives null when it leads elsewhere. */
 export function parseLocalLinkDestination(destination: string): LocalLinkDestination | null {
-  const text = destination.replace(/\\([!-/:-@[-`{-~])/g, "$1");
+  const plain = destination.replace(/\\([!-/:-@[-`{-~])/g, "$1");
+  const text = plain.includes("&") ? plain.replace(ENTITY, readEntity) : plain;
   if (text === "" || text.startsWith("#") || text.startsWith("//") || /^[a-z][a-z\d+.-]*:/i.test(text)) return null;
   const split = text.search(/[?#]/);
   const path = split < 0 ? text : text.slice(0, split);

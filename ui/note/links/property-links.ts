@@ -43,16 +43,20 @@ export function rewritePropertyTexts<Value>(
   return Object.fromEntries(changed);
 }
 
+function mayHoldLinks(text: string): boolean {
+  return text.includes("[[") || text.includes("](");
+}
+
 function visitTexts(value: unknown, visit: (text: string) => void): void {
   if (typeof value === "string") {
-    if (value.includes("[[")) visit(value);
+    if (mayHoldLinks(value)) visit(value);
   } else if (Array.isArray(value)) for (const item of value) visitTexts(item, visit);
   else if (isPlainObject(value)) for (const item of Object.values(value)) visitTexts(item, visit);
 }
 
 /** The value itself when nothing in it changes. */
 function rewriteTexts(value: unknown, rewrite: (text: string) => string | null): unknown {
-  if (typeof value === "string") return value.includes("[[") ? (rewrite(value) ?? value) : value;
+  if (typeof value === "string") return mayHoldLinks(value) ? (rewrite(value) ?? value) : value;
   if (Array.isArray(value)) {
     const items = value.map((item) => rewriteTexts(item, rewrite));
     return items.some((item, index) => item !== value[index]) ? items : value;

@@ -17,7 +17,7 @@ import { bodyLinkKind, resolveInSteps, resolveRecordReferences } from "./resolve
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 5,
+  markdown: 6,
   blocks: 1,
   canvas: 1,
   ink: 1,
@@ -84,13 +84,18 @@ function propertyLinks(properties: Readonly<Record<string, unknown>>): readonly 
   const found = new Map<string, ReferenceSpecification>();
   for (const [locator, value] of Object.entries(properties)) {
     if (OWN_KEYS.has(locator)) continue;
-    for (const { raw: bindingSpec, isTransclusion, target } of linkTextsOf({ [locator]: value }).flatMap(
-      extractWikilinks,
-    )) {
-      if (isTransclusion) continue;
-      const key = JSON.stringify([locator, bindingSpec]);
-      const count = (found.get(key)?.count ?? 0) + 1;
-      found.set(key, { raw: target.trim(), kind: "wikilink", locator, count, bindingSpec });
+    const add = (spec: Pick<ReferenceSpecification, "raw" | "kind" | "bindingSpec">) => {
+      const key = JSON.stringify([locator, spec.kind, spec.bindingSpec ?? spec.raw]);
+      found.set(key, { ...spec, locator, count: (found.get(key)?.count ?? 0) + 1 });
+    };
+    for (const text of linkTextsOf({ [locator]: value })) {
+      for (const { raw: bindingSpec, isTransclusion, target } of extractWikilinks(text)) {
+        if (!isTransclusion) add({ raw: target.trim(), kind: "wikilink", bindingSpec });
+      }
+      if (!text.includes("](")) continue;
+      for (const { kind, destination } of extractLinkDestinations(text)) {
+        if (kind.startsWith("markdown")) add({ raw: destination, kind });
+      }
     }
   }
   return found.size === 0 ? NOTHING : [...found.values()];

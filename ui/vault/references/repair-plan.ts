@@ -109,7 +109,8 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
   } else if (pathStyle === "root") {
     path = `/${path}`;
   }
-  const suffixStart = raw.search(/[?#]/);
+  // "&#32;" is a blank.
+  const suffixStart = raw.search(/\?|(?<!&)#/);
   const suffix = suffixStart < 0 ? "" : raw.slice(suffixStart);
   const isMarkdown = kind === "markdown-link" || kind === "markdown-image";
   const encoded = isMarkdown ? encodeForMarkdown(path) : encodeForWikilink(path);

@@ -104,6 +104,31 @@ it.each(["Lesson #3", "C#", "a^b"])(
   },
 );
 
+it.each([
+  ["[a [b] c](My%20Plan.md#x)", "[a [b] c](Road.md#x)"],
+  ["![[1] x](p.png) `[a [b]](p.png)`", "![[1] x](q.png) `[a [b]](p.png)`"],
+  ["<a class='x' href='My Plan.md'>x</a>", "<a class='x' href='Road.md'>x</a>"],
+  [
+    'Text <img width=9 src="p.png"> <!-- <img src="p.png"> -->',
+    'Text <img width=9 src="q.png"> <!-- <img src="p.png"> -->',
+  ],
+  ["[x](My&#32;Plan.md)", "[x](Road.md)"],
+  ["[x](R&amp;D.md)", "[x](Lab.md)"],
+])("lets %s follow renamed files, in texts and properties", async (link, expected) => {
+  const property = (text: string) => `see: ${JSON.stringify(text)}\n`;
+  const { data, text } = await open({
+    "My Plan.md": noteText("a", "My Plan"),
+    "R&D.md": noteText("r", "'R&D'"),
+    "p.png": "png",
+    "A.md": noteText("b", "A", link, property("[y](My%20Plan.md)")),
+  });
+  await data.rename("a", "Road");
+  await data.rename("r", "Lab");
+  await data.renameVaultFile("p.png", "q.png");
+  expect((await text("A.md"))?.endsWith(`---\n${expected}`)).toBe(true);
+  expect(await text("A.md")).toContain(property("[y](Road.md)"));
+});
+
 it("rewrites links in an open note together with what is being typed there", async () => {
   const vault = await open({ "Plan.md": noteText("a", "Plan", ""), "A.md": noteText("b", "A", "[[Plan]]") });
   const { data, text } = vault;

@@ -161,10 +161,15 @@ async function rewriteDocument(
 /** The properties that still name the old paths, with the new ones. */
 function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRepairEdit[]): NoteFrontmatter {
   const fields: NoteFrontmatter = {};
-  for (const { kind, locator, before, after } of edits) {
+  for (const edit of edits) {
+    const { kind, locator, before, after } = edit;
     if (locator === "body" || !Object.hasOwn(frontmatter, locator)) continue;
     const value = fields[locator] ?? ownValue(frontmatter, locator);
     if (kind === "image-property" && value === before) fields[locator] = after;
+    if (kind === "markdown-link" || kind === "markdown-image") {
+      const follow = (text: string) => withBodyEdits(text, [{ ...edit, locator: "body" }]);
+      Object.assign(fields, rewritePropertyTexts({ [locator]: value }, follow));
+    }
     if (kind !== "wikilink") continue;
     const rename = ({ raw, target }: WikilinkOccurrence) =>
       target.trim() === before ? replaceLinkTarget(raw, after) : null;
