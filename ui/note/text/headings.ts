@@ -166,39 +166,34 @@ export function parseBulletedHeading(line: string): { level: number; text: strin
   return heading && { level: heading.level, text: heading.text };
 }
 
-/** The first heading with this text, its anchors not counted. */
-export function findHeadingByText(body: string, heading: string): HeadingOutlineNode | null {
-  const wanted = heading.trim();
-  for (const node of eachHeading(parseHeadingOutline(body))) if (node.text === wanted) return node;
-  return null;
-}
-
-/** The heading that Markdown links call so: "Our goals!" is `#our-goals`, and a second one `#our-goals-1`. */
-function findHeadingByLinkName(body: string, name: string): HeadingOutlineNode | null {
-  const wanted = name.trim().toLowerCase();
-  for (const { node, linkName } of namedHeadings(body)) if (linkName === wanted) return node;
-  return null;
-}
-
 /**
  * Finds headings by what links call them: by their text, by their names in Markdown links, and written more freely, as
  * "our goals". "Aims#First year" is the heading "First year" below "Aims". The answer has a heading for each part.
  */
 export function headingFinder(body: string): (name: string) => readonly HeadingOutlineNode[] {
   const outline = parseHeadingOutline(body);
-  const all = [...eachHeading(outline)];
+  const byText = new Map<string, HeadingOutlineNode>();
+  const byLooseName = new Map<string, HeadingOutlineNode>();
+  const byLinkName = new Map<string, HeadingOutlineNode>();
+  for (const { node, linkName } of namedHeadings(outline)) {
+    const places = [
+      [byText, node.text],
+      [byLinkName, linkName],
+      [byLooseName, looseName(node.text)],
+    ] as const;
+    // The first one counts.
+    for (const [map, name] of places) if (!map.has(name)) map.set(name, node);
+  }
   return (name) => {
     const node =
-      all.find(({ text }) => text === name.trim()) ??
-      findHeadingByLinkName(body, name) ??
-      all.find(({ text }) => looseName(text) === looseName(name));
-    return node ? [node] : (findBelow(outline, name.split("#").map(looseName)) ?? []);
+      byText.get(name.trim()) ?? byLinkName.get(name.trim().toLowerCase()) ?? byLooseName.get(looseName(name));
+    if (node) return [node];
+    return name.includes("#") ? (findBelow(outline, name.split("#").map(looseName)) ?? []) : [];
   };
 }
 
 function findBelow(nodes: readonly HeadingOutlineNode[], names: readonly string[]): HeadingOutlineNode[] | null {
   const [name, ...rest] = names;
-  if (rest.length === 0 && name === "") return null;
   for (const node of nodes) {
     const text = cleanHeadingText(node.text);
     const isNamed = looseName(text) === name;
@@ -230,12 +225,14 @@ export function linkableHeading(heading: string): string {
 
 /** The headings in their order, each with its name in Markdown links. */
 export function listHeadingNames(body: string): { readonly text: string; readonly linkName: string }[] {
-  return [...namedHeadings(body)].map(({ node, linkName }) => ({ text: node.text, linkName }));
+  return [...namedHeadings(parseHeadingOutline(body))].map(({ node, linkName }) => ({ text: node.text, linkName }));
 }
 
-function* namedHeadings(body: string): Iterable<{ readonly node: HeadingOutlineNode; readonly linkName: string }> {
+function* namedHeadings(
+  outline: readonly HeadingOutlineNode[],
+): Iterable<{ readonly node: HeadingOutlineNode; readonly linkName: string }> {
   const counts = new Map<string, number>();
-  for (const node of eachHeading(parseHeadingOutline(body))) {
+  for (const node of eachHeading(outline)) {
     const own = headingLinkName(node.text);
     const count = counts.get(own) ?? 0;
     counts.set(own, count + 1);

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import {
   computeHeadingExtents,
-  findHeadingByText,
   type HeadingOutlineNode,
+  headingFinder,
   parseAtxHeadingLine,
   parseHeadingOutline,
   scanFencesAndHeadings,
@@ -94,11 +94,9 @@ describe("the outline", () => {
   it.each(["# Plan <!--^=abcd1234-->", "# Plan ^x-1", "# Plan <!--mm:ab12 bg=#00ff00-->", "x\n## Plan\n# Plan ^b"])(
     "finds a heading by its text: %s",
     (body) => {
-      expect(findHeadingByText(body, " Plan ")).toMatchObject({
-        text: "Plan",
-        lineStart: body.startsWith("x") ? 1 : 0,
-      });
-      expect(findHeadingByText(body, "plan")).toBeNull();
+      const heading = { text: "Plan", lineStart: body.startsWith("x") ? 1 : 0 };
+      expect(headingFinder(body)(" Plan ")).toMatchObject([heading]);
+      expect(headingFinder(body)("plans")).toEqual([]);
     },
   );
 });
