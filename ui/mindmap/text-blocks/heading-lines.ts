@@ -1,3 +1,4 @@
+import { newAnchorOffset } from "../../note/structure/anchor-tokens";
 import { newNodeAnchorId } from "../../note/structure/ensure-block-anchor";
 import { parseAtxHeadingLine, rewriteHeadingLevel } from "../../note/text/headings";
 import { anchorsInLine } from "../source/anchors-in-line";
@@ -69,8 +70,8 @@ export function withMapAnchor(line: string, id: string): string {
 }
 
 function insertAnchor(line: string, anchor: string): string {
-  const at = LAST_ANCHOR.exec(line)?.index;
-  return at === undefined ? `${line.trimEnd()} ${anchor}` : `${line.slice(0, at)} ${anchor}${line.slice(at)}`;
+  const at = LAST_ANCHOR.exec(line)?.index ?? newAnchorOffset(line);
+  return `${line.slice(0, at).trimEnd()} ${anchor}${line.slice(at)}`;
 }
 
 /** "#rrggbb" in small letters; null for anything else. */

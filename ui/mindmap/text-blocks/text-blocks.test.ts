@@ -13,6 +13,7 @@ import {
 } from "./block-edits";
 import { mapLinesAfterMove, outermostSelected, planBlockMove, removeLines } from "./block-moves";
 import { buildBlockPreviewEvidence } from "./evidence";
+import { withMapAnchor } from "./heading-lines";
 
 function read(text: string) {
   const source = parseMindmapSource(text, 1);
@@ -190,4 +191,8 @@ it.each([
 it("finds the selected blocks that are nested in no other", () => {
   const { blocks, find } = read("- a\n  - b\n    - c\n- d");
   expect(outermostSelected(blocks, [find("c"), find("a"), find("d")]).map(({ text }) => text)).toEqual(["a", "d"]);
+});
+
+it("leaves a heading its name that is closed by signs", () => {
+  expect(withMapAnchor("## Closed ##", "ab12")).toBe("## Closed <!--mm:ab12--> ##");
 });

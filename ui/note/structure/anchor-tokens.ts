@@ -1,4 +1,5 @@
 import { FencedCodeTracker } from "../text/code-blocks";
+import { parseAtxHeadingLine } from "../text/headings";
 import { withoutReturn } from "../text/source-lines";
 
 /** An anchor as it stands in the text: as a hidden comment, or as "^id" at the end of a line. */
@@ -19,6 +20,16 @@ const FENCE_TOGGLE = /^(?:`{3,}|~{3,})/;
 
 export function writeBlockAnchor(id: string): string {
   return `<!--^=${id}-->`;
+}
+
+/**
+ * Where a line gets a new anchor: at its end, but within "## Closed ##". Behind them, the last signs would belong to the
+ * heading's name.
+ */
+export function newAnchorOffset(line: string): number {
+  const text = withoutReturn(line);
+  const heading = parseAtxHeadingLine(text);
+  return heading?.text && heading.contentTo < text.trimEnd().length ? heading.contentTo : text.length;
 }
 
 /** The id of the anchor that a block's last line carries. A comment goes before "^id". */

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { listHeadingNames } from "../text/headings";
 import type { BlockAnchorPort } from "./block-anchor-port";
 import { type AnchorGuard, type EnsureAnchorOptions, ensureBlockAnchor } from "./ensure-block-anchor";
 import { findBlockByAnchor } from "./markdown-blocks";
@@ -45,6 +46,13 @@ describe("ensureBlockAnchor", () => {
     expect(state.body).toBe(`One\r\ntwo <!--^=${first}-->\r\n\r\nthree`);
     expect(state.writes).toEqual([owner]);
     expect(findBlockByAnchor(state.body ?? "", first!)?.lineEnd).toBe(1);
+  });
+
+  it("leaves a heading its name that is closed by signs", async () => {
+    const { state, ensure } = note("## Closed ##  \ntext");
+    const id = await ensure(0);
+    expect(state.body).toBe(`## Closed <!--^=${id}--> ##  \ntext`);
+    expect(listHeadingNames(state.body!)).toMatchObject([{ text: "Closed" }]);
   });
 
   it("says which note is missing, and writes nowhere when the block is gone", async () => {

@@ -1,6 +1,6 @@
 import { parseAtxHeadingLine } from "../text/headings";
 import { splitSourceLines } from "../text/source-lines";
-import { type AnchorToken, collectAnchorTokens, writeBlockAnchor } from "./anchor-tokens";
+import { type AnchorToken, collectAnchorTokens, newAnchorOffset, writeBlockAnchor } from "./anchor-tokens";
 import { BLOCK_ANCHOR_ORIGIN, type BlockAnchorPort, type BodyMutation } from "./block-anchor-port";
 import { type MarkdownBlock, scanMarkdownBlocks } from "./markdown-blocks";
 
@@ -97,7 +97,8 @@ function anchorBlock(body: string, location: BlockLocation): BodyMutation<string
   const line = splitSourceLines(body)[block?.lineEnd ?? location.lineEnd];
   if (!line) throw new BlockAnchorError("source-changed");
   const id = newBlockAnchorId(body);
-  return { value: id, insert: { offset: line.contentEnd, text: (line.text === "" ? "" : " ") + writeBlockAnchor(id) } };
+  const text = (line.text === "" ? "" : " ") + writeBlockAnchor(id);
+  return { value: id, insert: { offset: line.start + newAnchorOffset(line.text), text } };
 }
 
 async function anchorGuardedHeading(
@@ -149,8 +150,9 @@ function findCommittedAnchor(
   marker: "block" | "mindmap",
 ): string | null {
   if (body === null || body === expectedSource || !isHeadingsLine(block, heading)) return null;
-  const before = expectedSource.slice(0, heading.to);
-  const after = expectedSource.slice(heading.to);
+  const offset = heading.from + newAnchorOffset(heading.text);
+  const before = expectedSource.slice(0, offset);
+  const after = expectedSource.slice(offset);
   const piece = body.slice(before.length, body.length - after.length);
   if (body !== before + piece + after) return null;
   const id = (marker === "mindmap" ? NODE_PIECE : COMMENT_PIECE).exec(piece)?.[1];
@@ -177,14 +179,15 @@ function anchorHeadingUnderGuard(
     if (anchors.get(block.anchorId)?.length !== 1) throw new BlockAnchorError("ambiguous-anchor");
     return { value: block.anchorId };
   }
+  const offset = heading.from + newAnchorOffset(heading.text);
   if (marker === "block") {
     const id = newBlockAnchorId(body);
-    return { value: id, insert: { offset: heading.to, text: ` ${writeBlockAnchor(id)}` } };
+    return { value: id, insert: { offset, text: ` ${writeBlockAnchor(id)}` } };
   }
   if (heading.text.includes("<!--mm:")) throw new BlockAnchorError("ambiguous-anchor");
   const nodeIds = nodeIdsOf(body);
   const id = newNodeAnchorId((candidate) => anchors.has(candidate) || nodeIds.includes(candidate));
-  return { value: id, insert: { offset: heading.to, text: ` <!--mm:${id}-->` } };
+  return { value: id, insert: { offset, text: ` <!--mm:${id}-->` } };
 }
 
 function isHeadingsLine(block: BlockLocation, heading: AnchorGuard["heading"]): boolean {
