@@ -89,7 +89,7 @@ class Observation {
   private async lookAt(path: string): Promise<void> {
     const { vault, manifest, options, lookLater } = this.engine;
     try {
-      this.sights.set(path, await lookAtFile(vault.fs, path, this.paths.get(path) ? undefined : manifest.at(path)));
+      this.sights.set(path, await lookAtFile(vault.fs, path, manifest.at(path), this.paths.get(path)));
     } catch (error) {
       // Nothing can be said of a file that the storage doesn't give now, least of all that it is gone.
       options.onError(error);
@@ -210,12 +210,19 @@ class Observation {
   }
 }
 
-/** What a file holds now; null where there is none. It isn't read if it still is as its entry says. */
-export async function lookAtFile(fs: IVaultFs, path: string, entry?: ManifestEntry): Promise<Sight | null> {
+/** What a file holds now; null where there is none. It isn't read if it still is as its entry says, unless in doubt. */
+export async function lookAtFile(
+  fs: Pick<IVaultFs, "stat" | "read">,
+  path: string,
+  entry?: ManifestEntry,
+  isDoubted = false,
+): Promise<Sight | null> {
   try {
     const stat = await fs.stat(path);
-    if (stat?.kind !== "file" || stat.symbolicLink) return null;
-    if (entry && isAsSeen(entry, stat)) return entry;
+    // Links don't travel. But whoever put one in a file's place has not deleted it.
+    if (stat?.symbolicLink) return entry ?? null;
+    if (stat?.kind !== "file") return null;
+    if (entry && !isDoubted && isAsSeen(entry, stat)) return entry;
     const bytes = await fs.read(path);
     const contentHash = await hashOf(bytes);
     return { contentHash, size: bytes.length, mtime: stat.modifiedAt, noteId: noteIdIn(path, bytes) };
