@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
+import { STATE_KEYS } from "../records/constants";
+import { MemorySyncStateStore } from "../safety/memory-state-store";
 
 async function openTwo(files: Readonly<Record<string, string>>) {
   const server = new BenchServer();
@@ -46,3 +48,28 @@ it("names files that other devices can't store, and sends them once they have an
   expect(ours.progress().nonPortablePaths).toEqual([]);
   await stop();
 });
+
+it.each([
+  ["keep-incoming", "ours", "theirs"],
+  ["keep-local", "ours", "ours"],
+] as const)(
+  "ends a conflict by %s although this device has kept no version of it",
+  async (resolution, mine, chosen) => {
+    const server = new BenchServer();
+    const [here, there] = [new MemoryVaultFs({ "a.png": mine }), new MemoryVaultFs({ "a.png": "theirs" })];
+    const theirs = await server.connect("b", there);
+    await exchanged(theirs);
+    const state = new MemorySyncStateStore();
+    const ours = await server.connect("a", here, state);
+    await expect.poll(() => ours.conflicts()).toMatchObject([{ path: "a.png" }]);
+    for await (const [key] of state.entries("vault-1", STATE_KEYS.baseBytes)) {
+      await state.write("vault-1", new Map([[key, undefined]]));
+    }
+    const conflictId = ours.conflicts()[0]!.conflictId!;
+    expect(await ours.resolveConflict({ path: "a.png", conflictId, resolution })).toMatchObject({ kind: "resolved" });
+    await exchanged(ours);
+    expect(here.texts()["a.png"]).toBe(chosen);
+    await expect.poll(() => there.texts()["a.png"]).toBe(chosen);
+    await Promise.all([ours.stop(), theirs.stop()]);
+  },
+);

@@ -22,7 +22,7 @@ import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError, Questions } from "./questions";
 import { refusalOfPath } from "./remote-path";
-import { resolveConflict } from "./resolve";
+import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
 import { scan } from "./scan";
 import { SetAside } from "./set-aside";
@@ -85,14 +85,16 @@ export class FileSyncEngine implements SyncEndpoint {
     return progressOf(this.engine, this.quiet.size + this.loop.unseen);
   }
 
-  resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
-    const failure = { stage: "unknown", retryable: true, resolutionApplied: false } as const;
-    return this.loop
-      .do(() => resolveConflict(this.engine, request))
-      .catch((error: unknown) => {
-        this.engine.options.onError(error);
-        return { ...request, kind: "retryable-failure", ...failure };
-      });
+  async resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
+    const { engine, loop } = this;
+    try {
+      const fetched = await fetchIncoming(engine, request);
+      return await loop.do(() => resolveConflict(engine, request, fetched));
+    } catch (error) {
+      engine.options.onError(error);
+      const failure = { stage: "unknown", retryable: true, resolutionApplied: false } as const;
+      return { ...request, kind: "retryable-failure", ...failure };
+    }
   }
 
   /** Tries a change of another device again that couldn't be used here. */

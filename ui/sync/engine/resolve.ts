@@ -5,28 +5,55 @@ import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { type SyncConflictRecord, sectionsOf } from "../records/conflict";
 import {
   CONFLICT_RESOLUTIONS,
+  type ConflictResolution,
   type ConflictResolutionRequest,
   type ConflictResolutionResult,
 } from "../records/conflict-resolution";
 import type { ManifestEntry } from "../records/manifest";
+import { syncedFileKind } from "../records/path-kinds";
+import { decodeFilePayload } from "../safety/payload";
+import { downloadContent } from "./blobs";
 import type { EngineInternals } from "./internals";
 import { placeOf } from "./progress";
 
-/** Ends a conflict with the version that somebody chose. Acts only on the conflict that they saw. */
+/**
+ * The incoming version of a conflict from the server, if this device has kept none, as of a long video. Takes as long as
+ * the line does, so nothing waits for it but the person. Null when it isn't needed, or can't be had.
+ */
+export async function fetchIncoming(
+  engine: EngineInternals,
+  { path, conflictId }: ConflictResolutionRequest,
+): Promise<Uint8Array | null> {
+  const entry = conflictAt(engine, path);
+  const { conflict } = entry ?? {};
+  if (!entry || conflict?.conflictId !== conflictId || !conflict.remote || engine.line === "none") return null;
+  if (await keptVersion(engine, conflict)) return null;
+  const head = await engine.questions.askForHead(entry.serverPath ?? path);
+  if (!head || head.revId !== conflict.remoteRevId) return null;
+  const { encryptedContent, encryptedMeta, blobRef, revId } = head;
+  const content = encryptedContent ?? (blobRef && (await downloadContent(engine, { path: head.path, revId, blobRef })));
+  return content ? (await decodeFilePayload(engine.options.vaultKey, head, content, encryptedMeta)).bytes : null;
+}
+
+/**
+ * Ends a conflict with the version that somebody chose. Acts only on the conflict that they saw. `fetched` is what
+ * `fetchIncoming` gave.
+ */
 export async function resolveConflict(
   engine: EngineInternals,
   request: ConflictResolutionRequest,
+  fetched: Uint8Array | null = null,
 ): Promise<ConflictResolutionResult> {
   const { path, conflictId, resolution } = request;
   if (!CONFLICT_RESOLUTIONS.includes(resolution)) return { ...request, kind: "invalid-request", reason: "resolution" };
-  const entry = engine.manifest.summary().conflicts.find((other) => placeOf(other) === path);
+  const entry = conflictAt(engine, path);
   const conflict = entry?.conflict;
   if (!entry || !conflict) return { ...request, kind: "no-longer-active" };
   if (conflict.conflictId !== conflictId) {
     return { ...request, kind: "stale-generation", activeConflictId: conflict.conflictId };
   }
   if (resolution !== "keep-local" && resolution !== "keep-incoming") return { ...request, kind: "manual-required" };
-  const incoming = await incomingVersion(engine, entry, conflict);
+  const incoming = await incomingVersion(engine, entry, conflict, { resolution, fetched });
   if (!incoming) {
     const missing = { evidence: "incoming-version", reason: "incoming-missing", resolutionApplied: false } as const;
     return { ...request, kind: "evidence-unavailable", ...missing };
@@ -58,16 +85,31 @@ export async function settleAgreement(engine: EngineInternals, entry: ManifestEn
 }
 
 async function incomingVersion(
-  { revisions }: EngineInternals,
+  engine: EngineInternals,
   { file, path, serverPath }: ManifestEntry,
-  { remote, remoteRevId, evidenceRefs }: SyncConflictRecord,
+  conflict: SyncConflictRecord,
+  { resolution, fetched }: { readonly resolution: ConflictResolution; readonly fetched: Uint8Array | null },
 ): Promise<IncomingRevision | null> {
+  const { remote, remoteRevId } = conflict;
   const place = { path: serverPath ?? path ?? "", revId: remoteRevId, parentRevId: null };
   if (!remote) return { ...place, meta: { ...DELETION, file }, bytes: null };
+  // Nobody looks into a version that isn't taken, unless a later merge begins with it.
+  const isNeeded = resolution === "keep-incoming" || syncedFileKind(place.path) !== "opaque";
+  const bytes = (await keptVersion(engine, conflict)) ?? fetched ?? (isNeeded ? null : new Uint8Array());
+  return bytes && { ...place, meta: { ...remote, file, createdAt: 0 }, bytes };
+}
+
+async function keptVersion(
+  { revisions }: EngineInternals,
+  { evidenceRefs }: SyncConflictRecord,
+): Promise<Uint8Array | null> {
   const ref = evidenceRefs?.incomingBytesRef;
   const version = ref === undefined ? null : await revisions.getBaseBytes(ref);
-  if (version?.kind !== "known" || !version.bytes) return null;
-  return { ...place, meta: { ...remote, file, createdAt: 0 }, bytes: version.bytes };
+  return version?.kind === "known" ? version.bytes : null;
+}
+
+function conflictAt({ manifest }: EngineInternals, path: string): ManifestEntry | undefined {
+  return manifest.summary().conflicts.find((entry) => placeOf(entry) === path);
 }
 
 const DELETION = { contentHash: "", size: 0, compression: "identity", createdAt: 0 } as const;
