@@ -73,6 +73,12 @@ export class FolderRecords implements SyncStateStore {
     return this.known.includes(mark);
   }
 
+  /** Whether the folder has a mark of these records. Nobody else could have made it. */
+  async haveMarked(): Promise<boolean> {
+    const [mark, known] = await Promise.all([this.readMark(), this.get("", KEY)]);
+    return Boolean(mark) && Array.isArray(known) && known.includes(mark);
+  }
+
   private async renew(): Promise<void> {
     const { next } = this;
     this.next = null;

@@ -7,6 +7,7 @@ import type { AuthSession } from "../records/auth-session";
 import { SYNC_BINDING_PATH } from "../records/binding-path";
 import type { SyncStatus } from "../records/sync-status";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { FOLDER_MARK_PATH } from "./folder-records";
 import { purgeStateScope } from "./local-state-ids";
 import { createSyncController, type SyncControllerDeps } from "./sync-controller";
 import type { SyncRunner, SyncRunnerOptions } from "./sync-runner";
@@ -238,6 +239,18 @@ it("asks for the passphrase before a folder syncs that brought its binding along
   await flows.assertCanConnectVault("v1");
   await controller.bindAndStart("v1", "Personal");
   expect(runners[0]).toMatchObject({ isRunning: true, options: { localStateId: expect.not.stringMatching(/^here$/) } });
+});
+
+it("goes on after a power cut that took what the window had just stored", async () => {
+  const state = new MemorySyncStateStore();
+  await state.write("here", new Map([["folder-marks", ["mark"]]]));
+  const { controller, runners, device } = open(
+    { [SYNC_BINDING_PATH]: binding(), [FOLDER_MARK_PATH]: "mark" },
+    { state },
+  );
+  device.delete(SYNC_META_KEY);
+  await controller.start();
+  expect(runners[0]).toMatchObject({ isRunning: true, options: { localStateId: "here" } });
 });
 
 it("keeps records of its own for a folder that came from another device", async () => {

@@ -17,6 +17,7 @@ import {
   savePersonalSyncBinding,
   setUnreadableBindingAside,
 } from "./binding-file";
+import { FolderRecords } from "./folder-records";
 import { createLocalStateId, resolveLocalStateId } from "./local-state-ids";
 import { getSyncMeta, type SyncMeta, setSyncMeta } from "./sync-meta";
 import type { CreateSyncRunner, SyncReview, SyncRunner } from "./sync-runner";
@@ -250,6 +251,10 @@ export class SyncController implements SyncHandle {
     if (this.isAnothers(user)) return this.blockForAccount();
     await this.setWorkspace({ kind: "personal" });
     const { vaultId, serverUrl } = binding;
+    if (this.syncMeta()?.vaultId !== vaultId && (await this.isOwnFolder(binding))) {
+      setSyncMeta(this.deps.device, { vaultId, serverUrl, vaultName: null });
+    }
+    if (!isCurrent()) return;
     // A binding that came along with its folder, maybe from a stranger, must not get at the vault by itself.
     if (this.syncMeta()?.vaultId !== vaultId) {
       await this.forgetRunner();
@@ -267,6 +272,13 @@ export class SyncController implements SyncHandle {
     if (!isCurrent()) return;
     if (user === null) return this.setStatus({ ...AT_REST, reason: "signed-out" });
     await this.runRunner(isCurrent);
+  }
+
+  /** A window stores late what its device remembers. After a power cut, the folder's mark still tells. */
+  private async isOwnFolder({ localStateId }: PersonalSyncBinding): Promise<boolean> {
+    if (!localStateId) return false;
+    const { storage, state } = this.deps;
+    return new FolderRecords({ fs: storage.fs, state, localStateId, onStrangeFolder() {} }).haveMarked();
   }
 
   private async runRunner(isCurrent: () => boolean): Promise<void> {
