@@ -64,6 +64,8 @@ class HistoryDialog {
   }
 
   async load(): Promise<void> {
+    // Whoever finds the file gone or damaged keeps what it held last as a version.
+    const present = await this.data.readInk(this.noteId).catch(() => null);
     let versions: readonly HistoryVersion[];
     try {
       versions = (await this.data.getVersions(this.noteId)).filter(({ artifact }) => artifact === "ink");
@@ -71,7 +73,6 @@ class HistoryDialog {
       this.list.textContent = messageOf(error) || "Ink history could not be loaded.";
       return;
     }
-    const present = await this.data.readInk(this.noteId).catch(() => null);
     if (this.shell.isClosed()) return;
     this.startEmpty.hidden = present?.status !== "missing" || present.part !== "sidecar";
     if (versions.length === 0) {
