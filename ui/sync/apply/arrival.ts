@@ -284,7 +284,7 @@ export class Arrival {
     place: Place,
   ): Promise<ApplyResult> {
     const { context, revision, entry, files } = this;
-    const { file, contentHash, size, compression } = revision.meta;
+    const { file, contentHash, size, compression, createdAt } = revision.meta;
     const conflict = await recordConflict(context, {
       file,
       path: place.path ?? revision.path,
@@ -293,7 +293,7 @@ export class Arrival {
       local: local?.bytes ?? null,
       incoming: revision.bytes,
       revId: revision.revId,
-      remote: revision.bytes && { contentHash, size, compression },
+      remote: revision.bytes && { contentHash, size, compression, createdAt },
       ancestor: entry?.baseBytesRef ?? null,
       previous: entry?.conflict ?? null,
     });

@@ -49,6 +49,29 @@ it("names files that other devices can't store, and sends them once they have an
   await stop();
 });
 
+it("shows both versions of a file in conflict, and only that conflict", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "a.png": "ours" }), new MemoryVaultFs({ "a.png": "theirs" })];
+  const theirs = await server.connect("b", there);
+  await exchanged(theirs);
+  const ours = await server.connect("a", here);
+  await expect.poll(() => ours.conflicts()).toMatchObject([{ path: "a.png" }]);
+  const conflictId = ours.conflicts()[0]!.conflictId!;
+  const version = (text: string) => ({
+    content: { availability: "available", bytes: new TextEncoder().encode(text) },
+    time: expect.any(Number),
+  });
+  const both = { state: "active", local: version("ours"), incoming: version("theirs") };
+  expect(await ours.inspectConflict("a.png", conflictId)).toEqual(both);
+  expect(await ours.inspectConflict("a.png", "0".repeat(32))).toEqual({ state: "stale" });
+  expect(await ours.inspectConflict("b.png", conflictId)).toEqual({ state: "cleared" });
+  await here.delete("a.png");
+  expect(await ours.inspectConflict("a.png", conflictId)).toMatchObject({
+    local: { content: { availability: "absent" } },
+  });
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it.each([
   ["keep-incoming", "ours", "theirs"],
   ["keep-local", "ours", "ours"],

@@ -1,6 +1,7 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictReview } from "../records/conflict-review";
 import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
 import { isSynced } from "../records/path-kinds";
@@ -14,6 +15,7 @@ import { UnfinishedReports } from "../safety/unfinished-reports";
 import { uploadContent } from "./blobs";
 import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
+import { inspectConflict } from "./inspect";
 import type { EngineInternals, FileSyncEngineOptions } from "./internals";
 import { Lanes } from "./lanes";
 import { Lineages } from "./lineage";
@@ -83,6 +85,11 @@ export class FileSyncEngine implements SyncEndpoint {
 
   progress(): EngineProgress {
     return progressOf(this.engine, this.quiet.size + this.loop.unseen);
+  }
+
+  /** Both versions of a file in conflict, for the person who chooses. */
+  inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
+    return inspectConflict(this.engine, path, conflictId);
   }
 
   async resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {

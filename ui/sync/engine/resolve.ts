@@ -22,7 +22,7 @@ import { placeOf } from "./progress";
  */
 export async function fetchIncoming(
   engine: EngineInternals,
-  { path, conflictId }: ConflictResolutionRequest,
+  { path, conflictId }: Pick<ConflictResolutionRequest, "path" | "conflictId">,
 ): Promise<Uint8Array | null> {
   const entry = conflictAt(engine, path);
   const { conflict } = entry ?? {};
@@ -99,7 +99,8 @@ async function incomingVersion(
   return bytes && { ...place, meta: { ...remote, file, createdAt: 0 }, bytes };
 }
 
-async function keptVersion(
+/** The incoming version as this device keeps it. */
+export async function keptVersion(
   { revisions }: EngineInternals,
   { evidenceRefs }: SyncConflictRecord,
 ): Promise<Uint8Array | null> {
@@ -108,7 +109,7 @@ async function keptVersion(
   return version?.kind === "known" ? version.bytes : null;
 }
 
-function conflictAt({ manifest }: EngineInternals, path: string): ManifestEntry | undefined {
+export function conflictAt({ manifest }: EngineInternals, path: string): ManifestEntry | undefined {
   return manifest.summary().conflicts.find((entry) => placeOf(entry) === path);
 }
 

@@ -26,6 +26,9 @@ export interface ConflictEvidenceRefs {
   readonly incomingBytesRef?: string;
 }
 
+type RemoteContent = Pick<FilePayloadMeta, "contentHash" | "size" | "compression"> &
+  Partial<Pick<FilePayloadMeta, "createdAt">>;
+
 /** An open conflict. While there is one, nothing of the file is sent. */
 export interface SyncConflictRecord {
   /** Made from both versions, so that it is the same after a crash and on every device. */
@@ -35,7 +38,7 @@ export interface SyncConflictRecord {
   readonly reason: string;
   readonly remoteRevId: string;
   /** What that revision holds; null for a deletion. */
-  readonly remote: Pick<FilePayloadMeta, "contentHash" | "size" | "compression"> | null;
+  readonly remote: RemoteContent | null;
   /** What the file held here when the conflict came; null for no file. */
   readonly localHash: string | null;
   /** Conflicts of the same file that this one goes on from. Their sections go with its own. */

@@ -96,6 +96,8 @@ function openFolder() {
             }),
             retryQuarantinedRevision: async () => {},
             dismissQuarantinedRevision: async () => {},
+            inspectConflict: async () => ({ state: "cleared" }),
+            resolveConflict: async (request) => ({ ...request, kind: "no-longer-active" }),
             look: (paths) => log.push(`look at ${paths}`),
             settled: async () => {},
             stop: async () => void log.push("end sync"),

@@ -11,7 +11,7 @@ import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
 import { type LineState, ServerLine } from "./server-line";
 import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
-import type { RunnerWrites, SyncRunner, SyncRunnerOptions } from "./sync-runner";
+import type { RunnerWrites, SyncReview, SyncRunner, SyncRunnerOptions } from "./sync-runner";
 import { createVaultLockManager, type VaultLockOptions } from "./vault-lock";
 import { VaultOwnership, type VaultRole } from "./vault-ownership";
 
@@ -45,7 +45,6 @@ const PROGRESS_MS = 100;
 
 /** Syncs the files of the open folder with a vault of the account. */
 export class FileSyncRunner implements SyncRunner {
-  readonly review = null;
   readonly writes: RunnerWrites = {
     beginLocalWrite: async (path) => ({ path }),
     commitLocalWrite: async ({ path }) => this.sync?.engine.look([path]),
@@ -113,6 +112,10 @@ export class FileSyncRunner implements SyncRunner {
     this.vaultKey = null;
     this.outage = null;
     this.setStatus(AT_REST);
+  }
+
+  get review(): SyncReview | null {
+    return this.sync?.engine ?? null;
   }
 
   status(): SyncStatus {

@@ -4,6 +4,7 @@ import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
+import type { SyncReview } from "./sync-runner";
 
 /** What a runner gives the engine of one vault. */
 export interface SyncEngineOptions {
@@ -26,7 +27,7 @@ export interface SyncEngineOptions {
 }
 
 /** The engine as a runner drives it. */
-export interface SyncEngine extends SyncEndpoint {
+export interface SyncEngine extends SyncEndpoint, SyncReview {
   /** What goes first over a new line, but for what the account adds to it. */
   buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
   /** Whatever has changed is at rest: nobody needs to wait for more. */

@@ -5,8 +5,8 @@ import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AccountApiClient } from "../account/account-client";
 import type { SocketConnector } from "../account/socket-connector";
 import type { AuthSessionStore } from "../records/auth-session";
-import type { ConflictInspection } from "../records/conflict-inspection";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictReview } from "../records/conflict-review";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncStatus } from "../records/sync-status";
 
@@ -59,18 +59,10 @@ export interface SyncRunner {
 /** The rest of the hook tells of conflicts, which the status knows. */
 export type RunnerWrites = Pick<SyncWriteHook, "beginLocalWrite" | "commitLocalWrite" | "abortLocalWrite">;
 
-export type ConflictReview =
-  | { readonly state: "active"; readonly inspection: ConflictInspection }
-  | { readonly state: "cleared" }
-  /** Another conflict of the file took its place. */
-  | { readonly state: "stale" }
-  | { readonly state: "unavailable"; readonly reason: string };
-
 /** What people do about conflicts. */
 export interface SyncReview {
   inspectConflict(path: string, conflictId: string): Promise<ConflictReview>;
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
-  resolveAllConflicts(requests: readonly ConflictResolutionRequest[]): Promise<readonly ConflictResolutionResult[]>;
 }
 
 export type CreateSyncRunner = (options: SyncRunnerOptions) => SyncRunner;

@@ -101,6 +101,7 @@ export const isSyncConflictRecord = holding<SyncConflictRecord>(
         contentHash: isSha256,
         size: isWhole,
         compression: oneOf("gzip", "identity"),
+        createdAt: optional(isWhole),
       }),
     ),
     localHash: orNull(isSha256),

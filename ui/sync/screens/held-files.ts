@@ -11,6 +11,7 @@ import { showPromptDialog } from "../../shell/kit/dialogs";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { SyncStatus } from "../records/sync-status";
 import type { SyncController } from "../runner/sync-controller";
+import { openConflictReviewModal } from "./conflict-review";
 import type { SyncViewContext } from "./view-context";
 import { buttons, hint, run } from "./view-parts";
 
@@ -52,11 +53,19 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 
 function groupsOf(status: SyncStatus, controller: SyncController): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
+  const { conflicts = [] } = status;
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
   const tooLarge = blocked("file-too-large");
   const full = blocked("storage-full");
   const tooLong = blocked("wire-limit");
   const groups: readonly HeldFiles[] = [
+    {
+      paths: conflicts.map(({ path }) => path),
+      text: `${count(conflicts, "1 file was", "files were")} changed on two devices in ways that can't be joined. Both versions are kept until you choose one.`,
+      actions: (path, failure) => [
+        actionButton("Review", `Review ${path}`, failure, async () => openConflictReviewModal(path, controller)),
+      ],
+    },
     {
       paths: nonPortablePaths,
       text: `${count(nonPortablePaths, "1 file has a name", "files have names")} your phone and the web app can't store, so ${nonPortablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,

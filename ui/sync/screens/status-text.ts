@@ -19,7 +19,7 @@ export function describeSyncStatus(status: SyncStatus): string {
     case "syncing":
       return `Syncing…${progressIn(status)}`;
     case "online":
-      return hasHeldFiles(status) ? "All other files are in sync." : "Everything is in sync.";
+      return hasHeldFiles(status) || status.conflictCount ? "All other files are in sync." : "Everything is in sync.";
     case "offline":
       return "The account server can’t be reached. Quimbel keeps trying; what you write stays on this device.";
     case "storage-unavailable":

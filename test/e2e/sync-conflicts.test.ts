@@ -1,0 +1,67 @@
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import type { Application } from "./application";
+import { startTwoComputers } from "./sync-server";
+
+const picture = (color: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="120"><rect width="200" height="120" fill="${color}"/></svg>`;
+const list = (price: string) => `name,price\nbread,${price}\nmilk,2\n`;
+
+/** The files that sync has put aside on a computer. */
+async function keptFiles({ vault }: Application): Promise<readonly string[]> {
+  const folder = path.join(vault, ".quimbel/trash");
+  const found = await readdir(folder, { recursive: true, withFileTypes: true });
+  return Promise.all(
+    found.filter((entry) => entry.isFile()).map((entry) => readFile(path.join(entry.parentPath, entry.name), "utf8")),
+  );
+}
+
+it("shows both versions of a file that two computers changed offline, and keeps the one that is chosen", async () => {
+  const files = { "sky.svg": picture("gray"), "prices.csv": list("1") };
+  const { server, laptop, desk } = await startTwoComputers(files);
+  const computers = [laptop, desk];
+  await server.stop();
+  for (const [{ vault }, color, price] of [
+    [laptop, "teal", "3"],
+    [desk, "orange", "4"],
+  ] as const) {
+    await writeFile(path.join(vault, "sky.svg"), picture(color));
+    await writeFile(path.join(vault, "prices.csv"), list(price));
+  }
+  await Promise.all(computers.map(({ page }) => page.getByText("The account server can’t be reached.").waitFor()));
+  await server.resume();
+
+  // Whoever came second has to choose.
+  const review = (name: string) =>
+    Promise.any(
+      computers.map(async (computer) => {
+        await computer.page.getByRole("button", { name: `Review ${name}` }).press("Enter");
+        return computer;
+      }),
+    );
+  const second = await review("sky.svg");
+  const { page } = second;
+  const mine = await second.read("sky.svg");
+  const other = picture(mine === picture("teal") ? "orange" : "teal");
+  for (const name of ["Local", "Incoming"]) await page.getByRole("img", { name: `${name}: sky.svg` }).waitFor();
+  await page.getByRole("button", { name: "Keep incoming" }).click();
+  await expect.poll(() => second.read("sky.svg")).toBe(other);
+  expect(await keptFiles(second)).toContain(mine);
+
+  const chooser = await review("prices.csv");
+  const chosen = await chooser.read("prices.csv");
+  await chooser.page
+    .getByRole("group", { name: "Local" })
+    .filter({ hasText: chosen!.split("\n")[1]! })
+    .waitFor();
+  await chooser.page.getByRole("button", { name: "Keep local" }).click();
+  for (const computer of computers) {
+    await expect.poll(() => computer.read("prices.csv")).toBe(chosen);
+    await expect.poll(() => computer.read("sky.svg")).toBe(other);
+    await computer.page.getByText("Everything is in sync.").waitFor();
+    await expect
+      .poll(async () => (await readdir(computer.vault)).sort())
+      .toEqual([".quimbel", "prices.csv", "sky.svg"]);
+  }
+});

@@ -1,0 +1,48 @@
+import type { SyncConflictRecord } from "../records/conflict";
+import type { ConflictReview, ReviewedVersion } from "../records/conflict-review";
+import type { ManifestEntry } from "../records/manifest";
+import type { EngineInternals } from "./internals";
+import { conflictAt, fetchIncoming, keptVersion } from "./resolve";
+
+/** Larger versions are told by their size: nobody looks through them before a choice, and they may be films. */
+const MAX_REVIEWED_BYTES = 16 * 1024 * 1024;
+
+/** Both versions of a file in conflict. Changes nothing. */
+export async function inspectConflict(
+  engine: EngineInternals,
+  path: string,
+  conflictId: string,
+): Promise<ConflictReview> {
+  const entry = conflictAt(engine, path);
+  const conflict = entry?.conflict;
+  if (!entry || !conflict) return { state: "cleared" };
+  if (conflict.conflictId !== conflictId) return { state: "stale" };
+  const [local, incoming] = await Promise.all([localVersion(engine, entry), incomingVersion(engine, path, conflict)]);
+  return { state: "active", local, incoming };
+}
+
+async function localVersion({ vault }: EngineInternals, { path }: ManifestEntry): Promise<ReviewedVersion> {
+  const stat = path === null ? null : await vault.fs.stat(path);
+  if (!stat) return { content: { availability: "absent" }, time: null };
+  const time = stat.modifiedAt;
+  if (stat.size > MAX_REVIEWED_BYTES) return { content: tooLarge(stat.size), time };
+  return { content: { availability: "available", bytes: await vault.fs.read(path!) }, time };
+}
+
+async function incomingVersion(
+  engine: EngineInternals,
+  path: string,
+  conflict: SyncConflictRecord,
+): Promise<ReviewedVersion> {
+  const { remote, conflictId } = conflict;
+  const time = remote?.createdAt ?? null;
+  if (!remote) return { content: { availability: "absent" }, time };
+  if (remote.size > MAX_REVIEWED_BYTES) return { content: tooLarge(remote.size), time };
+  const bytes = (await keptVersion(engine, conflict)) ?? (await fetchIncoming(engine, { path, conflictId }));
+  if (bytes) return { content: { availability: "available", bytes }, time };
+  return { content: { availability: "unavailable", reason: "source-unavailable", byteLength: remote.size }, time };
+}
+
+function tooLarge(byteLength: number): ReviewedVersion["content"] {
+  return { availability: "unavailable", reason: "item-limit-exceeded", byteLength };
+}

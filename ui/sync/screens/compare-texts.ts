@@ -1,0 +1,105 @@
+import { diffIndices } from "node-diff3";
+import { diffTextToEdits } from "../../note/text/diff-text";
+
+/** A stretch of text, and whether the other version lacks it. */
+export interface TextPiece {
+  readonly text: string;
+  readonly differs: boolean;
+}
+
+/** One place where two texts differ, with the lines around it. */
+export interface TextDifference {
+  /** Where it begins in each text, counted from 1. */
+  readonly lines: readonly [ours: number, theirs: number];
+  readonly ours: readonly TextPiece[];
+  readonly theirs: readonly TextPiece[];
+}
+
+export interface TextComparison {
+  readonly differences: readonly TextDifference[];
+  /** There is more than is told. */
+  readonly isCut: boolean;
+}
+
+/** Unchanged lines around a change. */
+const CONTEXT = 2;
+const MAX_DIFFERENCES = 60;
+/** Of one difference, in characters. */
+export const MAX_SHOWN = 20_000;
+/** Above this product of line counts, everything between the first and the last change is one difference. */
+const MAX_LINE_PAIRS = 1_000_000;
+
+/** The first and the last line of a change in both texts; the last is the one after it. */
+interface Change {
+  readonly ours: readonly [from: number, to: number];
+  readonly theirs: readonly [from: number, to: number];
+}
+
+/** What differs between two texts, place by place, within bounds. */
+export function compareTexts(ours: string, theirs: string): TextComparison {
+  const [ourLines, theirLines] = [ours, theirs].map((text) => text.split(/(?<=\n)/)) as [string[], string[]];
+  const places = joinNear(changesOf(ourLines, theirLines));
+  let isCut = places.length > MAX_DIFFERENCES;
+  const differences = places.slice(0, MAX_DIFFERENCES).map((change) => {
+    const [left, right] = [textAround(ourLines, change.ours), textAround(theirLines, change.theirs)];
+    isCut ||= Math.max(left.length, right.length) > MAX_SHOWN;
+    const lines = [lineOf(change.ours), lineOf(change.theirs)] as const;
+    return { lines, ...markEdits(left.slice(0, MAX_SHOWN), right.slice(0, MAX_SHOWN)) };
+  });
+  return { differences, isCut };
+}
+
+function changesOf(ours: readonly string[], theirs: readonly string[]): Change[] {
+  const most = Math.min(ours.length, theirs.length);
+  let start = 0;
+  while (start < most && ours[start] === theirs[start]) start += 1;
+  let end = 0;
+  while (end < most - start && ours.at(-1 - end) === theirs.at(-1 - end)) end += 1;
+  const [left, right] = [ours.slice(start, ours.length - end), theirs.slice(start, theirs.length - end)];
+  if (left.length + right.length === 0) return [];
+  if (left.length * right.length > MAX_LINE_PAIRS) {
+    return [{ ours: [start, start + left.length], theirs: [start, start + right.length] }];
+  }
+  return diffIndices(left, right).map(({ buffer1: [from, count], buffer2: [at, length] }) => ({
+    ours: [start + from, start + from + count],
+    theirs: [start + at, start + at + length],
+  }));
+}
+
+/** Changes whose surrounding lines would touch stand together. */
+function joinNear(changes: readonly Change[]): Change[] {
+  const joined: Change[] = [];
+  for (const change of changes) {
+    const last = joined.at(-1);
+    if (last && change.ours[0] - last.ours[1] <= 2 * CONTEXT) {
+      joined[joined.length - 1] = { ours: [last.ours[0], change.ours[1]], theirs: [last.theirs[0], change.theirs[1]] };
+    } else joined.push(change);
+  }
+  return joined;
+}
+
+function lineOf([from]: Change["ours"]): number {
+  return Math.max(0, from - CONTEXT) + 1;
+}
+
+function textAround(lines: readonly string[], [from, to]: Change["ours"]): string {
+  return lines.slice(Math.max(0, from - CONTEXT), to + CONTEXT).join("");
+}
+
+function markEdits(left: string, right: string): Pick<TextDifference, "ours" | "theirs"> {
+  const [ours, theirs]: [TextPiece[], TextPiece[]] = [[], []];
+  let done = 0;
+  const share = (to: number) => {
+    const text = left.slice(done, to);
+    for (const side of text === "" ? [] : [ours, theirs]) side.push({ text, differs: false });
+    done = to;
+  };
+  for (const { position, removed, inserted } of diffTextToEdits(left, right)) {
+    share(position);
+    if (removed !== "") ours.push({ text: removed, differs: true });
+    if (inserted !== "") theirs.push({ text: inserted, differs: true });
+    done += removed.length;
+  }
+  share(left.length);
+  return { ours, theirs };
+}
