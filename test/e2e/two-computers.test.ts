@@ -1,6 +1,7 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
 import { createSyncedVault, enterPassphrase, signIn } from "../synced-vault";
 import type { Application } from "./application";
 import { Server, startProfile, startTwoComputers } from "./sync-server";
@@ -46,6 +47,18 @@ it("shows the words of one computer in the open note of the other, while both ty
   await laptop.page.keyboard.type("Bye. ");
   await laptop.stop();
   await there.filter({ hasText: "Bye." }).waitFor();
+});
+
+it("goes on after a power cut that took what the browser had only begun to store", async () => {
+  const server = await Server.start();
+  const computer = await startProfile(server, FILES);
+  await createSyncedVault(computer.page);
+  await computer.kill();
+  const browser = path.join(computer.userData, "browser");
+  await endLeftoverBrowser(browser);
+  await rm(path.join(browser, "Default/Local Storage"), { recursive: true });
+  await computer.open();
+  await computer.page.getByRole("button", { name: /^Synced — / }).waitFor();
 });
 
 it("lets one window write in a synced folder, and another one take it over", async () => {

@@ -9,10 +9,12 @@ import { type ImportJobsPorts, ImportRoutineJobsController } from "./jobs-contro
 import { runImportRoutineJob } from "./run-routine";
 
 /** Runs the import routines of whichever vault is open. */
-export function startImportJobs(): ImportRoutineJobsController {
+export async function startImportJobs(): Promise<ImportRoutineJobsController> {
+  const stateStore = new DeviceStateStore();
+  const device = await getDeviceIdentity(stateStore);
   const readiness = new SyncReadinessSource(getGlobalSyncHandle(), () => controller.notifyReadinessChanged());
   const controller = new ImportRoutineJobsController({
-    ...{ stateStore: new DeviceStateStore(), device: getDeviceIdentity(), timers: globalThis, now: Date.now },
+    ...{ stateStore, device, timers: globalThis, now: Date.now },
     ...{
       getReadiness: () => readiness.get(),
       runRoutine: runImportRoutineJob,

@@ -7,6 +7,8 @@ export interface IStateStore {
   /** Saved once it resolves. */
   put(vaultId: string, key: string, value: unknown): Promise<void>;
   delete(vaultId: string, key: string): Promise<void>;
+  /** Gives what is there. Otherwise `value` is from now on, and every window finds the same. */
+  keep(vaultId: string, key: string, value: unknown): Promise<unknown>;
 }
 
 /** One database for all vaults. All windows share it. */
@@ -30,5 +32,17 @@ export class DeviceStateStore implements IStateStore {
 
   delete(vaultId: string, key: string): Promise<void> {
     return this.database.run<void>("readwrite", (store) => void store.delete([vaultId, key]));
+  }
+
+  async keep(vaultId: string, key: string, value: unknown): Promise<unknown> {
+    const known = await this.get(vaultId, key);
+    if (known !== undefined) return known;
+    return this.database.run("readwrite", (store, resolve) => {
+      const request = store.get([vaultId, key]);
+      request.onsuccess = () => {
+        if (request.result === undefined) store.put(value, [vaultId, key]);
+        resolve(request.result ?? value);
+      };
+    });
   }
 }

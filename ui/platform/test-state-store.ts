@@ -15,4 +15,9 @@ export class MemoryStateStore implements IStateStore {
   async delete(vaultId: string, key: string): Promise<void> {
     this.values.delete(`${vaultId} ${key}`);
   }
+
+  async keep(vaultId: string, key: string, value: unknown): Promise<unknown> {
+    if (!this.values.has(`${vaultId} ${key}`)) await this.put(vaultId, key, value);
+    return this.get(vaultId, key);
+  }
 }

@@ -74,7 +74,9 @@ export interface Plugins {
 }
 
 /** Puts together all that finds, runs and shows plug-ins, and keeps it at whichever vault is open. */
-export function startPlugins(shell: PluginShell): Plugins {
+export async function startPlugins(shell: PluginShell): Promise<Plugins> {
+  const stateStore = new DeviceStateStore();
+  const device = await getDeviceIdentity(stateStore);
   const thrownErrors = new ThrownErrors();
   const reportError = thrownErrors.note;
 
@@ -163,8 +165,8 @@ export function startPlugins(shell: PluginShell): Plugins {
   });
   const storage = new PluginStorage();
   const services = new PluginServices({
-    ...{ storage, host: { navigation, theme: createThemeSource() }, device: getDeviceIdentity() },
-    ...{ stateStore: new DeviceStateStore(), deviceSecrets: new EncryptedKeyValueStore(), sync: getGlobalSyncHandle() },
+    ...{ storage, host: { navigation, theme: createThemeSource() }, device },
+    ...{ stateStore, deviceSecrets: new EncryptedKeyValueStore(), sync: getGlobalSyncHandle() },
     ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now },
   });
   const manager = new PluginManager({

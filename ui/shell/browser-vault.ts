@@ -1,4 +1,5 @@
 import { isErrorNamed } from "../../shared/fs/errors";
+import { DeviceStateStore } from "../platform/state-store";
 import { forgetSearchCache } from "../search/index/installed";
 import { BrowserVaultFolder, requestAccess } from "../vault/startup/browser-vault-folder";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
@@ -14,7 +15,7 @@ type FolderPicker = (options: { readonly mode: "readwrite" }) => Promise<FileSys
 
 const picker = (window as { showDirectoryPicker?: FolderPicker }).showDirectoryPicker;
 const database = openVaultHandleDatabase();
-const vaults = new KnownVaults({ database, store: localStorage, forgetSearchCache });
+const vaults = new KnownVaults({ database, store: localStorage, state: new DeviceStateStore(), forgetSearchCache });
 
 /** Where the vault of a plain browser is. */
 export const browserVaultFolder = new BrowserVaultFolder({

@@ -16,8 +16,8 @@ export function providePluginShell(ports: PluginShell): void {
 /** The plug-ins of this window. Their code is loaded for the first who asks. */
 export function openPlugins(): Promise<Plugins> {
   running ??= import("../plugins/start")
-    .then(({ startPlugins }) => {
-      plugins = startPlugins(shell!);
+    .then(async ({ startPlugins }) => {
+      plugins = await startPlugins(shell!);
       return plugins;
     })
     .catch((error: unknown) => {

@@ -106,23 +106,21 @@ it.each([
   expect(request).toHaveBeenCalledTimes(requests);
 });
 
-it("says once after a switch that a vault doesn't sync", () => {
+it("says once after a switch that a vault doesn't sync", async () => {
   const store = (values: Record<string, string>) => ({
     getItem: (key: string) => values[key] ?? null,
     setItem: () => {},
     removeItem: (key: string) => void delete values[key],
   });
-  const toasts = (device: Record<string, string>, starts = 1) => {
+  const toasts = async (isSynced: boolean, starts = 1) => {
     const showToast = vi.fn();
     const session = store({ "quimbel-switched-vault": "1" });
     for (let start = 0; start < starts; start++) {
-      showSwitchedVaultToast({ session, device: store(device), showToast, navigate() {} });
+      await showSwitchedVaultToast({ session, isSynced: async () => isSynced, showToast, navigate() {} });
     }
     return showToast.mock.calls.length;
   };
-  const meta = '{"v":{"vaultId":"1"}}';
-  expect(toasts({ "quimbel-active-vault": "v", "quimbel-sync-meta": "broken" }, 2)).toBe(1);
-  expect(toasts({ "quimbel-active-vault": "v", "quimbel-sync-meta": meta })).toBe(0);
+  expect([await toasts(false, 2), await toasts(true)]).toEqual([1, 0]);
 });
 
 it("shows local checks while they run or are incomplete", () => {

@@ -3,7 +3,9 @@ import { nextTurn } from "../../shared/fs/next-turn";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { pluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { DeviceStateStore } from "../platform/state-store";
 import { installWeekStartSource } from "../search/dates/context";
+import { readSyncMeta } from "../sync/runner/sync-meta";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
@@ -202,9 +204,9 @@ async function openWorkspace(): Promise<void> {
   }
   const hasSettings = hasPage("settings");
   if (hasSettings && availableSettingsTabs(workspaceState.pages).some(({ id }) => id === "sync")) {
-    showSwitchedVaultToast({
+    void showSwitchedVaultToast({
       session: sessionStorage,
-      device: localStorage,
+      isSynced: async () => (await readSyncMeta(new DeviceStateStore(), activeVaultKey()).catch(() => null)) !== null,
       showToast,
       navigate: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
     });

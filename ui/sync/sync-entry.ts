@@ -1,23 +1,25 @@
 import type { IVaultFs } from "../../shared/fs/types";
 import { handwritingMerger } from "../ink/merge/merge-ink-file";
-import { getDeviceIdentity } from "../platform/device-identity";
+import { type DeviceIdentity, getDeviceIdentity } from "../platform/device-identity";
 import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
+import { DeviceStateStore } from "../platform/state-store";
 import { watchPageHide } from "../shell/kit/page-hide";
 import { liveDocs, pauseNoteSessionInput } from "../shell/note-session/note-sessions";
-import { windowVault } from "../shell/window-vault";
+import { activeVaultKey, windowVault } from "../shell/window-vault";
 import { requireVaultData, setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { derivePasswordKey } from "../vault/locked/password-key";
 import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle";
 import { AccountApiClient } from "./account/account-client";
 import { DeviceSessionStore } from "./account/auth-session-store";
 import { HttpRequester } from "./account/http-requester";
-import { getDefaultServerUrl } from "./account/server-choice";
+import { chooseServer, getDefaultServerUrl } from "./account/server-choice";
 import { WebSocketConnector } from "./account/socket-connector";
 import { FileSyncEngine } from "./engine/file-sync-engine";
 import type { WorkspaceSyncStatus } from "./records/sync-handle";
 import { readSyncBinding } from "./runner/binding-file";
 import { FileSyncRunner, type RunnerWindow } from "./runner/file-sync-runner";
 import { createSyncController, type SyncController, unavailableWorkspace } from "./runner/sync-controller";
+import { readSyncMeta } from "./runner/sync-meta";
 import { VaultFlows } from "./runner/vault-flows";
 import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runtime-identity";
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
@@ -34,6 +36,7 @@ export interface DeviceAccount {
 let account: DeviceAccount | null = null;
 const secrets = new EncryptedKeyValueStore();
 const state = new ObjectStoreSyncStateStore();
+const device = new DeviceStateStore();
 
 export function getDeviceAccount(): DeviceAccount {
   const address = getDefaultServerUrl();
@@ -50,20 +53,26 @@ export async function publishFolderWorkspace(fs: IVaultFs): Promise<void> {
   setActiveWorkspaceContext(read.kind === "error" ? unavailableWorkspace(read.code) : { kind: "personal" });
 }
 
-export function openFolderController(): SyncController {
+export async function openFolderController(): Promise<SyncController> {
   const storage = windowVault.storage.getVaultAdapters();
   if (!storage) throw new Error("No vault is open.");
+  const data = requireVaultData();
+  const folderKey = activeVaultKey();
+  const [identity, meta] = await Promise.all([getDeviceIdentity(device), readSyncMeta(device, folderKey)]);
+  // A power cut soon after somebody chose the server takes the choice back, but not what the folder syncs with.
+  if (meta && getDefaultServerUrl() === "") chooseServer(meta.serverUrl);
   followWindow();
   return createSyncController(
     {
       ...getDeviceAccount(),
       storage,
-      data: requireVaultData(),
+      data,
       state,
       secrets,
       network: new WebSocketConnector(),
-      device: localStorage,
-      createRunner: (options) => new FileSyncRunner(options, runnerWindow()),
+      device,
+      folderKey,
+      createRunner: (options) => new FileSyncRunner(options, runnerWindow(identity)),
       publishWorkspace: setActiveWorkspaceContext,
       holdInput: () => quiesceForVaultSwitch(),
     },
@@ -71,15 +80,14 @@ export function openFolderController(): SyncController {
   );
 }
 
-function runnerWindow(): RunnerWindow {
-  const device = getDeviceIdentity();
+function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
   return {
     liveDocs,
     pauseNotes: pauseNoteSessionInput,
     identity: {
-      runnerLabel: device.label,
+      runnerLabel: label,
       runnerSessionId: getRuntimeTabSessionId(),
-      ownerLiveness: createRuntimeLiveness(device.id),
+      ownerLiveness: createRuntimeLiveness(id),
       isForeground: () => document.hasFocus(),
     },
     holdName,

@@ -36,7 +36,7 @@ export class WindowSync implements SyncHandle {
   /** The controller of the open folder, for whoever wants to change what it syncs with. */
   ensureController(): Promise<SyncController> {
     if (this.opening) return this.opening;
-    const opening = this.openController();
+    const opening = this.openController(() => this.opening === opening);
     this.opening = opening;
     opening.catch(() => {
       if (this.opening === opening) this.opening = null;
@@ -110,9 +110,13 @@ export class WindowSync implements SyncHandle {
     return this.controller;
   }
 
-  private async openController(): Promise<SyncController> {
+  private async openController(isCurrent: () => boolean): Promise<SyncController> {
     const { openFolderController } = await this.loadEntry();
-    const controller = openFolderController();
+    const controller = await openFolderController();
+    if (!isCurrent()) {
+      await controller.dispose();
+      throw new Error("Another folder was opened meanwhile.");
+    }
     this.controller = controller;
     controller.onStatusChange((status) => {
       publishSyncState(status);

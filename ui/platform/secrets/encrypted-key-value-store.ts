@@ -106,7 +106,9 @@ function sealing(key: string, iv: Uint8Array<ArrayBuffer>): AesGcmParams {
 }
 
 function records(database: IDBDatabase, mode: IDBTransactionMode): IDBObjectStore {
-  return database.transaction(RECORDS, mode).objectStore(RECORDS);
+  // Else the browser says that it has stored what a power cut still takes.
+  const durability = mode === "readwrite" ? "strict" : "default";
+  return database.transaction(RECORDS, mode, { durability }).objectStore(RECORDS);
 }
 
 function done<T>(request: IDBRequest<T>): Promise<T> {

@@ -1,7 +1,8 @@
 import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { MemoryStateStore } from "../../platform/test-state-store";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
-import { ACTIVE_VAULT_KEY, SYNC_META_KEY } from "../../vault/startup/device-keys";
+import { SYNC_META_KEY } from "../../vault/startup/device-keys";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AuthSession } from "../records/auth-session";
 import { SYNC_BINDING_PATH } from "../records/binding-path";
@@ -14,6 +15,7 @@ import type { SyncRunner, SyncRunnerOptions } from "./sync-runner";
 import { VaultFlows } from "./vault-flows";
 
 const SERVER = "https://sync.example.org";
+const META = `folder ${SYNC_META_KEY}`;
 
 class Runner implements SyncRunner {
   isRunning = false;
@@ -60,11 +62,8 @@ function open(
   let account = user;
   let accountChanged = () => {};
   let hook: SyncWriteHook | null = null;
-  const meta = { folder: { vaultId: "v1", serverUrl: SERVER, vaultName: "Personal" } };
-  const device = new Map([
-    [ACTIVE_VAULT_KEY, "folder"],
-    [SYNC_META_KEY, JSON.stringify(meta)],
-  ]);
+  const device = new MemoryStateStore();
+  device.values.set(META, { vaultId: "v1", serverUrl: SERVER, vaultName: "Personal" });
   const input = { isHeld: false };
   const deps = {
     storage: { fs } as unknown as VaultStorageConfig,
@@ -91,11 +90,8 @@ function open(
       },
     },
     network: {},
-    device: {
-      getItem: (key: string) => device.get(key) ?? null,
-      setItem: (key: string, value: string) => void device.set(key, value),
-      removeItem: (key: string) => void device.delete(key),
-    },
+    device,
+    folderKey: "folder",
     createRunner: (options: SyncRunnerOptions) => {
       runners.push(new Runner(options));
       return runners.at(-1)!;
@@ -187,7 +183,7 @@ it("makes a vault of the folder, and starts with it the next time", async () => 
   const { vaultId } = await first.flows.createVault("correct horse battery", "Home");
   expect(first.calls).toEqual(["create Home"]);
   expect(await first.binding()).toMatchObject({ vaultId, serverUrl: SERVER, active: true, accountUserId: "ada" });
-  expect(JSON.parse(first.device.get(SYNC_META_KEY)!)).toMatchObject({ folder: { vaultId, vaultName: "Home" } });
+  expect(first.device.values.get(META)).toMatchObject({ vaultId, vaultName: "Home" });
   expect([first.runners.length, first.runners[0]!.isRunning]).toEqual([1, true]);
   await expect(first.flows.createVault("correct horse battery")).rejects.toThrow("already linked");
   await expect(first.flows.assertCanConnectVault("v1")).rejects.toMatchObject({ requestedVaultId: "v1" });
@@ -233,7 +229,7 @@ it("rests while nobody is signed in, and holds what is typed for somebody else's
 it("asks for the passphrase before a folder syncs that brought its binding along", async () => {
   const { controller, runners, device, flows, secrets } = open({ [SYNC_BINDING_PATH]: binding() });
   secrets.set("vault-key:v1", new Uint8Array(32));
-  device.delete(SYNC_META_KEY);
+  device.values.delete(META);
   await controller.start();
   expect([runners.length, controller.status()]).toMatchObject([0, { reason: "missing-key" }]);
   await flows.assertCanConnectVault("v1");
@@ -241,14 +237,14 @@ it("asks for the passphrase before a folder syncs that brought its binding along
   expect(runners[0]).toMatchObject({ isRunning: true, options: { localStateId: expect.not.stringMatching(/^here$/) } });
 });
 
-it("goes on after a power cut that took what the window had just stored", async () => {
+it("goes on with a folder that the device knows under another key than before", async () => {
   const state = new MemorySyncStateStore();
   await state.write("here", new Map([["folder-marks", ["mark"]]]));
   const { controller, runners, device } = open(
     { [SYNC_BINDING_PATH]: binding(), [FOLDER_MARK_PATH]: "mark" },
     { state },
   );
-  device.delete(SYNC_META_KEY);
+  device.values.delete(META);
   await controller.start();
   expect(runners[0]).toMatchObject({ isRunning: true, options: { localStateId: "here" } });
 });

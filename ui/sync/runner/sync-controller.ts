@@ -1,7 +1,7 @@
 import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { IStateStore } from "../../platform/state-store";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
-import type { DeviceStore } from "../../vault/startup/device-keys";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AccountApiClient } from "../account/account-client";
 import { VAULT_KEY_ENTRY } from "../account/constants";
@@ -19,7 +19,7 @@ import {
 } from "./binding-file";
 import { FolderRecords } from "./folder-records";
 import { createLocalStateId, resolveLocalStateId } from "./local-state-ids";
-import { getSyncMeta, type SyncMeta, setSyncMeta } from "./sync-meta";
+import { readSyncMeta, type SyncMeta, writeSyncMeta } from "./sync-meta";
 import type { CreateSyncRunner, SyncReview, SyncRunner } from "./sync-runner";
 import { decryptVaultSecret, encryptVaultSecret } from "./vault-secrets";
 import { writeHookOf } from "./write-hook";
@@ -34,7 +34,9 @@ export interface SyncControllerDeps {
   readonly client: AccountApiClient;
   readonly network: SocketConnector;
   /** Keeps what can be told of the vault without asking the server. */
-  readonly device: DeviceStore;
+  readonly device: IStateStore;
+  /** The key under which this device knows the folder. */
+  readonly folderKey: string;
   readonly createRunner: CreateSyncRunner;
   publishWorkspace(context: WorkspaceContext): void;
   /** Holds the keys that go to open notes, and writes what was typed. */
@@ -73,6 +75,7 @@ export class SyncController implements SyncHandle {
   private syncStatus: SyncStatus = { kind: "idle" };
   private workspace: WorkspaceSyncStatus = { kind: "personal" };
   private binding: SyncBinding | null = null;
+  private meta: SyncMeta | null = null;
   private inUse: RunnerInUse | null = null;
   private starting: Promise<void> | null = null;
   /** Every stop ends the start that is under way. */
@@ -119,8 +122,9 @@ export class SyncController implements SyncHandle {
     return this.binding?.kind === "personal" && this.binding.active ? this.binding.vaultId : null;
   }
 
+  /** Known once the controller has started. */
   syncMeta(): SyncMeta | null {
-    return getSyncMeta(this.deps.device);
+    return this.meta;
   }
 
   /** What can be done about conflicts; null while the folder doesn't sync. */
@@ -155,7 +159,7 @@ export class SyncController implements SyncHandle {
   /** The folder goes on without sync. Its files stay, and so does its vault on the server. */
   async disconnect(): Promise<void> {
     const { storage, secrets } = this.deps;
-    const meta = this.syncMeta();
+    const meta = await this.readMeta();
     await this.forgetRunner().catch((error: unknown) => console.warn("[sync] the runner could not be stopped", error));
     const vaultId = this.currentVaultId() ?? meta?.vaultId;
     await setUnreadableBindingAside(storage.fs);
@@ -164,7 +168,7 @@ export class SyncController implements SyncHandle {
       meta && { vaultId: meta.vaultId, serverUrl: meta.serverUrl, createdAt: new Date().toISOString() },
     );
     if (vaultId) await secrets.delete(VAULT_KEY_ENTRY + vaultId);
-    setSyncMeta(this.deps.device, null);
+    await this.remember(null);
     await this.setWorkspace({ kind: "personal" });
     this.setStatus(AT_REST);
   }
@@ -212,15 +216,17 @@ export class SyncController implements SyncHandle {
 
   /** Binds the folder to a vault whose key is on this device, and syncs it. */
   async bindAndStart(vaultId: string, vaultName: string | null): Promise<void> {
-    const { storage, state, session, device } = this.deps;
+    const { storage, state, session } = this.deps;
     const read = await readSyncBinding(storage.fs);
     const old = read.kind === "binding" && read.binding.kind === "personal" ? read.binding : null;
     const user = (await session.getSession())?.userId;
     // The records that a copied folder names belong to the one that it was copied from.
-    const isCopy = old?.active && this.syncMeta()?.vaultId !== old.vaultId;
+    const isCopy = old?.active && (await this.readMeta())?.vaultId !== old.vaultId;
     const isSame = !isCopy && old?.localStateId && old.vaultId === vaultId && old.serverUrl === this.serverUrl;
     const accountUserId = user ?? (isSame ? old.accountUserId : undefined);
     await this.stop();
+    // First, since a binding that the device doesn't know asks for the passphrase.
+    await this.remember({ vaultId, serverUrl: this.serverUrl, vaultName });
     await savePersonalSyncBinding(storage.fs, {
       vaultId,
       serverUrl: this.serverUrl,
@@ -228,7 +234,6 @@ export class SyncController implements SyncHandle {
       localStateId: isSame ? old.localStateId! : await createLocalStateId(state),
       ...(accountUserId !== undefined && { accountUserId }),
     });
-    setSyncMeta(device, { vaultId, serverUrl: this.serverUrl, vaultName });
     await this.start();
   }
 
@@ -251,12 +256,12 @@ export class SyncController implements SyncHandle {
     if (this.isAnothers(user)) return this.blockForAccount();
     await this.setWorkspace({ kind: "personal" });
     const { vaultId, serverUrl } = binding;
-    if (this.syncMeta()?.vaultId !== vaultId && (await this.isOwnFolder(binding))) {
-      setSyncMeta(this.deps.device, { vaultId, serverUrl, vaultName: null });
+    if ((await this.readMeta())?.vaultId !== vaultId && (await this.isOwnFolder(binding))) {
+      await this.remember({ vaultId, serverUrl, vaultName: null });
     }
     if (!isCurrent()) return;
     // A binding that came along with its folder, maybe from a stranger, must not get at the vault by itself.
-    if (this.syncMeta()?.vaultId !== vaultId) {
+    if (this.meta?.vaultId !== vaultId) {
       await this.forgetRunner();
       return this.setStatus({ ...AT_REST, reason: "missing-key" });
     }
@@ -274,7 +279,19 @@ export class SyncController implements SyncHandle {
     await this.runRunner(isCurrent);
   }
 
-  /** A window stores late what its device remembers. After a power cut, the folder's mark still tells. */
+  private async readMeta(): Promise<SyncMeta | null> {
+    const { device, folderKey } = this.deps;
+    this.meta = await readSyncMeta(device, folderKey);
+    return this.meta;
+  }
+
+  private async remember(meta: SyncMeta | null): Promise<void> {
+    const { device, folderKey } = this.deps;
+    await writeSyncMeta(device, folderKey, meta);
+    this.meta = meta;
+  }
+
+  /** The device may know the folder under another key than before, as after a move. Its mark still tells. */
   private async isOwnFolder({ localStateId }: PersonalSyncBinding): Promise<boolean> {
     if (!localStateId) return false;
     const { storage, state } = this.deps;
@@ -332,7 +349,7 @@ export class SyncController implements SyncHandle {
   private async withoutRunner(workspace: WorkspaceSyncStatus): Promise<void> {
     if (workspace.kind === "binding-error") this.binding = null;
     await this.forgetRunner();
-    setSyncMeta(this.deps.device, null);
+    await this.remember(null);
     await this.setWorkspace(workspace);
     this.setStatus(AT_REST);
   }
@@ -378,14 +395,13 @@ export class SyncController implements SyncHandle {
 
   /** Whose vault it is, and how it is called. Only the server knows. */
   private async learnFromAccount(): Promise<void> {
-    const { session, client, storage, device } = this.deps;
-    const { binding, account } = this;
-    const meta = this.syncMeta();
+    const { session, client, storage } = this.deps;
+    const { binding, account, meta } = this;
     if (binding?.kind !== "personal" || !meta || (binding.accountUserId && meta.vaultName !== null)) return;
     const vaults = await session.withSession((token) => client.listVaults(token));
     const vault = vaults.find(({ vaultId }) => vaultId === binding.vaultId);
     if (!vault || this.binding !== binding || this.account !== account || account === null) return;
-    setSyncMeta(device, { ...meta, vaultName: vault.name });
+    await this.remember({ ...meta, vaultName: vault.name });
     if (!binding.accountUserId) {
       this.binding = await savePersonalSyncBinding(storage.fs, { ...binding, accountUserId: account });
     }

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { MemoryStateStore } from "../../platform/test-state-store";
 import { BrowserVaultFolder } from "./browser-vault-folder";
 import { KnownVaults } from "./known-vaults";
 import { memoryHandleDatabase } from "./memory-handle-database";
@@ -29,7 +30,7 @@ function setUp(picks: FileSystemDirectoryHandle[] | null, root = folder("")) {
     setItem: (key: string, value: string) => void keys.set(key, value),
     removeItem: (key: string) => void keys.delete(key),
   };
-  const vaults = new KnownVaults({ database, store, forgetSearchCache: async () => {} });
+  const vaults = new KnownVaults({ database, store, state: new MemoryStateStore(), forgetSearchCache: async () => {} });
   const open = () =>
     new BrowserVaultFolder({
       database,

@@ -5,7 +5,7 @@ export type DeviceStore = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 export const ACTIVE_VAULT_KEY = "quimbel-active-vault";
 /** What the person chose on the welcome page. */
 export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
-/** Which vaults sync, as a JSON object by vault key. */
+/** What a vault syncs with. It lies in the device's database, filed under the vault's key. */
 export const SYNC_META_KEY = "quimbel-sync-meta";
 /** The address of the account server that somebody chose in the settings. */
 export const ACCOUNT_SERVER_KEY = "quimbel-account-server";

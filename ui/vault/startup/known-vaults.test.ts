@@ -1,5 +1,6 @@
 import { IDBFactory } from "fake-indexeddb";
 import { describe, expect, it } from "vitest";
+import { MemoryStateStore } from "../../platform/test-state-store";
 import { KnownVaults } from "./known-vaults";
 import { memoryHandleDatabase } from "./memory-handle-database";
 import { ACTIVE_FOLDER, openVaultHandleDatabase } from "./vault-handle-database";
@@ -11,6 +12,7 @@ function folder(name: string, id: string): FileSystemDirectoryHandle {
 function setUp(stored: Record<string, string> = {}) {
   const keys = new Map(Object.entries(stored));
   const database = memoryHandleDatabase();
+  const state = new MemoryStateStore();
   const forgotten: string[] = [];
   let clock = 0;
   const vaults = new KnownVaults({
@@ -20,6 +22,7 @@ function setUp(stored: Record<string, string> = {}) {
       setItem: (key, value) => void keys.set(key, value),
       removeItem: (key) => void keys.delete(key),
     },
+    state,
     async forgetSearchCache(key) {
       if (key === "locked") throw new Error("cache in use");
       forgotten.push(key);
@@ -27,7 +30,7 @@ function setUp(stored: Record<string, string> = {}) {
     now: () => ++clock,
     newKey: () => `key-${clock + 1}`,
   });
-  return { vaults, database, keys, forgotten };
+  return { vaults, database, keys, state, forgotten };
 }
 
 describe("KnownVaults", () => {
@@ -66,17 +69,21 @@ describe("KnownVaults", () => {
   });
 
   it("forgets a vault with everything filed under it, and nothing else", async () => {
-    const { vaults, keys, forgotten } = setUp({
+    const { vaults, keys, state, forgotten } = setUp({
       "quimbel:workspace:key-1": "{}",
       "quimbel:file-sort:key-1": "name",
       "quimbel:workspace:key-2": "{}",
-      "quimbel-sync-meta": '{"key-1":{"vaultId":"v"},"key-2":{}}',
     });
+    for (const key of ["key-1", "key-2"]) await state.put(key, "quimbel-sync-meta", { vaultId: "v" });
     const { key } = await vaults.recordVault(folder("Notes", "a"));
     await vaults.activateKnownVault(key);
     await vaults.forgetVault(key);
-    expect(Object.fromEntries(keys)).toEqual({ "quimbel:workspace:key-2": "{}", "quimbel-sync-meta": '{"key-2":{}}' });
-    expect([forgotten, await vaults.listKnownVaults()]).toEqual([[key], []]);
+    expect(Object.fromEntries(keys)).toEqual({ "quimbel:workspace:key-2": "{}" });
+    expect([forgotten, [...state.values.keys()], await vaults.listKnownVaults()]).toEqual([
+      [key],
+      ["key-2 quimbel-sync-meta"],
+      [],
+    ]);
     keys.set("quimbel-active-vault", "locked");
     await expect(vaults.forgetVault("locked")).rejects.toThrow("cache in use");
     expect(vaults.getActiveVaultKey()).toBe("locked");

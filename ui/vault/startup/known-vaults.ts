@@ -1,3 +1,4 @@
+import type { IStateStore } from "../../platform/state-store";
 import {
   ACTIVE_VAULT_KEY,
   type DeviceStore,
@@ -11,6 +12,7 @@ import { ACTIVE_FOLDER, type KnownVaultRecord, type VaultHandleDatabase } from "
 export interface KnownVaultsPorts {
   readonly database: VaultHandleDatabase;
   readonly store: DeviceStore;
+  readonly state: Pick<IStateStore, "delete">;
   /** Removes what search keeps on this device for a vault. */
   forgetSearchCache(vaultKey: string): Promise<void>;
   readonly now?: () => number;
@@ -79,7 +81,7 @@ export class KnownVaults {
     await this.ports.database.deleteVault(key);
     if (this.getActiveVaultKey() === key) this.clearActiveVaultKey();
     for (const prefix of VAULT_KEY_PREFIXES) writeDeviceKey(store, prefix + key, null);
-    forgetSyncMeta(store, key);
+    await this.ports.state.delete(key, SYNC_META_KEY);
   }
 
   getActiveVaultKey(): string | null {
@@ -106,18 +108,6 @@ export class KnownVaults {
   private exclusively<T>(work: () => Promise<T>): Promise<T> {
     const locks = this.ports.locks ?? globalThis.navigator?.locks;
     return locks ? (locks.request("quimbel:known-vaults", work) as Promise<T>) : work();
-  }
-}
-
-function forgetSyncMeta(store: DeviceStore, key: string): void {
-  const text = readDeviceKey(store, SYNC_META_KEY);
-  try {
-    const vaults: unknown = JSON.parse(text ?? "null");
-    if (typeof vaults !== "object" || vaults === null || !Object.hasOwn(vaults, key)) return;
-    const { [key]: _, ...rest } = vaults as Record<string, unknown>;
-    writeDeviceKey(store, SYNC_META_KEY, JSON.stringify(rest));
-  } catch {
-    // Whoever wrote an unreadable map has to mend it.
   }
 }
 
