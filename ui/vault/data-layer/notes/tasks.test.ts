@@ -33,9 +33,24 @@ it("finishes a completion after which the note couldn't be written", async () =>
   await expect(data.completeTaskOccurrence("a")).rejects.toThrow("The disk is full.");
   fs.beforeStep = null;
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
-  // Back on a day that is done already, it stays there.
+});
+
+it("moves a task on again whose date was set back, and counts no day of it twice", async () => {
+  const done: DoneTaskOccurrence[] = [];
+  vault = await openTestVault(
+    { "Water.md": note(`status: todo\ndue: 2026-05-01\n${repeat}`) },
+    { onTaskOccurrenceDone: (occurrence) => void done.push(occurrence) },
+  );
+  const { data } = vault;
+  await data.completeTaskOccurrence("a");
   await data.update("a", { due: "2026-05-01" });
-  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-01", seriesEnded: false });
+  await expect(done[0]!.undo(), "the person has chosen another date since").rejects.toThrow("changed since");
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
+  expect(await data.listTaskOccurrences("a")).toHaveLength(1);
+  await done[1]!.undo();
+  expect(await data.get("a")).toMatchObject({ status: "todo", due: "2026-05-01" });
+  await data.completeTaskOccurrence("a");
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: null, seriesEnded: true });
 });
 
 it("has an occurrence to do again once its completion is undone", async () => {

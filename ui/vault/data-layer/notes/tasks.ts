@@ -2,7 +2,6 @@ import { jsonEqual } from "../../../../shared/json/values";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType } from "../../../note/types/type-names";
 import { completionTimestamp } from "../../../routines/records/completion-inputs";
-import { validDateKey } from "../../../routines/records/date-keys";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { completeTaskOccurrencePlan } from "../../../routines/records/task-occurrence-plan";
 import {
@@ -12,7 +11,7 @@ import {
 } from "../../../routines/records/task-occurrences";
 import { remindAtKey, reminderTime } from "../../../routines/records/task-reminder";
 import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
-import type { TaskOccurrenceRecord } from "../../../routines/records/types";
+import type { TaskOccurrenceRecord, TaskRepeatRule } from "../../../routines/records/types";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { NoteFields, UpdateOptions } from "../operations/notes";
@@ -57,11 +56,20 @@ async function completeOccurrence(
   const rule = normalizeTaskRepeatRule(repeat);
   if (!rule) throw new Error("completeTaskOccurrence requires an enabled, valid repeat rule");
   const { timestamp, date } = completionTimestamp(options.completedAt, data.now());
-  const plan = completeTaskOccurrencePlan({ taskId: noteId, rule, currentDue: due }, date);
-  const { occurrence, nextDue, seriesEnded } = plan;
-
+  const planFrom = (from: TaskRepeatRule) =>
+    completeTaskOccurrencePlan({ taskId: noteId, rule: from, currentDue: due }, date);
   const recorded = await recordedOccurrences(data, noteId);
-  if (!recorded.some(({ occurrenceId }) => occurrenceId === occurrence.occurrenceId)) {
+  const first = planFrom(rule);
+  const { occurrence } = first;
+  const isRecorded = recorded.some(({ occurrenceId }) => occurrenceId === occurrence.occurrenceId);
+  // Its date was set back, and it is done once more. A series of five still has five different days.
+  const isCounted = isRecorded && rule.completedUntil !== null && rule.completedUntil >= occurrence.due;
+  const plan = isCounted
+    ? { ...planFrom({ ...rule, count: Math.max(0, rule.count - 1) }), nextCompletedUntil: rule.completedUntil }
+    : first;
+  const { nextDue, seriesEnded } = plan;
+  // What is recorded without being counted was done when the note couldn't be written. It is now.
+  if (!isRecorded) {
     await recordOccurrence(data, noteId, {
       occurrenceId: occurrence.occurrenceId,
       due: occurrence.due,
@@ -69,10 +77,7 @@ async function completeOccurrence(
       completedByDevice: source,
       statusBeforeReset: typeof status === "string" ? status : "done",
     });
-  } else if (rule.completedUntil !== null && rule.completedUntil >= occurrence.due) {
-    return { nextDue: validDateKey(due) ?? rule.start, seriesEnded: false };
   }
-  // Recorded, but the note never moved on: it couldn't be written then, and is now.
 
   const next = {
     ...rule,
@@ -102,7 +107,8 @@ async function completeOccurrence(
     source,
     undo: () => {
       const before = { status, due, repeat, ...(remindAt !== undefined && { [remindAtKey]: remindAt }) };
-      return data._lockedWrite(noteId, () => undoCompletion(data, noteId, before, next));
+      const completed = { count: next.count, completedUntil: next.completedUntil, due: nextDue ?? due };
+      return data._lockedWrite(noteId, () => undoCompletion(data, noteId, before, completed));
     },
   });
   return { nextDue, seriesEnded };
@@ -118,7 +124,7 @@ async function undoCompletion(
   data: DataLayerInternals,
   noteId: string,
   before: NoteFields,
-  completed: { readonly count: number; readonly completedUntil: string },
+  completed: { readonly count: number; readonly completedUntil: string; readonly due: unknown },
 ): Promise<void> {
   await writeTask(
     data,
@@ -127,9 +133,9 @@ async function undoCompletion(
     "task-undo-occurrence",
     {},
     {
-      precondition(_meta, { repeat }) {
+      precondition(_meta, { repeat, due }) {
         const { count, completedUntil } = readStoredMap(repeat) ?? {};
-        if (count !== completed.count || completedUntil !== completed.completedUntil) {
+        if (!jsonEqual({ count, completedUntil, due }, completed)) {
           throw new Error("It was changed since.");
         }
       },
