@@ -187,8 +187,20 @@ export class JournalPage {
     return this.entries.some((entry) => entry.date === date);
   }
 
+  /** What is shown of a note, unless another one is shown for its day. */
+  private dayOf({ id, date }: JournalEntry): DayView | undefined {
+    const day = this.days.get(date);
+    return day && this.data.getFile(day.entry.id)?.id === id ? day : undefined;
+  }
+
   private takeEntries(): void {
     this.entries = listJournalEntries(this.data);
+    for (const entry of this.entries) {
+      const day = this.days.get(entry.date);
+      if (!day || this.dayOf(entry)) continue;
+      // Another note stands for the day now. Who still writes in the first one goes on there, as long as it exists.
+      if (!day.isEditing || !this.data.getFile(day.entry.id)) this.unmountDay(entry.date);
+    }
     this.navigation.setEntries(this.entries);
     this.scrubber.setEntries(this.entries);
     void this.feed.itemsChanged();
@@ -289,8 +301,8 @@ export class JournalPage {
 
   /** A day that isn't being written shows what another pane or program wrote. */
   private async refreshDay(noteId: string): Promise<void> {
-    const date = this.entries.find(({ id }) => id === noteId)?.date;
-    const day = date && this.days.get(date);
+    const entry = this.entries.find(({ id }) => id === noteId);
+    const day = entry && this.dayOf(entry);
     if (!day || day.isEditing) return;
     const note = await this.data.get(noteId).catch(() => null);
     if (!this.isDestroyed && note && !day.isEditing && day.getText() !== note.content) day.setContent(note.content);
@@ -345,17 +357,17 @@ export class JournalPage {
     this.isCleaning = true;
     try {
       await removeEmptyJournals(this.entries, {
-        readText: async ({ id, date }) => {
-          const day = this.days.get(date);
-          return day?.isEditing ? day.getText() : ((await this.data.get(id))?.content ?? null);
+        readText: async (entry) => {
+          const day = this.dayOf(entry);
+          return day?.isEditing ? day.getText() : ((await this.data.get(entry.id))?.content ?? null);
         },
-        remove: async ({ id, date }) => {
-          const day = this.days.get(date);
+        remove: async (entry) => {
+          const day = this.dayOf(entry);
           const text = day?.getText() ?? "";
           day?.deactivate();
-          if (this.activeDate === date) this.activeDate = null;
+          if (day && this.activeDate === entry.date) this.activeDate = null;
           try {
-            await this.data.delete_(id);
+            await this.data.delete_(entry.id);
           } catch (error) {
             day?.setContent(text);
             throw error;

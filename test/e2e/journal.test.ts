@@ -1,4 +1,4 @@
-import { appendFile, chmod } from "node:fs/promises";
+import { appendFile, chmod, rm } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -45,6 +45,24 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await page.locator(`.feed-entry[data-date="${missing}"] .cm-content:focus`).waitFor();
   await page.keyboard.type("Rain");
   await expect.poll(() => read(`Journal — ${missing}.md`)).toContain("Rain");
+});
+
+it("shows the other note of a day once the first one is deleted, and writes into that", async () => {
+  const note = (id: string, hour: number, text: string) =>
+    `---\nid: ${id}\ntitle: ${id}\ntype: journal\ndate: 2020-02-01\ncreated: 2020-02-01T0${hour}:00:00.000Z\n---\n${text}\n`;
+  const application = await Application.start({
+    files: { "one.md": note("one", 8, "Frozen lake"), "two.md": note("two", 9, "Home again") },
+  });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "one" }).waitFor();
+  await page.keyboard.press("Alt+j");
+  await page.getByText("Frozen lake").waitFor();
+  await rm(path.join(application.vault, "one.md"));
+  await page.getByText("Home again").click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("Tea.");
+  await expect.poll(() => application.read("two.md")).toMatch(/Home again\nTea\./);
 });
 
 it("shows a day whose file may only be read, and says that what is typed there isn't saved", async () => {
