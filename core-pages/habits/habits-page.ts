@@ -17,6 +17,7 @@ import type { HabitOccurrence } from "../../ui/routines/records/types";
 import { watchNotes } from "../../ui/routines/watch-notes";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
@@ -36,6 +37,7 @@ import {
 } from "./bulk-edits";
 import { CardLists, type CardRequest } from "./card-list";
 import { buildOptimisticHabitOccurrence, HabitCheckIns } from "./check-ins";
+import { longDate } from "./day-cells";
 import { createHabitCard, type HabitHistory } from "./habit-card";
 import {
   applyHabitManualOrder,
@@ -407,7 +409,14 @@ export class HabitsPage {
       // As the note tells it: a start may still show an older state, and what isn't in the dialog is lost with "Save".
       const told = this.data.listHabitOccurrences(id, { from: date, to: date });
       const result = await openWhenLoaded(told, ([occurrence = null]) =>
-        showHabitCompletionDialog({ habit: row, date, occurrence, target, title: `Edit ${title}` }),
+        showHabitCompletionDialog({
+          habit: row,
+          date,
+          occurrence,
+          target,
+          title: `Edit ${title}`,
+          mayMoveTo: (day) => this.mayReplaceCheckIn(id, day),
+        }),
       );
       if (!result || this.isDestroyed) return;
       const [occurrence = null] = await told;
@@ -434,6 +443,20 @@ export class HabitsPage {
     } catch (error) {
       showToast({ message: `“${title}” could not be checked in. ${messageOf(error)}` });
     }
+  }
+
+  private async mayReplaceCheckIn(id: string, date: DateKey): Promise<boolean> {
+    const present = await this.data.listHabitOccurrences(id, { from: date, to: date });
+    return (
+      present.length === 0 ||
+      showConfirmDialog({
+        heading: `Replace the check-in of ${longDate(date)}?`,
+        message: "That day has one already.",
+        confirmText: "Replace",
+        cancelText: "Cancel",
+        danger: true,
+      })
+    );
   }
 
   private async editDetails(model: HabitViewModel): Promise<void> {

@@ -51,6 +51,46 @@ it("checks a habit in with two presses, and refuses a pause without an end", asy
   await expect.poll(() => application.read("Read.md")).toContain('"pausedUntil":null');
 });
 
+it("asks before a check-in takes another's place, and lets a habit be edited that rests without an end", async () => {
+  const application = await openVault({
+    "Read.md": habit,
+    "Walk.md": habit.replace("id: h", "id: w").replace("Read", "Walk").replace("active", "paused"),
+  });
+  const { page } = application;
+  await page
+    .getByRole("button", { name: /^Habits/ })
+    .first()
+    .click();
+  const dialog = page.getByRole("dialog");
+  const read = page.locator('[data-habit="h"]').first();
+  const days = read.locator(".habit-strip .habit-day");
+  const [before, today] = await days.evaluateAll((all) =>
+    all.slice(-2).map((day) => (day as HTMLElement).dataset["date"]!),
+  );
+  for (const day of [before, today]) {
+    await read.locator(`.habit-strip [data-date="${day}"]`).click();
+    await dialog.getByLabel("Note").fill(`On ${day}`);
+    await dialog.getByRole("button", { name: "Save" }).click();
+    await expect.poll(() => application.read("Read.md")).toContain(`On ${day}`);
+  }
+  await read.locator(`.habit-strip [data-date="${today}"]`).click();
+  await dialog.getByLabel("Date").fill("2090-01-01");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByRole("alert").getByText("That day is still to come.").waitFor();
+  await dialog.getByLabel("Date").fill(before!);
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByText("That day has one already.").waitFor();
+  await page.keyboard.press("Escape");
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+  expect(await application.read("Read.md")).toContain(`On ${before}`);
+
+  await page.getByRole("button", { name: "Expand Walk" }).click();
+  await page.getByRole("button", { name: "Edit details" }).click();
+  await dialog.getByLabel("Start date").fill("2021-01-01");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await expect.poll(() => application.read("Walk.md")).toMatch(/status: paused[\s\S]*"start":"2021-01-01"/);
+});
+
 it("asks cards by keyboard alone, and writes each answer", async () => {
   const application = await openVault({ "one.md": card("one"), "two.md": card("two") });
   const { page } = application;

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
@@ -20,6 +21,8 @@ export interface HabitCompletionDialogOptions {
   readonly occurrence?: HabitOccurrence | null;
   readonly target?: HabitTarget;
   readonly title: string;
+  /** Asked before a check-in is moved to another day. Without consent the dialog stays open. */
+  readonly mayMoveTo?: (date: DateKey) => Promise<boolean>;
 }
 
 export type HabitCompletionDialogResult =
@@ -40,15 +43,17 @@ export function showHabitCompletionDialog(
   options: HabitCompletionDialogOptions,
 ): Promise<HabitCompletionDialogResult | null> {
   const { habit, occurrence = null, target = habitTargetFromFields(habit) } = options;
-  const previousDate = occurrence?.date ?? options.date ?? habitToday(habitTimeZone(habit));
+  const today = habitToday(habitTimeZone(habit));
+  const previousDate = occurrence?.date ?? options.date ?? today;
   const override = occurrence?.target && !jsonEqual(occurrence.target, target) ? occurrence.target : null;
   return new Promise((resolve) => {
     const shell = createModalShell({ testIdPrefix: "habit-completion", onCancel: () => resolve(null) });
     shell.card.classList.add("auth-modal-card--growing", "habit-dialog");
     shell.titleEl.textContent = options.title;
 
+    let isAsking = false;
     let status = occurrence?.status ?? "completed";
-    const date = createInput("date", options.date ?? previousDate);
+    const date = createInput("date", options.date ?? previousDate, { max: today });
     const states = (["completed", "skipped"] as const).map((state) =>
       buildElement("button", {
         type: "button",
@@ -81,7 +86,7 @@ export function showHabitCompletionDialog(
       note: createDialogField("Note", note),
     };
     const message = buildElement("p", { class: "quimbel-dialog-status", role: "status" });
-    const save = createButton({ label: "Save", kind: "primary", onClick: submit });
+    const save = createButton({ label: "Save", kind: "primary", onClick: () => void submit() });
     shell.body.append(
       buildElement("div", { class: "kit-segmented", role: "radiogroup", "aria-label": "Status" }, states),
       fields.date.element,
@@ -111,7 +116,7 @@ export function showHabitCompletionDialog(
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), save);
     shell.card.addEventListener("keydown", (event) => {
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
-      if (event.key === "Enter" && !event.isComposing && isField) submit();
+      if (event.key === "Enter" && !event.isComposing && isField) void submit();
     });
     showFields();
     save.focus();
@@ -134,11 +139,23 @@ export function showHabitCompletionDialog(
       return null;
     }
 
-    function submit(): void {
-      const result = read();
-      if (!result) return;
+    async function submit(): Promise<void> {
+      const result = isAsking ? null : read();
+      if (!result || (result.date !== previousDate && !(await mayMoveTo(result.date)))) return;
       shell.close();
       resolve(result);
+    }
+
+    async function mayMoveTo(day: DateKey): Promise<boolean> {
+      isAsking = true;
+      try {
+        return (await options.mayMoveTo?.(day)) ?? true;
+      } catch (error) {
+        refuse(messageOf(error), fields.date);
+        return false;
+      } finally {
+        isAsking = false;
+      }
     }
 
     function read(): HabitCompletionDialogResult | null {
@@ -147,6 +164,7 @@ export function showHabitCompletionDialog(
       message.textContent = "";
       const day = validDateKey(date.value);
       if (!day) return refuse("Enter a valid date.", fields.date, date);
+      if (day > today) return refuse("That day is still to come.", fields.date, date);
       const text = note.value.trim();
       if (text.length > MAX_HABIT_NOTE_LENGTH) {
         return refuse(`Keep notes to ${MAX_HABIT_NOTE_LENGTH} characters or fewer.`, fields.note, note);

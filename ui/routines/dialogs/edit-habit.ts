@@ -20,8 +20,9 @@ export async function editHabit(
   if (status === "archived") await data.archiveHabit(id, options);
   else {
     if (before === "archived") await data.unarchiveHabit(id, options);
-    if (status === "paused" && pausedUntil) await data.pauseHabitUntil(id, pausedUntil, options);
-    else await data.resumeHabit(id, options);
+    if (status === "active") await data.resumeHabit(id, options);
+    // Without an end it rests already, and goes on.
+    else if (pausedUntil) await data.pauseHabitUntil(id, pausedUntil, options);
   }
   return result.schedule;
 }

@@ -74,13 +74,14 @@ export function showHabitScheduleDialog(
       before.kind === "monthDays" ? before.monthDays.map(String) : [String(Number(start.value.slice(8)) || 1)],
     );
     const timezone = createInput("text", before.timezone, { spellcheck: "false" });
+    const lifecycle = lifecycleOf(habit, before, allowArchive);
     const status = createSelect({
       choices: [
         ["active", "Active"],
         ["paused", "Paused"],
         ...(allowArchive ? [["archived", "Archived"] as const] : []),
       ],
-      value: lifecycleOf(habit, before, allowArchive),
+      value: lifecycle,
     });
     const pausedUntil = createInput("date", before.pausedUntil);
     const targetFields = createTargetFields(target, "Choose a valid target mode.", "Fix the target fields.");
@@ -156,13 +157,19 @@ export function showHabitScheduleDialog(
       save.disabled = notice !== "" && !replace.checked;
     }
 
-    /** A pause without an end stays an empty text, which is refused: as none, it would end the pause. */
+    /** A new pause needs an end, so an empty text stays one and is refused. A habit that rests without one may go on. */
+    function readPause(): string | null {
+      const restsAlready = lifecycle === "paused" && before.pausedUntil === null;
+      const isEmpty = pausedUntil.value === "" && !pausedUntil.validity.badInput;
+      return status.value !== "paused" || (restsAlready && isEmpty) ? null : pausedUntil.value;
+    }
+
     function readSchedule(): Readonly<Record<string, unknown>> {
       const head = {
         version: 1,
         kind: kind.value,
         timezone: timezone.value.trim(),
-        pausedUntil: status.value === "paused" ? pausedUntil.value : null,
+        pausedUntil: readPause(),
       };
       switch (kind.value as HabitScheduleKind) {
         case "daily":
@@ -208,9 +215,13 @@ export function showHabitScheduleDialog(
         message.textContent = read.problem;
         return;
       }
-      const lifecycle = { status: status.value as HabitLifecycle, pausedUntil: schedule.pausedUntil };
       shell.close();
-      resolve({ schedule, target: read.target, lifecycle, replaceLegacy: notice !== "" && replace.checked });
+      resolve({
+        schedule,
+        target: read.target,
+        lifecycle: { status: status.value as HabitLifecycle, pausedUntil: schedule.pausedUntil },
+        replaceLegacy: notice !== "" && replace.checked,
+      });
     }
   });
 }
