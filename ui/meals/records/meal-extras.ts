@@ -1,4 +1,4 @@
-import { scanFencesAndHeadings } from "../../note/text/headings";
+import { type MarkdownLineScan, scanFencesAndHeadings } from "../../note/text/headings";
 import { readListItem } from "./list-items";
 
 /** More than that many are not counted. */
@@ -12,18 +12,21 @@ interface ExtrasSection {
 }
 
 /** Where a meal lists what to buy besides its recipe: from each such heading to the next heading. */
-function findExtras(body: string): { lines: readonly string[]; sections: ExtrasSection[] } {
-  const { lines, headings } = scanFencesAndHeadings(body.replace(/\r\n?/g, "\n"));
+function findExtras(body: string): MarkdownLineScan & { readonly sections: readonly ExtrasSection[] } {
+  const scan = scanFencesAndHeadings(body.replace(/\r\n?/g, "\n"));
+  const { lines, headings } = scan;
   const sections = headings.flatMap(({ text, lineStart }, index) =>
     HEADING_NAMES.test(text) ? [{ start: lineStart, end: headings[index + 1]?.lineStart ?? lines.length }] : [],
   );
-  return { lines, sections };
+  return { ...scan, sections };
 }
 
 export function readMealExtras(body: string): string[] {
-  const { lines, sections } = findExtras(body);
+  const { lines, fenced, sections } = findExtras(body);
   return sections.flatMap(({ start, end }) =>
-    lines.slice(start + 1, end).flatMap((line) => readListItem(line)?.text.trim() ?? []),
+    lines
+      .slice(start + 1, end)
+      .flatMap((line, index) => (fenced[start + 1 + index] ? [] : (readListItem(line)?.text.trim() ?? []))),
   );
 }
 
@@ -43,16 +46,22 @@ export function writeMealExtras(extras: readonly string[]): string {
 export function setMealExtras(body: string, extras: readonly string[]): string {
   const items = normalizeMealExtras(extras).map((extra) => `- ${extra}`);
   const unified = body.replace(/\r\n?/g, "\n");
-  const { lines, sections } = findExtras(unified.trimEnd());
+  const { lines, fenced, fences, sections } = findExtras(unified.trimEnd());
   if (sections.length === 0) {
     if (items.length === 0) return unified;
-    return [unified.trimEnd(), writeMealExtras(extras)].filter(Boolean).join("\n\n");
+    // What follows a fence that never closes is all code, and a list within it would never be found.
+    const at = fences.find(({ closed }) => !closed)?.lineStart ?? lines.length;
+    const parts = [lines.slice(0, at).join("\n"), writeMealExtras(extras), lines.slice(at).join("\n")];
+    return `${parts
+      .map((part) => part.trimEnd())
+      .filter(Boolean)
+      .join("\n\n")}\n`;
   }
   const result: string[] = [];
   let from = 0;
   sections.forEach(({ start, end }, index) => {
     result.push(...lines.slice(from, start));
-    const { before, after } = withoutItems(lines.slice(start + 1, end));
+    const { before, after } = withoutItems(lines.slice(start + 1, end), fenced.subarray(start + 1, end));
     const parts = [before, index === 0 ? items : [], after].map(withoutOuterBlanks).filter((part) => part.length > 0);
     if (parts.length > 0) result.push(lines[start]!, "", ...parts.flatMap((part) => [...part, ""]));
     from = end;
@@ -63,13 +72,14 @@ export function setMealExtras(body: string, extras: readonly string[]): string {
 }
 
 /** What else stands in a section, before and after the place of its first item. */
-function withoutItems(lines: readonly string[]): { before: string[]; after: string[] } {
+function withoutItems(lines: readonly string[], fenced: Uint8Array): { before: string[]; after: string[] } {
   const before: string[] = [];
   const after: string[] = [];
   let hasItems = false;
   let isInItem = false;
-  for (const line of lines) {
-    isInItem = /^\s*(?:[-*+]|\d+[.)])(?:\s|$)/.test(line) || (isInItem && /^\s+\S/.test(line));
+  for (const [index, line] of lines.entries()) {
+    const isItem: boolean = /^\s*(?:[-*+]|\d+[.)])(?:\s|$)/.test(line) || (isInItem && /^\s+\S/.test(line));
+    isInItem = isItem && !fenced[index];
     hasItems ||= isInItem;
     if (!isInItem) (hasItems ? after : before).push(line);
   }

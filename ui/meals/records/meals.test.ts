@@ -60,9 +60,11 @@ it.each([
   ],
   ["no items any more", "A\n\n## Also buy\n\n- a\n", [], "A\n"],
   ["no items but a remark", "## Extras\nOn Friday!\n- a", [], "## Extras\n\nOn Friday!\n"],
+  ["a list before a fence that never closes", "A\n```\n- b", ["c"], "A\n\n## Also buy\n\n- c\n\n```\n- b\n"],
   ["two lists as one", "## Extras\n- a\n# Also buy\n- b\nmine", ["c"], "## Extras\n\n- c\n\n# Also buy\n\nmine\n"],
 ])("writes what to buy besides: %s", (_, body, extras, expected) => {
   expect(setMealExtras(body, extras)).toBe(expected);
+  expect(setMealExtras(expected, extras)).toBe(expected);
   expect(readMealExtras(expected)).toEqual(extras.map((extra) => extra.trim()).filter(Boolean));
 });
 
