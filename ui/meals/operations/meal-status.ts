@@ -1,4 +1,4 @@
-import type { MealPlanningPort } from "../../vault/data-layer/operations/meals";
+import type { MealChange, MealPlanningPort } from "../../vault/data-layer/operations/meals";
 import type { NoteMeta } from "../../vault/index/records";
 import { type MealStatus, readMealStatus } from "../records/meal-summary";
 import { MEAL_ORIGIN, requireMeal } from "./planning";
@@ -37,32 +37,74 @@ export async function setMealStatus(
     if (!recipe || status === was.status || (status !== "cooked" && !isTakenBack)) return { recipeUpdated: false };
 
     const date = port.getMeta(mealId)?.mealPlanning?.mealDate;
-    await port.reviseNote(recipe.id, change, (_, { timesCooked, lastCooked }) => {
-      const times = typeof timesCooked === "number" ? timesCooked : 0;
-      const last = typeof lastCooked === "string" ? lastCooked : "";
-      if (status === "cooked") {
-        return { fields: { timesCooked: times + 1, ...(date && date > last && { lastCooked: date }) } };
-      }
-      const earlier = [
-        was.countedAfter,
-        ...countedMeals(port, recipe.id).map(({ mealPlanning }) => mealPlanning?.mealDate),
-      ];
-      const dates = earlier.filter((value): value is string => typeof value === "string" && value !== NEVER);
-      return {
-        fields: {
-          timesCooked: times > 1 ? times - 1 : undefined,
-          ...(last === date && { lastCooked: dates.sort().at(-1) }),
-        },
-      };
-    });
+    if (status === "cooked") await addToRecipe(port, recipe.id, date, change);
+    else await takeFromRecipe(port, { id: mealId, recipeId: recipe.id, date, countedAfter: was.countedAfter }, change);
     return { recipeUpdated: true };
   });
 }
 
-function countedMeals(port: MealPlanningPort, recipeId: string): NoteMeta[] {
-  return port.listFilesOfType("meal").filter(({ mealPlanning, custom }) => {
-    return mealPlanning?.mealRecipeId === recipeId && custom?.[COUNTED_AFTER] !== undefined;
+/** What a meal has added to its recipe. */
+export interface CountedMeal {
+  readonly id: string;
+  readonly recipeId: string;
+  readonly date: string | undefined;
+  readonly countedAfter: unknown;
+}
+
+/** Null for a meal that no recipe counts. */
+export function countedMealOf(meal: NoteMeta | null): CountedMeal | null {
+  const { mealRecipeId: recipeId, mealDate: date } = meal?.mealPlanning ?? {};
+  const countedAfter = meal?.custom?.[COUNTED_AFTER];
+  return meal?.type !== "meal" || recipeId === undefined || countedAfter === undefined
+    ? null
+    : { id: meal.id, recipeId, date, countedAfter };
+}
+
+/** A meal that is deleted no longer counts for its recipe, and one that comes back does again. */
+export async function recountMeal(port: MealPlanningPort, meal: CountedMeal, isThere: boolean): Promise<void> {
+  const { recipeId, date } = meal;
+  const change = { source: "meal-status", origin: MEAL_ORIGIN };
+  await port.inOrder(recipeId, async () => {
+    if (port.getMeta(recipeId)?.type !== "recipe") return;
+    if (isThere) await addToRecipe(port, recipeId, date, change);
+    else await takeFromRecipe(port, meal, change);
   });
+}
+
+function addToRecipe(
+  port: MealPlanningPort,
+  recipeId: string,
+  date: string | undefined,
+  change: MealChange,
+): Promise<void> {
+  return port.reviseNote(recipeId, change, (_, { timesCooked, lastCooked }) => {
+    const last = typeof lastCooked === "string" ? lastCooked : "";
+    return { fields: { timesCooked: countOf(timesCooked) + 1, ...(date && date > last && { lastCooked: date }) } };
+  });
+}
+
+function takeFromRecipe(
+  port: MealPlanningPort,
+  { recipeId, date, countedAfter }: CountedMeal,
+  change: MealChange,
+): Promise<void> {
+  return port.reviseNote(recipeId, change, (_, { timesCooked, lastCooked }) => {
+    const times = countOf(timesCooked);
+    const earlier = [countedAfter, ...countedMeals(port, recipeId).map(({ mealPlanning }) => mealPlanning?.mealDate)];
+    const dates = earlier.filter((value): value is string => typeof value === "string" && value !== NEVER);
+    return {
+      fields: {
+        timesCooked: times > 1 ? times - 1 : undefined,
+        ...(lastCooked === date && { lastCooked: dates.sort().at(-1) }),
+      },
+    };
+  });
+}
+
+const countOf = (timesCooked: unknown) => (typeof timesCooked === "number" ? timesCooked : 0);
+
+function countedMeals(port: MealPlanningPort, recipeId: string): NoteMeta[] {
+  return port.listFilesOfType("meal").filter((meal) => countedMealOf(meal)?.recipeId === recipeId);
 }
 
 /** The recipe's last date, unless it comes from a meal: then what stood there before. */

@@ -72,6 +72,12 @@ it("takes back what marking a meal as cooked added, and nothing that somebody ke
   expect(await data.setMealStatus(second, "skipped")).toEqual({ recipeUpdated: true });
   expect(cooked()).toEqual([12, "2026-01-05"]);
   expect(data.listRecipeMeals("p").map(({ id }) => id)).toEqual([second, first]);
+
+  await data.setMealStatus(second, "cooked");
+  await data.delete_(second);
+  expect(cooked(), "a deleted meal doesn't count").toEqual([12, "2026-01-05"]);
+  await data.restoreTrashEntry((await data.listTrash())[0]!);
+  expect(cooked()).toEqual([13, "2026-05-06"]);
 });
 
 it("knows meals, menus and lists that other programs wrote, and leaves them as they are until they change", async () => {

@@ -4,6 +4,7 @@ import { trashFollower } from "../history/trash-moves";
 import type { DataLayerInternals } from "../internals";
 import { linkFollower } from "../links/link-follower";
 import { lockedNoteFollower } from "../locked/locked-notes";
+import { mealFollower } from "../notes/meals";
 import type { MoveOperations } from "../operations/moves";
 import { referenceFollower } from "../references/reference-follower";
 import { findMoveConflicts, moveFiles } from "./batch-moves";
@@ -24,6 +25,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       newNoteFolderFollower(data),
       lockedNoteFollower(data),
       trashFollower(data),
+      mealFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
     async moveFile(key, folder, options) {

@@ -1,6 +1,6 @@
 import { WriteQueues } from "../../../../shared/write-queues";
 import { listMeals, listRecipeMeals } from "../../../meals/operations/meal-entries";
-import { setMealStatus } from "../../../meals/operations/meal-status";
+import { type CountedMeal, countedMealOf, recountMeal, setMealStatus } from "../../../meals/operations/meal-status";
 import { applyMenu, listMenus, saveWeekAsMenu } from "../../../meals/operations/menus";
 import { planMeal, rateMeal, readExtras, updateExtras, updateMeal } from "../../../meals/operations/planning";
 import { importRecipe, previewRecipeImport } from "../../../meals/operations/recipe-import/import-recipe";
@@ -16,6 +16,7 @@ import {
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
+import type { FileFollower, TrashedFile } from "../operations/file-operations";
 import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
 
 export function mealOperations(data: DataLayerInternals): MealNoteOperations {
@@ -42,6 +43,36 @@ export function mealOperations(data: DataLayerInternals): MealNoteOperations {
     previewRecipeImport: (...args) => previewRecipeImport(port, ...args),
     importRecipe: (...args) => importRecipe(port, ...args),
     _mealPlanningPort: () => port,
+  };
+}
+
+/** Recipes count the meals that were cooked of them, as long as those are there. */
+export function mealFollower(data: DataLayerInternals): FileFollower<{ readonly meals: readonly CountedMeal[] }> {
+  const countedAmong = (files: readonly TrashedFile[]) =>
+    files.flatMap(({ noteId }) => (noteId && countedMealOf(data.getFile(noteId))) || []);
+  const countAgain = async (meals: readonly CountedMeal[], isThere: boolean) => {
+    for (const meal of meals) {
+      // Tried once more, the others would be counted twice.
+      await recountMeal(data._mealPlanningPort(), meal, isThere).catch((error: unknown) =>
+        console.warn("A recipe could not count its meals", error),
+      );
+    }
+  };
+  return {
+    name: "meals",
+    async plan({ deleted, restored }) {
+      const meals = countedAmong(deleted);
+      return meals.length > 0 || restored.some(({ noteId }) => noteId) ? { meals } : null;
+    },
+    async apply({ deleted, restored }, { meals }) {
+      const gone = new Set(deleted.map(({ noteId }) => noteId));
+      await countAgain(
+        meals.filter(({ id }) => gone.has(id)),
+        false,
+      );
+      await countAgain(countedAmong(restored), true);
+      return undefined;
+    },
   };
 }
 
