@@ -105,4 +105,10 @@ it("scales a recipe without touching its file, and leads back to the step whose 
   await page.keyboard.press("Escape");
   await page.getByRole("region", { name: "Cook mode" }).waitFor({ state: "detached" });
   expect(await application.read("Pancakes.md")).toBe(PANCAKES);
+
+  // What nobody scaled follows the recipe.
+  await page.getByRole("button", { name: "Reset" }).click();
+  await writeFile(path.join(application.vault, "Pancakes.md"), PANCAKES.replace("servings: 4", "servings: 6"));
+  await page.getByRole("group", { name: "Servings" }).getByText("6", { exact: true }).waitFor();
+  expect(await page.getByText("Scaled ingredients").count()).toBe(0);
 });

@@ -78,7 +78,8 @@ export class RecipeHeader {
     onClick: () => this.reset(),
   });
   private view: RecipeView | null = null;
-  private target: number | null = null;
+  /** As the person chose them. Null follows the recipe. */
+  private chosenServings: number | null = null;
   private scaleBy: ScaleByChoice | null = null;
   private unitSystem: UnitSystem = getSettings().mealPlanning.unitSystem;
   private isSaving = false;
@@ -160,7 +161,6 @@ export class RecipeHeader {
         this.scaleBy = null;
         showToast({ message: view.warnings[0] ?? "The recipe could not be scaled from that ingredient." });
       }
-      if (this.target === null || scaleBy) this.target = view.targetServings;
     } catch (error) {
       if (load !== this.loads || this.isDestroyed) return;
       this.view = null;
@@ -182,8 +182,14 @@ export class RecipeHeader {
   }
 
   private get choices(): RecipeViewOptions {
-    const { scaleBy, target, unitSystem } = this;
-    return { unitSystem, ...(scaleBy && { scaleBy }), ...(target !== null && { servings: target }) };
+    const { scaleBy, chosenServings, unitSystem } = this;
+    return { unitSystem, ...(scaleBy && { scaleBy }), ...(chosenServings !== null && { servings: chosenServings }) };
+  }
+
+  /** What the page is scaled to. */
+  private get servings(): number | null {
+    const { chosenServings, scaleBy, view } = this;
+    return chosenServings ?? (scaleBy ? view?.targetServings : view?.servings) ?? null;
   }
 
   private get isConverted(): boolean {
@@ -197,11 +203,13 @@ export class RecipeHeader {
   }
 
   private stepServings(by: number): void {
-    if (this.target === null) return;
+    const { servings } = this;
+    if (servings === null) return;
     this.scaleBy = null;
     // From 2½ one gets to 3, and to 2.
-    const next = by > 0 ? Math.floor(this.target) + 1 : Math.ceil(this.target) - 1;
-    this.target = Math.min(MOST_SERVINGS, Math.max(1, next));
+    const next = by > 0 ? Math.floor(servings) + 1 : Math.ceil(servings) - 1;
+    const chosen = Math.min(MOST_SERVINGS, Math.max(1, next));
+    this.chosenServings = chosen === this.view?.servings ? null : chosen;
     this.drawControls();
     void this.refresh();
   }
@@ -214,7 +222,7 @@ export class RecipeHeader {
 
   private reset(): void {
     this.scaleBy = null;
-    this.target = null;
+    this.chosenServings = null;
     this.unitSystem = getSettings().mealPlanning.unitSystem;
     this.stepper.querySelector("button")?.focus();
     void this.refresh();
@@ -225,13 +233,14 @@ export class RecipeHeader {
     const choice = await showScaleByIngredientDialog({ view: this.view, current: this.scaleBy });
     if (!choice || this.isDestroyed) return;
     this.scaleBy = choice;
+    this.chosenServings = null;
     await this.refresh();
   }
 
   private drawControls(): void {
-    const { view, target, scaleBy } = this;
+    const { view, servings, scaleBy } = this;
     const hasServings = view !== null && view.servings !== null;
-    this.shownServings.textContent = target === null ? "–" : `${scaleBy ? "≈" : ""}${target}`;
+    this.shownServings.textContent = servings === null ? "–" : `${scaleBy ? "≈" : ""}${servings}`;
     this.yieldUnit.textContent = view?.yieldUnit ?? "servings";
     for (const button of [this.fewer, this.more]) button.disabled = !hasServings;
     if (view && !hasServings) this.stepper.dataset["tooltip"] = "Add a servings property to scale this recipe";
@@ -241,7 +250,7 @@ export class RecipeHeader {
     for (const button of this.unitButtons) {
       button.setAttribute("aria-pressed", String(button.value === this.unitSystem));
     }
-    const isScaled = scaleBy !== null || (hasServings && target !== null && target !== view.servings);
+    const isScaled = scaleBy !== null || (hasServings && servings !== view.servings);
     this.resetButton.hidden = !isScaled && !this.isConverted;
   }
 
@@ -301,10 +310,10 @@ export class RecipeHeader {
     try {
       const chosen = await showShoppingListPicker(data.listShoppingLists());
       if (!chosen || this.isDestroyed) return;
-      const { target } = this;
+      const { servings } = this;
       const week = weekOfDateKey(localDateKey(Date.now()), getSettings().general.weekStart);
       const id = chosen === "new" ? await data.generateShoppingList({ ...week, mealIds: [] }, ORIGIN) : chosen;
-      await data.addRecipeToShoppingList(id, noteId, target, ORIGIN);
+      await data.addRecipeToShoppingList(id, noteId, servings, ORIGIN);
       this.announce("Added to the shopping list.", () => this.openNote(id));
     } catch (error) {
       showToast({ message: messageOf(error) || "The recipe could not be added." });
