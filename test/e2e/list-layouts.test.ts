@@ -2,8 +2,8 @@ import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application, type ApplicationOptions } from "./application";
 
-const task = (id: string, title: string, status: string, tags = "home") =>
-  `---\nid: ${id}\ntitle: ${title}\ntype: task\nstatus: ${status}\ntags: [${tags}]\n---\nSome words.\n`;
+const task = (id: string, title: string, status: string, tags = "home", header = "") =>
+  `---\nid: ${id}\ntitle: ${title}\ntype: task\nstatus: ${status}\ntags: [${tags}]\n${header}---\nSome words.\n`;
 
 const board = {
   id: "board",
@@ -38,8 +38,9 @@ const savedViews = JSON.stringify({
   },
 });
 
-async function openVault(files: ApplicationOptions["files"]) {
-  const application = await Application.start({ files: { ...files, ".quimbel/saved-views.json": savedViews } });
+async function openVault(files: ApplicationOptions["files"], groupBy = "status") {
+  const views = savedViews.replace('{"key":"status"}', JSON.stringify({ key: groupBy }));
+  const application = await Application.start({ files: { ...files, ".quimbel/saved-views.json": views } });
   await pickVault(application.page);
   const item = (name: string) => application.page.getByRole("treeitem", { name });
   const card = (title: string) => application.page.locator(".quimbel-search-card", { hasText: title });
@@ -73,6 +74,24 @@ it("moves cards between columns while one of the notes is being typed in, and lo
   await expect
     .poll(() => application.read("Paint.md"))
     .toMatch(/status: in-progress[\s\S]*Typed before\. Typed after\./);
+});
+
+it("moves cards from day to day, and offers no column where a card can't go", async () => {
+  const { application, page, item, card } = await openVault(
+    {
+      "Paint.md": task("paint", "Paint the fence", "todo", "home", "start: 2030-01-05T09:30\n"),
+      "Call.md": task("call", "Call the plumber", "todo", "home", "start: 2030-01-07\n"),
+    },
+    "start",
+  );
+  await item("My tasks").click();
+  await card("Paint the fence").dragTo(page.locator('[data-group-key="2030-01-07"] .quimbel-search-board-card-list'));
+  await expect.poll(() => application.read("Paint.md")).toContain("start: 2030-01-07T09:30");
+
+  await page.getByRole("button", { name: "Group", exact: true }).click();
+  await page.getByRole("button", { name: "Type", exact: true }).click();
+  await page.locator('[data-group-key="task"]').waitFor();
+  expect(await page.locator("[data-card-draggable]").count()).toBe(0);
 });
 
 it("takes the next card while the one before it is still being written", async () => {

@@ -192,6 +192,7 @@ describe("groups", () => {
     ["status", ["Done: a", "No value: bc"]],
     ["tags", ["home: a", "work: a", "No value: bc"]],
     ["custom:Size", ["S: c", "M: a", "XL: b"]],
+    ["start", ["10 May 2024: c", "No date: ab"]],
     ["custom:Done", ["No: a", "Yes: b", "No value: c"]],
   ])("of %s", (groupBy, groups) => {
     expect(sketch(groupRows(rows, groupBy, context, { defs }))).toEqual(groups);

@@ -30,14 +30,13 @@ export interface RowGroup<Row> {
   readonly rows: readonly Row[];
   /** The day of a group that is one. */
   readonly dateStr?: string;
-  readonly readOnly?: true;
 }
 
 const EMPTY_GROUP_KEY = "__empty__";
 const NO_VALUE = { key: EMPTY_GROUP_KEY, label: "No value" };
 
 export interface GroupOptions {
-  /** "relative", "week", "month" or "year"; without it, dates group as suits their field. */
+  /** "relative", "week", "month" or "year"; without it, each day is a group, and due dates are the coming days. */
   readonly dateBuckets?: string | null;
   readonly derived?: RowDerivedAccess | null;
   readonly defs?: PropertyDefinitions;
@@ -56,7 +55,7 @@ export function groupRows<Row extends FilterRow>(
   if (groupBy === "due" && !dateBuckets) return groupByUpcoming(rows, fields, read, context);
   const columnId = derivedColumnId(groupBy);
   if (columnId !== null && !dateBuckets) return groupRowsByValue(rows, columnId, derived);
-  if (fieldKind(groupBy, fields) === "date") return groupRowsByDate(rows, read, dateBuckets || "relative", context);
+  if (fieldKind(groupBy, fields) === "date") return groupRowsByDate(rows, read, dateBuckets || "day", context);
   if (columnId !== null) return groupRowsByValue(rows, columnId, derived);
   switch (groupBy) {
     case "status":

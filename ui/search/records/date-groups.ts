@@ -42,7 +42,7 @@ const YEAR_DISTANCE = 400;
 
 const SHORT_DATES = { dateFormat: "short", dateCustomFormat: "" };
 
-/** The group of a day by "week", "month" or "year"; by any other mode its distance from today. */
+/** The group of a day: the "day" itself, its "week", "month" or "year", or by any other mode its distance from today. */
 export function dateGroupOf(dayKey: string, mode: string, context: SearchDateContext): DateGroup {
   const day = dayNumberOf(dayKey) ?? 0;
   const year = dayKey.slice(0, 4);
@@ -52,6 +52,9 @@ export function dateGroupOf(dayKey: string, mode: string, context: SearchDateCon
   const yearStart = dayNumberOf(`${year}-01-01`) ?? day;
   const yearLabel = String(Number(year));
   switch (mode) {
+    case "day":
+      // The value of its notes: they can be moved there.
+      return { key: dayKey, label: formatViewDate(dayKey, SHORT_DATES), order: day };
     case "week": {
       // The first day of 1970 was a Thursday.
       const weekday = (((day + 4) % 7) + 7) % 7;
@@ -80,8 +83,6 @@ export interface DateRowGroup<Row> {
   readonly key: string;
   readonly label: string;
   readonly rows: readonly Row[];
-  /** A row can't be dragged into another group: that would say no exact date. */
-  readonly readOnly: true;
 }
 
 /** Rows by the group of their date, each group in the order of the rows. Rows without a date come last. */
@@ -110,7 +111,7 @@ export function groupRowsByDate<Row>(
   }
   const direction = options.newestFirst ? -1 : 1;
   const dated = [...groups.values()].sort((a, b) => direction * (a.order - b.order));
-  const result = dated.map(({ key, label, rows }): DateRowGroup<Row> => ({ key, label, rows, readOnly: true }));
-  if (undated.length > 0) result.push({ key: "__empty__", label: "No date", rows: undated, readOnly: true });
+  const result = dated.map(({ key, label, rows }): DateRowGroup<Row> => ({ key, label, rows }));
+  if (undated.length > 0) result.push({ key: "__empty__", label: "No date", rows: undated });
   return result;
 }

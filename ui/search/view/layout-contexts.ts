@@ -83,6 +83,7 @@ function cardContext(view: SearchView): CardLayoutContext {
     createNote,
     createInGroup: allowCreate ? (groupBy, group) => createNote(groupBy, group.key) : null,
     canCreateInGroup: (groupBy, groupKey) => parts.selection?.canCreateInGroup(groupBy, groupKey) ?? false,
+    canMoveToGroup: (groupBy, groupKey) => parts.selection?.canMoveToGroup(groupBy, groupKey) ?? false,
     isRowReadOnly: (row) => view.isRowReadOnly(row),
     moveRowsToGroup: async (ids, groupBy, groupKey) =>
       can.editValues ? ((await parts.selection?.moveRowsToGroup(ids, groupBy, groupKey)) ?? false) : false,

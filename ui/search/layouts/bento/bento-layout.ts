@@ -161,7 +161,7 @@ class Bento {
       header,
       grid,
     );
-    if (this.canDrag) {
+    if (this.canDrag && context.canMoveToGroup(groupBy, key)) {
       acceptCards(grid, {
         overClass: `${GROUP}--drop-target`,
         marked: section,

@@ -274,7 +274,7 @@ class Board {
   }
 
   private acceptDrops(element: HTMLElement, { key }: ViewGroup, groupBy: string | null): void {
-    if (!this.canDrag || !groupBy) return;
+    if (!this.canDrag || !groupBy || !this.context.canMoveToGroup(groupBy, key)) return;
     acceptCards(element, {
       overClass: OVER,
       onDrop: (id) => {

@@ -27,12 +27,12 @@ export function boardGroups(
   return { groupBy, visible: groups.filter((group) => !isHidden(group)), hidden: groups.filter(isHidden) };
 }
 
-/** Whether cards can be dragged from group to group: not by the date of a note's creation, nor where all is read-only. */
+/** Whether cards can be dragged to any group: not by a note's type or creation, nor where all is read-only. */
 export function canDragCards(
   groupBy: string | null,
   groups: readonly ViewGroup[],
-  context: Pick<CardLayoutContext, "canCreateInGroup" | "readOnly" | "selectionMode">,
+  context: Pick<CardLayoutContext, "canMoveToGroup" | "readOnly" | "selectionMode">,
 ): groupBy is string {
   if (!groupBy || context.readOnly || context.selectionMode) return false;
-  return groups.some(({ key }) => context.canCreateInGroup(groupBy, key));
+  return groups.some(({ key }) => context.canMoveToGroup(groupBy, key));
 }

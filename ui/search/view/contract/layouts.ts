@@ -36,6 +36,7 @@ export interface CardLayoutContext extends LayoutContext {
   /** The same for cards; null where nothing may be created. */
   readonly createInGroup: ((groupBy: string, group: ViewGroup) => void) | null;
   canCreateInGroup(groupBy: string, groupKey: string): boolean;
+  canMoveToGroup(groupBy: string, groupKey: string): boolean;
   isRowReadOnly(row: ViewRow): boolean;
   /** True when a row was written. */
   moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string): Promise<boolean>;

@@ -1,6 +1,8 @@
 import { asPlainObject } from "../../../../shared/json/values";
+import { shiftStored } from "../../../calendar/views/zone-times";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
+import { dayKeyOfValue, dayNumberOf } from "../../records/day-keys";
 import { moveRowsInto, rowsOf } from "../bulk/file-actions";
 import { EMPTY_GROUP_KEY, TOAST_FAILURE_MS } from "../constants";
 import type { SearchView } from "../contract/view";
@@ -14,6 +16,17 @@ export function canCreateInGroup(view: SearchView, groupBy: string, groupKey: st
   const { dateBuckets } = asPlainObject(view.active.group);
   if (typeof dateBuckets === "string" && dateBuckets !== "") return false;
   return groupBy !== "due" || /^(?:Today$|No date$|week:|next:)/.test(groupKey);
+}
+
+/** Whether notes can be moved into a group from others. A note's type changes more than a value. */
+export function canMoveToGroup(view: SearchView, groupBy: string, groupKey: string): boolean {
+  if (groupBy === "type" || (groupBy === "folder" && !view.can.move)) return false;
+  return !isUntagged(groupBy, groupKey) && canCreateInGroup(view, groupBy, groupKey);
+}
+
+/** Dragging a note there would have to take all its tags away. */
+function isUntagged(groupBy: string, groupKey: string): boolean {
+  return groupBy === "tags" && groupKey === EMPTY_GROUP_KEY;
 }
 
 /** Gives notes the value of a group, or moves their files where groups are folders. True when any was written; a refusal is told in the view. */
@@ -37,11 +50,9 @@ export async function moveRowsToGroup(
 
 /** Says why rows can't go there, if they can't. */
 export function acceptsRows(view: SearchView, groupBy: string, groupKey: string): boolean {
-  const isUntagged = groupBy === "tags" && groupKey === EMPTY_GROUP_KEY;
-  const mayLeave = groupBy !== "folder" || view.can.move;
-  if (!isUntagged && mayLeave && canCreateInGroup(view, groupBy, groupKey)) return true;
+  if (canMoveToGroup(view, groupBy, groupKey)) return true;
   view.showToast(
-    isUntagged ? "Cannot move to Untagged via drag." : `Cannot assign tasks to ${groupKey} by drag.`,
+    isUntagged(groupBy, groupKey) ? "Cannot move to Untagged via drag." : `Cannot assign tasks to ${groupKey} by drag.`,
     TOAST_FAILURE_MS,
   );
   return false;
@@ -63,8 +74,17 @@ export function patchRows(
     const hasTag = groupBy === "tags" && row.tags.some((tag) => String(tag) === groupKey);
     if (hasTag) return [];
     const before = groupBy === "tags" ? [...row.tags] : undefined;
-    const next = before ? [...before, groupKey] : value;
+    const held = view.parts.columns.rawValue(row, groupBy);
+    const next = before ? [...before, groupKey] : onAnotherDay(held, value, view.dateContext.timeZone);
     editing.patchLocalRow(id, groupBy, next);
     return [() => editing.commitCellValue(id, groupBy, next, { before })];
   });
+}
+
+/** The value of a group, where that is a day with the time that the note's own date has. */
+function onAnotherDay(held: unknown, value: unknown, timeZone: string): unknown {
+  const from = dayNumberOf(dayKeyOfValue(held, timeZone) ?? "");
+  const to = typeof value === "string" ? dayNumberOf(value) : null;
+  if (typeof held !== "string" || from === null || to === null) return value;
+  return shiftStored(held.trim(), to - from, timeZone) ?? value;
 }

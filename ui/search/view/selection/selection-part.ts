@@ -3,7 +3,7 @@ import { showSelected } from "../../layouts/cards/select-button";
 import type { ViewRow } from "../contract/columns";
 import type { SelectionPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
-import { canCreateInGroup, moveRowsToGroup } from "./group-moves";
+import { canCreateInGroup, canMoveToGroup, moveRowsToGroup } from "./group-moves";
 import { updateManualOrder } from "./manual-order";
 import { followMouseRange } from "./mouse-range";
 import { createRowDragHandle } from "./row-drag";
@@ -143,6 +143,10 @@ class Selection implements SelectionPart {
 
   canCreateInGroup(groupBy: string, groupKey: string): boolean {
     return canCreateInGroup(this.view, groupBy, groupKey);
+  }
+
+  canMoveToGroup(groupBy: string, groupKey: string): boolean {
+    return canMoveToGroup(this.view, groupBy, groupKey);
   }
 
   moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string): Promise<boolean> {
