@@ -5,7 +5,7 @@ import { type MenuEntry, openMenu } from "../../shell/kit/menu";
 import type { SearchViewDefinition } from "../records/search-config";
 import type { ManagementPart } from "./contract/parts";
 import type { SearchView } from "./contract/view";
-import { isCardForm } from "./fields/available-fields";
+import { cardPropertiesOf, fieldKeyOf, isCardForm } from "./fields/available-fields";
 import { propertyNameOf } from "./group-values";
 import { loadedLayout, loadLayout, searchLayouts } from "./layouts";
 import { withOption, withoutOption } from "./view-options";
@@ -152,17 +152,18 @@ export function createManagementPart(view: SearchView): ManagementPart {
       });
     },
     addViewProperty(key) {
-      const { type, columns, options = {} } = view.active;
+      const { type, columns } = view.active;
       if (!isCardForm({ type })) {
         const visible = columns.filter((column) => column.visible !== false).map((column) => column.key);
         part.setVisibleColumns([...visible, key]);
         return;
       }
-      const textsOf = (name: string) => (Array.isArray(options[name]) ? (options[name] as readonly string[]) : []);
-      const shown = textsOf("cardProperties");
-      const hidden = textsOf("expandedCardProperties").filter((other) => other !== key);
+      const field = fieldKeyOf(key);
+      const isOther = (shown: string) => fieldKeyOf(shown) !== field;
+      const shown = cardPropertiesOf(view.active);
+      const hidden = cardPropertiesOf(view.active, "expandedCardProperties").filter(isOther);
       view.editActiveView((definition) => {
-        const next = withOption(definition, "cardProperties", shown.includes(key) ? shown : [...shown, key]);
+        const next = withOption(definition, "cardProperties", shown.every(isOther) ? [...shown, field] : shown);
         return hidden.length > 0
           ? withOption(next, "expandedCardProperties", hidden)
           : withoutOption(next, "expandedCardProperties");

@@ -50,8 +50,8 @@ export function listAvailableFields(view: SearchView, definition = view.active):
 
   const fields = new Map<string, { key: string; label: string; inView: boolean }>();
   const add = (key: string, label: string | undefined, inView: boolean) => {
-    const known = fields.get(canonical(key));
-    if (!known) fields.set(canonical(key), { key, label: label || key, inView });
+    const known = fields.get(fieldKeyOf(key));
+    if (!known) fields.set(fieldKeyOf(key), { key, label: label || key, inView });
     else {
       known.inView ||= inView;
       if (label && known.label === known.key) known.label = label;
@@ -76,7 +76,7 @@ export function listAvailableFields(view: SearchView, definition = view.active):
     }
   }
 
-  const order = new Map(displayed.map((key, index) => [canonical(key), index]));
+  const order = new Map(displayed.map((key, index) => [fieldKeyOf(key), index]));
   const images = asPlainObject(asPlainObject(definition.options)["booleanImageSizes"]);
   return [...fields]
     .map(([id, { key, label, inView }]): AvailableField => {
@@ -102,7 +102,7 @@ export function listAvailableFields(view: SearchView, definition = view.active):
       };
     })
     .sort((a, b) => {
-      const [first, second] = [order.get(canonical(a.key)), order.get(canonical(b.key))];
+      const [first, second] = [order.get(fieldKeyOf(a.key)), order.get(fieldKeyOf(b.key))];
       if (first !== undefined || second !== undefined) {
         return (first ?? Number.POSITIVE_INFINITY) - (second ?? Number.POSITIVE_INFINITY);
       }
@@ -116,8 +116,8 @@ function isCustomName(key: string): boolean {
   return !BUILTIN.has(key) && !key.startsWith("derived:");
 }
 
-/** "Author" and "custom:Author" are one field. */
-function canonical(key: string): string {
+/** The key by which cards name a field: "Author" and "custom:Author" are one. */
+export function fieldKeyOf(key: string): string {
   return isCustomName(key) ? `custom:${propertyNameOf(key)}` : key;
 }
 
