@@ -189,7 +189,7 @@ async function present(
     derived: plan,
     totals:
       totalSpecs && relations
-        ? computeSearchTotals(rows as readonly FieldSource[], totalSpecs, relations, access as never)
+        ? await computeSearchTotals(rows as readonly FieldSource[], totalSpecs, relations, access as never)
         : null,
   };
 }

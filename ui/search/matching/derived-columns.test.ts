@@ -70,7 +70,7 @@ it("keeps what a search had no time to finish from the others", () => {
   ]);
 });
 
-it("totals a column, and says when values were left out", () => {
+it("totals a column, and says when values were left out", async () => {
   const store = new DerivedValueStore();
   const rules = [{ property: "derived:hours" }];
   const access = prepareDerivedAccess(rows, prepare().plan, relations, rules, { owner: null, generation: 1, store });
@@ -82,9 +82,15 @@ it("totals a column, and says when values were left out", () => {
     },
     relations,
   );
-  expect(computeSearchTotals(rows, totals, relations, access)).toEqual({
+  expect(await computeSearchTotals(rows, totals, relations, access)).toEqual({
     all: { calc: "sum", value: 5, partial: true },
     names: { calc: "count", value: 2, partial: false },
+  });
+
+  const doubled = new Map([["doubled", { calc: "sum", property: "custom:Doubled" } as const]]);
+  const formula = { Doubled: { type: "calculated", expression: "prop('Estimate') * 2" } };
+  expect(await computeSearchTotals(tasks.slice(0, 2), doubled, relations, null, formula)).toMatchObject({
+    doubled: { value: 10 },
   });
 });
 

@@ -1,9 +1,12 @@
 import { isPlainObject } from "../../../shared/json/values";
+import { Slices } from "../../../shared/slices";
+import type { PropertyDefinitions } from "../../note/properties/definition";
 import { ownValue } from "../../note/properties/plain-data";
+import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { isAggregateCalculation, reduceAggregate } from "../relations/aggregate";
 import type { DerivedAccess } from "../relations/columns";
 import { derivedColumnId } from "../relations/columns";
-import type { FieldSource } from "../relations/note-fields";
+import type { calculateField, FieldSource } from "../relations/note-fields";
 import type { AggregateCalculation } from "../relations/spec";
 import type { SearchTotal } from "../result";
 
@@ -16,6 +19,7 @@ export interface TotalSpec {
 export interface Aggregates {
   readonly isAggregateCalculation: typeof isAggregateCalculation;
   readonly reduceAggregate: typeof reduceAggregate;
+  readonly calculateField: typeof calculateField;
 }
 
 /** The totals under a table, by the keys that its configuration gives them. What makes no sense is left out. */
@@ -30,21 +34,31 @@ export function collectTotalsSpecs(totals: unknown, aggregates: Aggregates): Rea
   return specs;
 }
 
-export function computeSearchTotals(
+export async function computeSearchTotals(
   rows: readonly FieldSource[],
   totals: ReadonlyMap<string, TotalSpec>,
-  { reduceAggregate }: Aggregates,
+  { reduceAggregate, calculateField }: Aggregates,
   derived: Required<DerivedAccess<{ readonly id: string }>> | null,
-): Record<string, SearchTotal> {
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): Promise<Record<string, SearchTotal>> {
   const results: [string, SearchTotal][] = [];
+  const slices = new Slices();
   for (const [key, { calc, property }] of totals) {
     const columnId = derivedColumnId(property);
+    const name = property.startsWith(CUSTOM) ? property.slice(CUSTOM.length) : null;
+    const def = name === null ? undefined : ownValue(defs, name);
     const read = (row: FieldSource): unknown => {
       if (columnId !== null) return derived?.value(row, columnId) ?? null;
-      if (property.startsWith(CUSTOM)) return ownValue(row.custom, property.slice(CUSTOM.length)) ?? null;
-      return row[property as keyof FieldSource] ?? null;
+      if (name === null) return row[property as keyof FieldSource] ?? null;
+      if (def?.type !== "calculated") return ownValue(row.custom, name) ?? null;
+      return calculateField(row, { key: name, builtin: false, def }, defs).value;
     };
-    const { value, skipped } = reduceAggregate(calc, rows.map(read));
+    const values: unknown[] = [];
+    for (const row of rows) {
+      values.push(read(row));
+      if (slices.due()) await slices.rest();
+    }
+    const { value, skipped } = reduceAggregate(calc, values);
     const isIncomplete = columnId !== null && rows.some((row) => derived?.completeness(row, columnId));
     results.push([key, { calc, value, partial: isIncomplete || skipped > 0 }]);
   }

@@ -13,6 +13,7 @@ export {
 export { ROLLUP_MAX_SOURCES_PER_CALL } from "./limits";
 export { createLookupEvaluator } from "./lookup";
 export { normaliseRelationSpec, normaliseResolvedSpec } from "./normalise";
+export { calculateField } from "./note-fields";
 export { resolveDerivedSpec, validateRollupFilter } from "./resolve";
 export { createRollupEvaluator } from "./rollup";
 

@@ -172,7 +172,7 @@ async function computeGroups(
     );
     const totals =
       totalSpecs && relations
-        ? computeSearchTotals(group.rows as readonly FieldSource[], totalSpecs, relations, access as never)
+        ? await computeSearchTotals(group.rows as readonly FieldSource[], totalSpecs, relations, access as never)
         : null;
     groups.push({ key, label: group.label || NO_VALUE, total: group.rows.length, ...(totals && { totals }) });
   }

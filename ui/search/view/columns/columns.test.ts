@@ -93,6 +93,7 @@ it("gives the search what a view shows, sorts, filters and adds up, in the searc
       { key: "Orders", footer: "sum" },
       { key: "Price", footer: "avg" },
       { key: "title", footer: "sum" },
+      { key: "Total", footer: "sum" },
     ],
     sort: [
       { key: "Client", dir: "asc" },
@@ -115,6 +116,7 @@ it("gives the search what a view shows, sorts, filters and adds up, in the searc
   expect(footerTotalsOf(definition, (key) => resolve(key))).toEqual({
     Orders: { calc: "sum", property: "derived:named:Orders" },
     Price: { calc: "avg", property: "custom:Price" },
+    Total: { calc: "sum", property: "custom:Total" },
   });
   const shown = [row({ derived: { "named:City": { status: "ok", ids: ["ann"] } } })];
   expect(derivedDependenciesOf(definition, shown)).toMatchObject({
@@ -128,6 +130,8 @@ it("adds up a group, and says when some values could not be counted", () => {
   const rows = [1, 2, "x"].map((Price) => row({ custom: { Price } }));
   const average = totalOf(rows, { calc: "avg", property: "custom:Price" });
   expect(formatFooterValue(average, resolve("Price"))).toBe("1.5 (partial)");
+  const products = [1, 2].map((Price) => row({ custom: { Price, Rate: 3 } }));
+  expect(totalOf(products, { calc: "sum", property: "custom:Total" }).value, "of a formula").toBe(9);
   expect(formatFooterValue(totalOf([], { calc: "percentChecked", property: "custom:Paid" }), resolve("Paid"))).toBe(
     "—",
   );

@@ -1,4 +1,4 @@
-import type { PropertyDefinitions } from "../../../note/properties/definition";
+import type { PropertyDefinition, PropertyDefinitions } from "../../../note/properties/definition";
 import { isDerivedProperty } from "../../../note/properties/derived";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
@@ -16,6 +16,7 @@ import type { SearchViewOptions } from "../contract/options";
 import type { ViewPresentationOptions } from "../contract/session";
 import { propertyNameOf } from "../group-values";
 import { builtinColumn } from "./builtin-columns";
+import { computeCalculatedValue } from "./calculated";
 import { derivedSpecOfProperty, namedDerivedId, resolveSpec, shownDate } from "./resolve-column";
 import { readRowValue } from "./values";
 
@@ -155,14 +156,19 @@ const CALCULATIONS_OF: Readonly<Record<string, readonly AggregateCalculation[]>>
   number: ["sum", "avg", "min", "max"],
   date: ["earliest", "latest"],
   checkbox: ["percentChecked"],
+  boolean: ["percentChecked"],
 };
 
 export function footerCalculations(column: SearchColumnDef): readonly AggregateCalculation[] {
-  // What a formula gives isn't kept anywhere that the search could add it up from.
-  if (column.source === "calculated") return [];
+  // What a formula gathers from other notes isn't there yet when the search adds up.
+  if (column.source === "calculated" && hasRelations(column.definition)) return [];
   // A property that nobody defined may hold numbers.
   if (column.source === "custom" && !column.definition) return ["count", "countFilled", ...CALCULATIONS_OF["number"]!];
   return ["count", "countFilled", ...(CALCULATIONS_OF[columnValueType(column)] ?? [])];
+}
+
+function hasRelations(definition: SearchColumnDef["definition"]): boolean {
+  return collectFormulaRelations(definition as PropertyDefinition, currentPropertyDefinitions()).size > 0;
 }
 
 export interface TotalRequest {
@@ -205,8 +211,12 @@ function footerText({ calc, value }: SearchTotal, { definition }: SearchColumnDe
 /** One total over the rows of a group. */
 export function totalOf(rows: readonly ViewRow[], { calc, property }: TotalRequest): SearchTotal {
   const columnId = derivedColumnId(property);
+  const defs = currentPropertyDefinitions();
+  const name = propertyNameOf(property);
+  const definition = builtinColumn(property) ? undefined : ownValue(defs, name);
   let isIncomplete = false;
   const values = rows.map((row) => {
+    if (definition?.type === "calculated") return computeCalculatedValue(row, definition, name, defs).value;
     if (columnId === null) return readRowValue(row, property);
     const value = ownValue(row.derived, columnId);
     if (value?.completeness) isIncomplete = true;
