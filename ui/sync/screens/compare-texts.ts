@@ -37,7 +37,7 @@ interface Change {
 
 /** What differs between two texts, place by place, within bounds. */
 export function compareTexts(ours: string, theirs: string): TextComparison {
-  const [ourLines, theirLines] = [ours, theirs].map((text) => text.split(/(?<=\n)/)) as [string[], string[]];
+  const [ourLines, theirLines] = [linesOf(ours), linesOf(theirs)];
   const places = joinNear(changesOf(ourLines, theirLines));
   let isCut = places.length > MAX_DIFFERENCES;
   const differences = places.slice(0, MAX_DIFFERENCES).map((change) => {
@@ -47,6 +47,17 @@ export function compareTexts(ours: string, theirs: string): TextComparison {
     return { lines, ...markEdits(left.slice(0, MAX_SHOWN), right.slice(0, MAX_SHOWN)) };
   });
   return { differences, isCut };
+}
+
+/** With their ends. A regular expression would take ten times as long over a few megabytes. */
+function linesOf(text: string): string[] {
+  const lines: string[] = [];
+  for (let from = 0; from < text.length; ) {
+    const to = text.indexOf("\n", from) + 1 || text.length;
+    lines.push(text.slice(from, to));
+    from = to;
+  }
+  return lines;
 }
 
 function changesOf(ours: readonly string[], theirs: readonly string[]): Change[] {
@@ -82,8 +93,12 @@ function lineOf([from]: Change["ours"]): number {
   return Math.max(0, from - CONTEXT) + 1;
 }
 
+/** One character more than is shown tells that there is more. */
 function textAround(lines: readonly string[], [from, to]: Change["ours"]): string {
-  return lines.slice(Math.max(0, from - CONTEXT), to + CONTEXT).join("");
+  let text = "";
+  const end = Math.min(lines.length, to + CONTEXT);
+  for (let at = Math.max(0, from - CONTEXT); at < end && text.length <= MAX_SHOWN; at += 1) text += lines[at];
+  return text.slice(0, MAX_SHOWN + 1);
 }
 
 function markEdits(left: string, right: string): Pick<TextDifference, "ours" | "theirs"> {
