@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import type { Application } from "./application";
@@ -7,6 +7,8 @@ import { startTwoComputers } from "./sync-server";
 const picture = (color: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="120"><rect width="200" height="120" fill="${color}"/></svg>`;
 const list = (price: string) => `name,price\nbread,${price}\nmilk,2\n`;
+
+const note = (text: string) => `---\nid: old\ntitle: Old\n---\n${text}\n`;
 
 /** The files that sync has put aside on a computer. */
 async function keptFiles({ vault }: Application): Promise<readonly string[]> {
@@ -18,7 +20,7 @@ async function keptFiles({ vault }: Application): Promise<readonly string[]> {
 }
 
 it("shows both versions of a file that two computers changed offline, and keeps the one that is chosen", async () => {
-  const files = { "sky.svg": picture("gray"), "prices.csv": list("1") };
+  const files = { "sky.svg": picture("gray"), "prices.csv": list("1"), "Old.md": note("First") };
   const { server, laptop, desk } = await startTwoComputers(files);
   const computers = [laptop, desk];
   await server.stop();
@@ -29,6 +31,8 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     await writeFile(path.join(vault, "sky.svg"), picture(color));
     await writeFile(path.join(vault, "prices.csv"), list(price));
   }
+  await rm(path.join(laptop.vault, "Old.md"));
+  await writeFile(path.join(desk.vault, "Old.md"), note("Second"));
   await Promise.all(computers.map(({ page }) => page.getByText("The account server can’t be reached.").waitFor()));
   await server.resume();
 
@@ -56,12 +60,23 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     .filter({ hasText: chosen!.split("\n")[1]! })
     .waitFor();
   await chooser.page.getByRole("button", { name: "Keep local" }).click();
+  // What one computer deleted and the other changed can be had again.
+  const keeper = await review("Old.md");
+  const isGone = (await keeper.read("Old.md")) === null;
+  await keeper.page.getByText(`Deleted on ${isGone ? "this" : "another"} device`).waitFor();
+  await keeper.page
+    .getByRole("group", { name: isGone ? "Incoming" : "Local" })
+    .filter({ hasText: "Second" })
+    .waitFor();
+  await keeper.page.getByRole("button", { name: isGone ? "Keep incoming" : "Keep local" }).click();
+
   for (const computer of computers) {
+    await expect.poll(() => computer.read("Old.md")).toBe(note("Second"));
     await expect.poll(() => computer.read("prices.csv")).toBe(chosen);
     await expect.poll(() => computer.read("sky.svg")).toBe(other);
     await computer.page.getByText("Everything is in sync.").waitFor();
     await expect
       .poll(async () => (await readdir(computer.vault)).sort())
-      .toEqual([".quimbel", "prices.csv", "sky.svg"]);
+      .toEqual([".quimbel", "Old.md", "prices.csv", "sky.svg"]);
   }
 });
