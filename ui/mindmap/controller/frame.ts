@@ -146,6 +146,7 @@ export class ControllerFrame implements MindmapControllerFrame {
       const isChanged = projection.replace(content, {
         expectedRevision: revision,
         origin: historyPort.bodyHistory.origin,
+        movesLines: true,
       });
       this.refresh();
       return isChanged;

@@ -122,3 +122,24 @@ it.each([
   expect(map.setBranchColor(undefined, "red")).toMatchObject({ status: "applied" });
   expect(text()).not.toContain("bg=");
 });
+
+it.each([
+  ["the section that moved", "How.", "How. Soon"],
+  ["one that stayed where it was", "## Ship", "## Ship and boat"],
+  ["the last line of the note", "Near", "Near by"],
+  ["a heading that got another level", "## Train", "## Night train"],
+])("undoes a move, and leaves words where they belong that were typed since: in %s", async (_, before, after) => {
+  const { map, text, note } = await openTestMap(BODY.trimEnd());
+  const [source, destination] = before === "## Train" ? ["anchor:ways", "anchor:aims"] : ["anchor:aims", "anchor:ways"];
+  const placement = before === "## Train" ? "child-last" : "after";
+  await map.move({ source, destination, placement });
+  const moved = text();
+  expect(moved).not.toBe(BODY.trimEnd());
+  const at = moved.indexOf(before.replace("## Train", "Train"));
+  const [old, typed] = before === "## Train" ? ["Train", "Night train"] : [before, after];
+  note.replaceRange(at, at + old.length, typed);
+  map.undo();
+  expect(text()).toBe(BODY.trimEnd().replace(before, after));
+  map.redo();
+  expect(text()).toBe(moved.replace(old, typed));
+});

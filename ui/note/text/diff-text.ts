@@ -17,15 +17,12 @@ const TOKEN = /[\p{L}\p{M}\p{N}_]+|[^\S\n]+|./gsu;
  */
 export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
   if (oldText === newText) return [];
-  const start = commonPrefix(oldText, newText);
-  const end = commonSuffix(oldText, newText, start);
-  const removed = oldText.slice(start, oldText.length - end);
-  const inserted = newText.slice(start, newText.length - end);
-  const whole = [{ position: start, removed, inserted }];
-  if (removed === "" || inserted === "") return whole;
+  const whole = changedPart(oldText, newText);
+  const { position: start, removed, inserted } = whole;
+  if (removed === "" || inserted === "") return [whole];
 
   const tokens = tokensOfBoth(removed, inserted);
-  if (!tokens) return whole;
+  if (!tokens) return [whole];
   const [oldTokens, newTokens] = tokens;
   const offsets = [0];
   for (const token of oldTokens) offsets.push(offsets[offsets.length - 1]! + token.length);
@@ -34,6 +31,50 @@ export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
     removed: removed.slice(offsets[first], offsets[first + count]),
     inserted: buffer2Content.join(""),
   }));
+}
+
+/**
+ * The edits that move whole lines, as far as lines have only changed their places: no word of one is taken for the same word
+ * in another. Then what others type into a moved line is known as its own.
+ */
+export function diffLinesToEdits(oldText: string, newText: string): TextEdit[] {
+  const [oldLines, newLines] = [linesOf(oldText), linesOf(newText)];
+  const most = Math.min(oldLines.length, newLines.length);
+  let first = 0;
+  while (first < most && oldLines[first] === newLines[first]) first += 1;
+  let last = 0;
+  while (last < most - first && oldLines.at(-1 - last) === newLines.at(-1 - last)) last += 1;
+  const removed = oldLines.slice(first, oldLines.length - last);
+  const inserted = newLines.slice(first, newLines.length - last);
+  if (removed.length * inserted.length > MAX_TOKEN_PAIRS) return diffTextToEdits(oldText, newText);
+
+  const offsets = [oldLines.slice(0, first).join("").length];
+  for (const line of removed) offsets.push(offsets.at(-1)! + line.length);
+  return diffIndices(removed, inserted).flatMap(({ buffer1: [start, count], buffer2Content: lines }) => {
+    // A heading that gets another level, or a line that gets an anchor, keeps its words.
+    const pairs = lines.length === count ? lines.map((line, index) => [removed[start + index]!, line] as const) : null;
+    const position = offsets[start]!;
+    if (!pairs) {
+      const part = changedPart(removed.slice(start, start + count).join(""), lines.join(""));
+      return { ...part, position: position + part.position };
+    }
+    return pairs.flatMap(([before, after], index) =>
+      diffTextToEdits(before, after).map((edit) => ({ ...edit, position: edit.position + offsets[start + index]! })),
+    );
+  });
+}
+
+/** The one edit that holds all that differs. */
+function changedPart(oldText: string, newText: string): TextEdit {
+  const start = commonPrefix(oldText, newText);
+  const end = commonSuffix(oldText, newText, start);
+  const removed = oldText.slice(start, oldText.length - end);
+  return { position: start, removed, inserted: newText.slice(start, newText.length - end) };
+}
+
+/** With their line ends. */
+function linesOf(text: string): string[] {
+  return text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 }
 
 /** Null when there are too many to compare, which shows long before the end of two large texts. */

@@ -96,3 +96,26 @@ it("forgets the oldest steps first", async () => {
   while (history.undo().groupId) undone += 1;
   expect([undone, body()]).toEqual([MAX_HISTORY_ENTRIES, "5"]);
 });
+
+it("carries words along that were typed into a text since it was moved", async () => {
+  const before = "# A\na1\n\n# B\nb1\nb2\nb3\nb4\n";
+  const after = "# B\nb1\nb2\nb3\nb4\n# A\na1\n\n";
+  const { lease, history, body } = await openWithHistory(before);
+  lease.transact(
+    (text) => {
+      text.delete(0, 8);
+      text.insert(text.length, "# A\na1\n\n");
+    },
+    { origin: history.origin },
+  );
+  expect(body()).toBe(after);
+  const typed = after.replace("# A\na1\n\n", "# All\nfirst a1 and more\nnew line\n\n").replace("b2", "b2!");
+  lease.replaceBody(typed);
+  const kept = before.replace("# A\na1\n\n", "# All\nfirst a1 and more\nnew line\n\n").replace("b2", "b2!");
+  for (let times = 0; times < 3; times += 1) {
+    history.undo();
+    expect(body()).toBe(kept);
+    history.redo();
+    expect(body()).toBe(typed);
+  }
+});

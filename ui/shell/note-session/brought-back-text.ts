@@ -1,15 +1,21 @@
 import * as Y from "yjs";
+import { carryTypedWords } from "./moved-words";
 
 type IdRanges = Parameters<typeof Y.iterateDeletedStructs>[1];
 
-/** Lets an undo manager find all of the text that it has brought back before. The answer ends that. */
+/** Lets an undo manager find all of the text that it has brought back before, and what was typed into moved text. The answer ends that. */
 export function followBroughtBackText(undoManager: Y.UndoManager): () => void {
   const { doc } = undoManager;
   // The cuts last only as long as the transaction in which the step is undone.
   const prepare = (transaction: Y.Transaction) => {
     const { undoing, redoing, undoStack, redoStack } = undoManager;
     if (!undoing && !redoing) return;
-    for (const { insertions } of undoing ? undoStack : redoStack) cutLikeCopies(transaction, insertions);
+    const steps = undoing ? undoStack : redoStack;
+    for (const { insertions } of steps) cutLikeCopies(transaction, insertions);
+    const [text] = undoManager.scope;
+    const step = steps.at(-1);
+    // Whoever hears of the undone step may write something himself.
+    if (step && text instanceof Y.Text && transaction.origin === undoManager) carryTypedWords(transaction, text, step);
   };
   doc.on("beforeTransaction", prepare);
   return () => doc.off("beforeTransaction", prepare);

@@ -57,6 +57,8 @@ export interface ProjectionReplaceOptions {
   readonly expectedRevision?: number;
   readonly origin?: unknown;
   readonly intent?: "user" | "programmatic";
+  /** The edit moves lines. What others type into them goes with them when it is undone. */
+  readonly movesLines?: boolean;
   /** What the caller itself wants to remember of the edit. */
   readonly source?: string;
 }

@@ -1,4 +1,4 @@
-import { diffTextToEdits } from "../../../note/text/diff-text";
+import { diffLinesToEdits, diffTextToEdits } from "../../../note/text/diff-text";
 import { NoteSessionReleasedError } from "../../../shell/note-session/errors";
 import type { NoteBodyHistory, NoteSessionLease } from "../../../shell/note-session/lease";
 import { acquireNoteSession } from "../../../shell/note-session/note-sessions";
@@ -198,7 +198,7 @@ class LeaseProjection implements NoteProjection {
       else lease.replaceRange(from, to, result, edit);
       return;
     }
-    const edits = diffTextToEdits(body.slice(from, to), result);
+    const edits = (options.movesLines ? diffLinesToEdits : diffTextToEdits)(body.slice(from, to), result);
     lease.transact((text) => {
       // Whoever hears of a change may have made another one before this.
       if (text.toString() !== body) throw new ProjectionUnresolvedError("lost", "source-changed-before-write");

@@ -1,0 +1,181 @@
+import * as Y from "yjs";
+
+type Step = Pick<Y.UndoManager["undoStack"][number], "insertions" | "deletions">;
+
+/**
+ * What a step has moved was deleted in one place and written anew in another. To undo it takes the new text away and brings
+ * the old one back: words that were typed into it since would stay behind, in the midst of something else. So they are
+ * carried over to the old text, before it returns. To be called in the transaction that undoes the step.
+ */
+export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: Step): void {
+  letGoOfCopies(transaction, step);
+  const { moved, old } = readTexts(transaction, text, step);
+  for (const { text: words, typed, deleted } of moved) {
+    for (const { at, item } of deleted) {
+      const place = findPlace(words, at, old);
+      if (place) keepDeleted(transaction, item, place);
+    }
+    for (const { at, items } of typed) {
+      const place = findPlace(words, at, old);
+      if (place) carry(transaction, text, items, place);
+    }
+  }
+}
+
+/** Words that were carried over point to their copies, which go now. Without that they would count as being there. */
+function letGoOfCopies(transaction: Y.Transaction, { insertions, deletions }: Step): void {
+  Y.iterateDeletedStructs(transaction, deletions, (struct) => {
+    if (struct instanceof Y.Item && struct.redone && Y.isDeleted(insertions, struct.redone)) struct.redone = null;
+  });
+}
+
+/** Text that the step has written in one go, and goes now. */
+interface MovedText {
+  text: string;
+  readonly typed: { readonly at: number; readonly items: readonly Y.Item[] }[];
+  readonly deleted: { readonly at: number; readonly item: Y.Item }[];
+}
+
+/** Text that the step has deleted, and that returns now. */
+interface OldText {
+  text: string;
+  readonly items: { readonly from: number; readonly id: Y.ID }[];
+}
+
+function readTexts(transaction: Y.Transaction, text: Y.Text, step: Step) {
+  const going = new Set<Y.Item>();
+  Y.iterateDeletedStructs(transaction, step.insertions, (struct) => {
+    if (struct instanceof Y.Item) going.add(newestCopy(transaction, struct));
+  });
+  const returning = new Set<Y.Item>();
+  Y.iterateDeletedStructs(transaction, step.deletions, (struct) => {
+    if (struct instanceof Y.Item && !struct.redone && !Y.isDeleted(step.insertions, struct.id)) returning.add(struct);
+  });
+  const moved: MovedText[] = [];
+  const old: OldText[] = [];
+  if (going.size === 0 || returning.size === 0) return { moved, old };
+
+  let last: Y.Item | null = null;
+  /** What stands behind the last item of a moved text, and may have been typed into it. */
+  let between: Y.Item[] = [];
+  let isOldOpen = false;
+  const endMoved = () => {
+    const run = moved.at(-1);
+    if (!last || !run || run.text.endsWith("\n")) return;
+    // At its end only what is newer was typed into it.
+    const { client, clock } = last.id;
+    const older = between.findIndex(({ id }) => id.client !== client || id.clock < clock);
+    const items = older < 0 ? between : between.slice(0, older);
+    if (items.length > 0) run.typed.push({ at: run.text.length, items });
+  };
+  for (let item = text._start; item; item = item.right) {
+    if (going.has(item)) {
+      const goesOn = between.length === 0 || (item.origin && last && Y.compareIDs(item.origin, last.lastId));
+      if (!last || !goesOn) {
+        endMoved();
+        moved.push({ text: "", typed: [], deleted: [] });
+      }
+      const run = moved.at(-1)!;
+      if (between.length > 0 && goesOn) run.typed.push({ at: run.text.length, items: between });
+      between = [];
+      last = item;
+      if (item.deleted) run.deleted.push({ at: run.text.length, item });
+      run.text += textOf(item);
+    } else if (returning.has(item)) {
+      if (!isOldOpen) old.push({ text: "", items: [] });
+      isOldOpen = true;
+      const run = old.at(-1)!;
+      run.items.push({ from: run.text.length, id: item.id });
+      run.text += textOf(item);
+    } else if (!item.deleted) {
+      isOldOpen = false;
+      if (last) between.push(item);
+    }
+  }
+  endMoved();
+  return { moved, old };
+}
+
+function newestCopy(transaction: Y.Transaction, item: Y.Item): Y.Item {
+  let newest = item;
+  while (newest.redone) newest = Y.getItemCleanStart(transaction, newest.redone);
+  return newest;
+}
+
+/** A letter that was deleted since, and that nobody knows any more. */
+const GONE = "\0";
+
+function textOf({ content, length }: Y.Item): string {
+  return content instanceof Y.ContentString ? content.str : GONE.repeat(length);
+}
+
+interface Place {
+  readonly old: OldText;
+  readonly at: number;
+}
+
+/** As far as this around a place two texts are compared. */
+const MOST_COMPARED = 500;
+
+/** The same place in the old texts: in the same line, and with the most in common around it. */
+function findPlace(words: string, at: number, olds: readonly OldText[]): Place | null {
+  const lineStart = at === 0 ? 0 : words.lastIndexOf("\n", at - 1) + 1;
+  const lineFeed = words.indexOf("\n", at);
+  const before = words.slice(lineStart, at);
+  // A move may give a heading another level, and a text another indentation.
+  const leastBefore = before.length - /^[\s#>]*/.exec(before)![0].length;
+  const leastAfter = (lineFeed < 0 ? words.length : lineFeed) - at;
+  let most = 0;
+  let place: Place | null = null;
+  for (const old of olds) {
+    for (let there = 0; there <= old.text.length; there += 1) {
+      const shared = [countShared(words, at - 1, old.text, there - 1, -1), countShared(words, at, old.text, there, 1)];
+      const [left, right] = shared as [number, number];
+      if (left < Math.min(leastBefore, MOST_COMPARED) || right < Math.min(leastAfter, MOST_COMPARED)) continue;
+      if (left + right <= most) continue;
+      most = left + right;
+      place = { old, at: there };
+    }
+  }
+  return place;
+}
+
+function countShared(a: string, fromA: number, b: string, fromB: number, step: 1 | -1): number {
+  let count = 0;
+  while (count < MOST_COMPARED) {
+    const [one, other] = [a[fromA + count * step], b[fromB + count * step]];
+    if (one === undefined || other === undefined || (one !== other && one !== GONE)) break;
+    count += 1;
+  }
+  return count;
+}
+
+/** Words that were deleted from a moved line don't return with it. Whole lines do: nobody would miss them in time. */
+function keepDeleted(transaction: Y.Transaction, item: Y.Item, { old, at }: Place): void {
+  const { from, id } = old.items.findLast((one) => one.from <= at)!;
+  const { length } = item;
+  if (old.text.slice(at, at + length).includes("\n") || at + length > old.text.length) return;
+  const start = Y.getItemCleanStart(transaction, Y.createID(id.client, id.clock + at - from));
+  if (start.length > length)
+    Y.getItemCleanEnd(transaction, transaction.doc.store, Y.createID(start.id.client, start.id.clock + length - 1));
+  if (start.length === length) start.redone = item.id;
+}
+
+/** Writes copies of typed words at a place that returns, and points them to these: whoever undoes the typing finds them. */
+function carry(transaction: Y.Transaction, text: Y.Text, items: readonly Y.Item[], { old, at }: Place): void {
+  const { store, clientID } = transaction.doc;
+  const { from, id } = old.items.findLast((one) => one.from <= at)!;
+  const isEnd = at === old.text.length;
+  const there = Y.createID(id.client, id.clock + at - from - (isEnd ? 1 : 0));
+  let left = isEnd ? Y.getItemCleanEnd(transaction, store, there) : Y.getItemCleanStart(transaction, there).left;
+  for (const item of items) {
+    const right = left ? left.right : text._start;
+    const copyId = Y.createID(clientID, Y.getState(store, clientID));
+    const content = item.content.copy();
+    const copy = new Y.Item(copyId, left, left?.lastId ?? null, right, right?.id ?? null, text, null, content);
+    copy.integrate(transaction, 0);
+    item.redone = copyId;
+    item.delete(transaction);
+    left = copy;
+  }
+}
