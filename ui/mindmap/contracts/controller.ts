@@ -14,6 +14,7 @@ import type {
   MindmapPoint,
 } from "./layout";
 import type { MindmapSourceModel } from "./source";
+import type { TypedCode } from "./text-blocks";
 import type { MindmapViewport, MindmapViewState } from "./view-state";
 
 export type MindmapConnector = (typeof MINDMAP_CONNECTOR_STYLES)[number];
@@ -117,6 +118,7 @@ export interface BlockEditSession {
   readonly session: number;
   readonly caret: "start" | "end";
   readonly creation?: MindmapCreation;
+  readonly code?: TypedCode | undefined;
 }
 
 export type MindmapPendingStep = "anchor" | "confirm" | "layout" | "position";

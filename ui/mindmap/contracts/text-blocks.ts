@@ -26,6 +26,18 @@ export interface MindmapBlockEdit {
   readonly multiline: boolean;
   /** A split has just made it. */
   readonly created: boolean;
+  /** The code that was begun with it. */
+  readonly code?: TypedCode | undefined;
+}
+
+/** Code whose first sign was typed in a block. */
+export interface TypedCode {
+  /** The line break and the signs that end it. */
+  readonly end: string;
+  /** The edit is a line of the code, not the one that begins it. */
+  readonly isInside: boolean;
+  /** The end stands right behind the edited line. */
+  readonly isWritten: boolean;
 }
 
 export interface MindmapBlockRewrite<Edit extends MindmapBlockEdit = MindmapBlockEdit> {

@@ -4,6 +4,7 @@ import type { MindmapCapture, MindmapControllerInternals } from "../contracts/in
 import type { MindmapBlockRewrite, MindmapTextBlock } from "../contracts/text-blocks";
 import { followPrefixChange, retargetBlockEdit } from "../text-blocks/block-edits";
 import { removeLines } from "../text-blocks/block-moves";
+import { withCodeEnd } from "../text-blocks/typed-code";
 import { commandResult, wasCommitted, writeFailure } from "./commands";
 import { blocksAround, lineAt, showingBlock } from "./text-places";
 
@@ -27,9 +28,10 @@ export function openBlock(map: MindmapControllerInternals): BlockContext | null 
 export function applyBlockEdit(
   map: MindmapControllerInternals,
   { capture }: BlockContext,
-  { content, edit }: MindmapBlockRewrite<BlockEditSession>,
+  rewrite: MindmapBlockRewrite<BlockEditSession>,
 ): MindmapCommandResult {
   if (!capture.writable) return commandResult("failed", { reason: "read-only" });
+  const { content, edit } = withCodeEnd(rewrite);
   const failure = writeEdit(map, capture, content, edit);
   if (failure) return failure;
   const { blockEdit } = map.state;

@@ -60,6 +60,32 @@ it("makes a list as it is typed, item by item", async () => {
   expect(text()).toBe("# Aims <!--mm:aims-->\n");
 });
 
+it("makes code of a fence that is typed in a text, and of nothing that stands below it", async () => {
+  const { map, text, labels } = await openTestMap(BODY);
+  const written = () => /Salt\n\n([\s\S]*?)\n\n# Ways/.exec(text())?.[1]?.split("\n");
+  const type = (...texts: readonly string[]) => {
+    for (const typed of texts) {
+      expect(map.setBlockText(typed)).toMatchObject({ status: "applied" });
+      expect(labels()).toEqual(expect.arrayContaining(["Ways", "Train"]));
+    }
+  };
+  map.createBlock(AIMS);
+  type("`", "``", "```", "````", "```", "``", "```", "```s", "```sh");
+  expect(written()).toEqual(["```sh", "```"]);
+  map.splitBlock(5);
+  type("# no heading");
+  expect(written()).toEqual(["```sh", "# no heading", "```"]);
+  map.splitBlock(12);
+  type("`", "``", "```");
+  expect(written()).toEqual(["```sh", "# no heading", "```"]);
+  map.splitBlock(3);
+  type("after");
+  map.endBlockEdit();
+  expect(written()).toEqual(["```sh", "# no heading", "```", "after"]);
+  map.undo();
+  expect(text()).toBe(BODY);
+});
+
 it("makes a heading of a paragraph that begins with its sign", async () => {
   const { map, text } = await openTestMap(BODY);
   map.createBlock(AIMS);

@@ -13,6 +13,7 @@ import {
   splitBlockAtCaret,
 } from "../text-blocks/block-edits";
 import { headingFromBlock, withMapAnchor } from "../text-blocks/heading-lines";
+import { endOfLine, textBehindCode } from "../text-blocks/typed-code";
 import {
   applyBlockEdit,
   type BlockContext,
@@ -279,11 +280,12 @@ function withoutCreation({ creation: _, ...session }: BlockEditSession): BlockEd
 /** The note with the edited block's line as a heading; null for a level that none has. */
 function withBlockAsHeading({ session, capture: { text } }: BlockContext, level: number): string | null {
   const start = session.from - session.prefix.length;
-  const lineFeed = text.indexOf("\n", session.to);
-  const end = lineFeed < 0 ? text.length : lineFeed;
+  const end = endOfLine(text, session.to);
   const words = { from: session.prefix.length, to: session.to - start };
   const heading = headingFromBlock(text.slice(start, end), words, level);
-  return heading === null ? null : text.slice(0, start) + heading + text.slice(end);
+  const { code } = session;
+  const behind = code?.isInside ? text.slice(end) : textBehindCode(text, end, code);
+  return heading === null ? null : text.slice(0, start) + heading + behind;
 }
 
 /** "# " at the start of a block makes a heading of it, whose label the typing goes on in. */

@@ -5,6 +5,7 @@ import { usualLineEnd } from "../../note/text/line-ends";
 import type { MindmapBlockEdit, MindmapBlockRewrite, MindmapTextBlock } from "../contracts/text-blocks";
 import { blockSubtreeSpan } from "./block-moves";
 import { shiftIndent } from "./indentation";
+import { codeBehindLine } from "./typed-code";
 
 // Each rewrite gives the note's whole new text, and the edit as it goes on in it.
 
@@ -141,11 +142,13 @@ export function splitBlockAtCaret<Edit extends MindmapBlockEdit>(
   // What follows the block on its line, such as an anchor, names the block that was there before.
   const behind = restOfLine(text, edit.to).replace(/\r$/, "");
   const prefix = continuationPrefix(edit.prefix);
-  const first = edit.text.slice(0, at) + behind + usualLineEnd(text) + prefix;
+  const kept = edit.text.slice(0, at) + behind;
+  const first = kept + usualLineEnd(text) + prefix;
   const from = edit.from + first.length;
+  const code = codeBehindLine(edit.prefix + kept, edit.code);
   return {
     content: text.slice(0, edit.from) + first + after + text.slice(edit.to + behind.length),
-    edit: { ...edit, from, to: from + after.length, prefix, text: after, created: true },
+    edit: { ...edit, from, to: from + after.length, prefix, text: after, created: true, code },
   };
 }
 
