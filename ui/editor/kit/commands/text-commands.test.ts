@@ -220,6 +220,9 @@ it.each([
   ["italic", "*a*", "a"],
   ["italic", "***a***", "**a**"],
   ["bold", "**", "******"],
+  ["bold", "**a** b **c**", "**a b c**"],
+  ["bold", "a **b** *c* `**`", "**a b *c* `**`**"],
+  ["italic", "*a* **b** ***c***", "*a **b** **c***"],
   ["highlight", "a", "==a=="],
   ["unknown", "a", "a"],
 ])("toggles %s around %j", (kind, before, after) => {

@@ -1,11 +1,11 @@
 import { type ChangeSpec, EditorSelection } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
-import { type InlineMarkupKind, toggleInlineMarkup } from "../commands/inline-text";
+import { hasInlineMarkup } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
 import { bindEditorKeys } from "../editor-keys";
 import { findHighlightAtSelection, readHighlightColorMarker } from "../markdown/highlight-markup";
 import { type FormatSegment, formatSegments, withoutBlanks } from "./format-segments";
-import { stripInlineMarkup } from "./strip-markup";
+import { type InlineMarkupKind, stripInlineMarkup, stripMarkupOf } from "./strip-markup";
 import { wordRangeAt } from "./text-ranges";
 
 const MARKERS: Readonly<Record<string, string>> = {
@@ -73,14 +73,16 @@ function toggleRange(view: EditorView, { from, to }: TextRange, kind: InlineMark
   const text = view.state.sliceDoc(from, to);
   // Either the words are selected and their markers stand around them, or the markers are selected too.
   const outside = isEnclosed(view, from, to, kind, marker) ? length : 0;
-  if (outside === 0 && toggleInlineMarkup(text, kind).length > text.length) {
+  if (outside === 0 && !hasInlineMarkup(text, kind)) {
+    const bare = stripMarkupOf(text, kind);
+    const changes = [
+      { from, insert: marker },
+      { from: to, insert: marker },
+    ];
     return {
       adds: true,
-      changes: [
-        { from, insert: marker },
-        { from: to, insert: marker },
-      ],
-      selection: { anchor: from + length, head: to + length },
+      changes: bare === text ? changes : [{ from, to, insert: marker + bare + marker }],
+      selection: { anchor: from + length, head: from + length + bare.length },
     };
   }
   const start = from - outside;

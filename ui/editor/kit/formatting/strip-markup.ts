@@ -1,3 +1,6 @@
+/** The formats whose signs stand around words. */
+export type InlineMarkupKind = "bold" | "italic" | "strikethrough" | "highlight" | "code";
+
 /** Highlighted text, with the colour that may follow it. */
 const HIGHLIGHT = /==((?:[^=]|=(?!=))+)==(?:<!--quimbel-highlight:[^<>]*-->)?/g;
 
@@ -10,6 +13,16 @@ const PAIRS: readonly (readonly [pair: RegExp, end: RegExp])[] = [
   [/(?<!\w)__(?=\S)(.+?)(?<=\S)__(?!\w)/g, /(?<=\S)__(?!\w)/g],
   [/(?<!\w)_(?=[^\s_])(.+?)(?<=[^\s_])_(?!\w)/g, /(?<=[^\s_])_(?!\w)/g],
 ];
+/** The same for one format alone, whose signs may touch those of others. */
+const PAIRS_OF: Readonly<Record<Exclude<InlineMarkupKind, "highlight" | "code">, typeof PAIRS>> = {
+  bold: [PAIRS[1]!],
+  italic: [
+    // Of three signs on each side, two are bold.
+    [/(?<=(?<!\*)\*\*)\*(?=[^\s*])(.+?)(?<=[^\s*])\*(?=\*\*(?!\*))/g, /(?<=[^\s*])\*{3}(?!\*)/g],
+    [/(?<!\*)\*(?=[^\s*])(.+?)(?<=[^\s*])\*(?!\*)/g, /(?<=[^\s*])\*(?!\*)/g],
+  ],
+  strikethrough: [PAIRS[2]!],
+};
 /** Nobody writes more signs around each other. */
 const MAX_DEPTH = 10;
 
@@ -18,22 +31,45 @@ const VERBATIM = /(?<!`)(`+)(?!`)([^`]+)\1|!?\[\[[^[\]]*\]\]|!?\[[^[\]]*\]\([^()
 
 /** A text without bold, italic, strikethrough, highlight and code signs. Links stay links. */
 export function stripInlineMarkup(text: string): string {
+  return aroundVerbatim(text, true, (words) => {
+    let stripped = words;
+    for (let depth = 0, before = ""; before !== stripped && depth < MAX_DEPTH; depth += 1) {
+      before = stripped;
+      stripped = stripLines(stripped.replace(HIGHLIGHT, "$1"), PAIRS);
+    }
+    return stripped;
+  });
+}
+
+/** A text without the signs of one format. All others stay. */
+export function stripMarkupOf(text: string, kind: InlineMarkupKind): string {
+  return aroundVerbatim(text, kind === "code", (words) => {
+    if (kind === "code") return words;
+    return kind === "highlight" ? words.replace(HIGHLIGHT, "$1") : stripLines(words, PAIRS_OF[kind]);
+  });
+}
+
+/** Changes what stands around code and links. Code may lose its signs, but nothing of what stands in it. */
+function aroundVerbatim(text: string, stripsCode: boolean, change: (words: string) => string): string {
   const kept: string[] = [];
   // Each stands as one character that no note holds while the signs around it go.
-  let stripped = text.replace(VERBATIM, (whole, ticks, code) => {
-    kept.push(ticks === undefined ? whole : code);
+  const words = text.replace(VERBATIM, (whole, ticks, code) => {
+    kept.push(stripsCode && ticks !== undefined ? code : whole);
     return "\uE000";
   });
-  for (let depth = 0, before = ""; before !== stripped && depth < MAX_DEPTH; depth += 1) {
-    before = stripped;
-    stripped = stripped.replace(HIGHLIGHT, "$1").split("\n").map(stripLine).join("\n");
-  }
-  return stripped.replace(/\uE000/g, () => kept.shift() ?? "");
+  return change(words).replace(/\uE000/g, () => kept.shift() ?? "");
+}
+
+function stripLines(text: string, pairs: typeof PAIRS): string {
+  return text
+    .split("\n")
+    .map((line) => stripLine(line, pairs))
+    .join("\n");
 }
 
 /** Behind the last end of a pair none begins, and each beginning there would be followed to the end of the line. */
-function stripLine(line: string): string {
-  return PAIRS.reduce((text, [pair, end]) => {
+function stripLine(line: string, pairs: typeof PAIRS): string {
+  return pairs.reduce((text, [pair, end]) => {
     const last = [...text.matchAll(end)].at(-1);
     const until = last ? last.index + last[0].length : 0;
     return until === 0 ? text : text.slice(0, until).replace(pair, "$1") + text.slice(until);

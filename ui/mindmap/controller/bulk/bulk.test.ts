@@ -107,6 +107,14 @@ it("formats all, and takes the format away when all have it", async () => {
   expect(text()).toBe("# A <!--mm:aa-->\nb ^id\n\n- [ ] c\n");
 });
 
+it("gives a text the format that some of its words have", async () => {
+  const { map, text } = await openSelected("# A\n**a** b **c**\n", ["**a** b **c**"]);
+  map.bulkFormat("bold");
+  expect(text()).toBe("# A\n**a b c**\n");
+  map.bulkFormat("bold");
+  expect(text()).toBe("# A\na b c\n");
+});
+
 it("colours several branches, each under an id of its own", async () => {
   const { map, text } = await openSelected(BODY, ["A", "B", "b1", "C"]);
   expect(map.bulkBranchColor("#00FF00")).toMatchObject({ applied: 3 });

@@ -1,5 +1,5 @@
 import { clamp } from "../../../../shared/clamp";
-import { toggleInlineMarkup } from "../../../editor/kit/commands/inline-text";
+import { hasInlineMarkup, toggleInlineMarkup } from "../../../editor/kit/commands/inline-text";
 import { stripInlineMarkup } from "../../../editor/kit/formatting/strip-markup";
 import { readLineStart } from "../../../note/text/line-start";
 import type { MindmapBulkOperations } from "../../contracts/controller";
@@ -204,7 +204,7 @@ function formatChange(lines: readonly NodeLine[], format: string): (words: strin
   const texts = lines.flatMap(({ text, words }) =>
     words && words.to > words.from ? text.slice(words.from, words.to) : [],
   );
-  const hasFormat = (words: string) => toggleInlineMarkup(words, format).length < words.length;
+  const hasFormat = (words: string) => hasInlineMarkup(words, format);
   if (texts.every(hasFormat)) return (words) => toggleInlineMarkup(words, format);
   return (words) => (hasFormat(words) ? words : toggleInlineMarkup(words, format));
 }
