@@ -11,7 +11,7 @@ import { withoutAnchors } from "../source/anchors-in-line";
 import { isMovableBlock } from "./block-moves";
 
 /** Blocks that the map shows by their names. */
-const OPAQUE_KINDS = new Set(["code", "table", "html", "excalidraw", "image", "widget"]);
+const OPAQUE_KINDS = new Set(["code", "math", "table", "html", "excalidraw", "image", "widget"]);
 
 /** A block of text as a node of the map. `shown` says how much of it the map shows. */
 export function previewDisplayRecord(

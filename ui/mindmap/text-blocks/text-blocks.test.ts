@@ -78,6 +78,17 @@ it("reads the text below each heading, wherever it stands", () => {
   expect(() => buildBlockPreviewEvidence("other", source)).toThrow(TypeError);
 });
 
+it("keeps a formula whole that stands between two lines of dollar signs", () => {
+  const text = "# A\nSo\n$$\na^2\n- b^2\n$$\nand $$x$$\n$$y$$";
+  const { blocks } = read(text);
+  expect(blocks.map(({ kind, label, displayRange: { from, to } }) => [kind, label, text.slice(from, to)])).toEqual([
+    ["paragraph", "Paragraph", "So"],
+    ["math", "a^2 - b^2", "$$\na^2\n- b^2\n$$"],
+    ["paragraph", "Paragraph", "and $$x$$"],
+    ["paragraph", "Paragraph", "$$y$$"],
+  ]);
+});
+
 it("types into a block, also into one of several lines", () => {
   const plain = replaceBlockText(NOTE, editOf(NOTE, "One"), "Two\r\nlines");
   expect(plain.content).toContain("Two lines <!--^=abcdefgh-->\n");

@@ -2,7 +2,17 @@ import type { Tree } from "@lezer/common";
 import type { SourceLine, SourceRange } from "../../../note/text/source-lines";
 
 export type EditorBlockKind =
-  "paragraph" | "list-item" | "quote" | "callout" | "code" | "table" | "html" | "excalidraw" | "image" | "widget";
+  | "paragraph"
+  | "list-item"
+  | "quote"
+  | "callout"
+  | "code"
+  | "math"
+  | "table"
+  | "html"
+  | "excalidraw"
+  | "image"
+  | "widget";
 
 /** Where a block's text can be rewritten in place. */
 export interface LineEditRange {

@@ -136,8 +136,12 @@ class BlockScanner {
     for (const { kind, end: reach } of candidates)
       if (reach !== null && reach > (best?.end ?? 0)) best = { kind, end: reach };
     if (!best) return null;
-    const label = { table: "Table", html: "HTML" }[best.kind] ?? codeBlockLabel(this.lines[line]!.text);
-    return { kind: best.kind, label, text: "", end: Math.max(Math.min(best.end, end), line + 1) };
+    const next = Math.max(Math.min(best.end, end), line + 1);
+    const label =
+      best.kind === "math"
+        ? formulaLabel(this.lines.slice(line, next))
+        : ({ table: "Table", html: "HTML" }[best.kind] ?? codeBlockLabel(this.lines[line]!.text));
+    return { kind: best.kind, label, text: "", end: next };
   }
 
   private readQuote(first: number, end: number): UnitDraft | null {
@@ -228,7 +232,7 @@ class BlockScanner {
 }
 
 interface SyntaxBlock extends SourceRange {
-  readonly kind: "table" | "html" | "code";
+  readonly kind: "table" | "html" | "code" | "math";
 }
 
 const SYNTAX_KINDS: Readonly<Record<string, SyntaxBlock["kind"]>> = {
@@ -236,6 +240,7 @@ const SYNTAX_KINDS: Readonly<Record<string, SyntaxBlock["kind"]>> = {
   HTMLBlock: "html",
   CodeBlock: "code",
   FencedCode: "code",
+  BlockMath: "math",
 };
 
 /** What the parser knows better than the lines; the longest of those that begin together comes first. */
@@ -246,11 +251,24 @@ function collectSyntaxBlocks({ tree, lines, syntaxRange }: DetectBlocksOptions):
     enter({ name, from, to }) {
       const kind = SYNTAX_KINDS[name];
       if (!kind) return;
+      const first = lineAtOffset(lines, from);
       const last = lineAtOffset(lines, Math.max(from, to - 1));
-      blocks.push({ kind, ...rangeOfLines(lines, lineAtOffset(lines, from), last + 1) });
+      // A formula in one line is text like other, and one in a quote or a list belongs to that.
+      const isText = kind === "math" && (first === last || !isBlankLine(textBefore(lines[first]!, from)));
+      if (!isText) blocks.push({ kind, ...rangeOfLines(lines, first, last + 1) });
     },
   });
   return blocks.sort((a, b) => a.from - b.from || b.to - a.to);
+}
+
+function textBefore({ text, start }: SourceLine, offset: number): string {
+  return text.slice(0, offset - start);
+}
+
+/** The formula itself, which tells more than its kind. */
+function formulaLabel(lines: readonly SourceLine[]): string {
+  const formula = lines.map(({ text }) => text.replaceAll("$$", "").trim()).filter((text) => text !== "");
+  return formula.join(" ") || "Formula";
 }
 
 function lineAtOffset(lines: readonly SourceLine[], offset: number): number {
