@@ -214,6 +214,16 @@ it("gives a card the size of the mind map in it by keys alone, and takes that ba
   await page.getByRole("treeitem", { name: "Board" }).first().click();
   const centre = nodeOf(page, "a").getByRole("treeitem", { name: "Plan" });
   await centre.waitFor();
+  // With Alt, too, a press in a map is the map's.
+  const { x, y } = (await nodeOf(page, "a").locator(".canvas-card-map").boundingBox())!;
+  await page.keyboard.down("Alt");
+  await page.mouse.move(x + 20, y + 20);
+  await page.mouse.down();
+  await page.mouse.move(x + 120, y + 60, { steps: 4 });
+  await page.locator(".canvas-mindmap-lasso").waitFor();
+  expect(await page.locator(".canvas-lasso-overlay").count()).toBe(0);
+  await page.mouse.up();
+  await page.keyboard.up("Alt");
   await nodeOf(page, "a").focus();
   await page.keyboard.press("Shift+F10");
   await page.getByRole("menuitem", { name: "Fit container to map" }).press("Enter");

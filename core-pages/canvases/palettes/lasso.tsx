@@ -6,7 +6,7 @@ import { appendLassoPoint, MIN_LASSO_POINTS, nodesInLasso, nodesUnderStroke } fr
 
 /** Where Alt and a press mean something else. */
 const EXCLUDED =
-  ".canvas-palette, .canvas-view-palette, .canvas-bottom-palette, .canvas-selection-palette, .canvas-palette-popover, .canvas-finder, .canvas-arrow-endpoint, .canvas-annotation-resize-control, .canvas-resize-handle, input, textarea, [contenteditable=true]";
+  ".canvas-palette, .canvas-view-palette, .canvas-bottom-palette, .canvas-selection-palette, .canvas-palette-popover, .canvas-finder, .canvas-arrow-endpoint, .canvas-annotation-resize-control, .canvas-resize-handle, .canvas-card-map, input, textarea, [contenteditable=true]";
 
 export interface CanvasLassoOverlayProps {
   readonly containerRef: RefObject<HTMLElement | null>;
