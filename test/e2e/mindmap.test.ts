@@ -155,3 +155,36 @@ it("keeps a heading in view while it is written, though it grows towards the edg
   const written = async () => (await heading(page, "What they left behind").boundingBox())!.x;
   await expect.poll(written).toBeGreaterThan(surface.x);
 });
+
+it("takes the keys from the note beside it with each press, also on a heading's buttons and in its colours", async () => {
+  const application = await openMap();
+  const { page } = application;
+  const elsewhere = page.getByRole("tree").first().getByRole("treeitem", { name: "Plan" });
+  const hasKeys = (name: string) => page.locator(".canvas-mindmap-heading:focus", { hasText: name }).waitFor();
+  await hasKeys("Plan");
+  await elsewhere.focus();
+  await page.getByRole("button", { name: "Fold", exact: true }).first().dblclick();
+  await hasKeys("Aims");
+
+  // Of a heading that is drawn small, the name is all that a press can mean.
+  await page.keyboard.press("-");
+  await page.keyboard.press("-");
+  await page.keyboard.press("-");
+  await heading(page, "Aims").hover();
+  expect(await heading(page, "Aims").getByRole("button", { name: "Show text below" }).count()).toBe(0);
+  await elsewhere.focus();
+  await heading(page, "Aims").dblclick();
+  await page.locator(".canvas-mindmap-heading [contenteditable=true]").waitFor();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("Goals");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => readBody(application)).toMatch(/^# Goals <!--mm:\w+-->\r\n/);
+
+  await heading(page, "Near").click();
+  await page.getByRole("button", { name: "Branch colour" }).click();
+  await page.getByRole("group", { name: "Colours" }).getByRole("button").first().click();
+  await expect.poll(() => readBody(application)).toMatch(/^## Near <!--mm:\w+ bg=#\w+-->/m);
+  await hasKeys("Near");
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => readBody(application)).not.toContain("bg=");
+});

@@ -26,23 +26,26 @@ export function BranchColorPicker<Heading extends { readonly id: string; readonl
   const tried = useRef<string | null>(null);
 
   useEffect(() => {
-    const element = holder.current;
-    const input = element?.querySelector("input");
-    if (!element || !input) return;
+    const input = holder.current?.querySelector("input");
+    if (!input) return;
     const listening = new AbortController();
     const { signal } = listening;
+    let isOpen = false;
     const tell = (open: boolean) => () => {
+      isOpen = open;
       if (!open) newest.current.onPreview(null);
       newest.current.onPickerOpenChange?.(open);
     };
-    element.addEventListener("quimbel:color-picker-open", tell(true), { signal });
-    element.addEventListener("quimbel:color-picker-close", tell(false), { signal });
+    input.addEventListener("quimbel:color-picker-open", tell(true), { signal });
+    input.addEventListener("quimbel:color-picker-close", tell(false), { signal });
     // React hears each step of the picker as a change. Only this one is the person's choice.
     const choose = () => newest.current.onChange(newest.current.heading, tried.current ?? input.value);
     input.addEventListener("change", choose, { signal });
     return () => {
       listening.abort();
-      newest.current.onPreview(null);
+      // A heading that gets its first colour is drawn anew, and its picker closes with it.
+      if (isOpen) tell(false)();
+      else newest.current.onPreview(null);
     };
   }, []);
 

@@ -38,6 +38,7 @@ export function BulkActions({ snapshot }: { readonly snapshot: MindmapController
             heading={headings[0]}
             onChange={(_, color) => session.mayWrite() && void session.report(controller.bulkBranchColor(color))}
             onPreview={(colorPreview) => session.store.set({ colorPreview })}
+            onPickerOpenChange={(isOpen) => !isOpen && session.takeKeysBack()}
           />
         )
       }

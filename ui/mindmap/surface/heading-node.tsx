@@ -139,7 +139,7 @@ function Toggles({ heading, collapseSide, textSide }: HeadingNodeProps) {
           onDoubleClick={keepToItself}
           onClick={(event) => {
             event.stopPropagation();
-            session.select(id);
+            session.take(id);
             session.controller.toggleCollapse(id);
           }}
         >
@@ -150,7 +150,7 @@ function Toggles({ heading, collapseSide, textSide }: HeadingNodeProps) {
         <TextToggleButton
           node={heading}
           side={textSide}
-          onSelect={(one) => session.select(one)}
+          onSelect={(one) => session.take(one)}
           onToggle={(one) => session.controller.toggleStackText(one.id)}
         />
       )}

@@ -87,6 +87,9 @@ function Hint({ snapshot }: { readonly snapshot: MindmapControllerSnapshot }) {
   );
 }
 
+/** From here on a heading's buttons would cover so much of its name that one hits them in its place. */
+const SMALL_ZOOM = 0.7;
+
 /** Follows the viewport by itself, so that moving the map draws nothing anew. */
 function World({ children }: { readonly children: React.ReactNode }) {
   const { session } = useSurface();
@@ -95,6 +98,7 @@ function World({ children }: { readonly children: React.ReactNode }) {
     const follow = () => {
       const { x, y, zoom } = session.viewport.get();
       element.current!.style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
+      element.current!.classList.toggle("is-small", zoom * session.outerZoom < SMALL_ZOOM);
     };
     follow();
     return session.viewport.subscribe(follow);

@@ -8,12 +8,13 @@ import {
   useSyncExternalStore,
 } from "react";
 import type { MindmapHeadingNode, MindmapLayoutNode } from "../contracts/layout";
+import type { MindmapViewport } from "../contracts/view-state";
 import { Separator } from "../toolbars/bulk-toolbar";
 import { keepToItself } from "../toolbars/events";
 import { BulkToolbarIcon, MindmapIcon, MindmapToolbarIcon, type MindmapToolbarIconName } from "../toolbars/icons";
 import { BranchColorPicker } from "./branch-color-picker";
 import { createHeading, createText } from "./label-actions";
-import { placePalette } from "./place-palette";
+import { placePalette, type ScreenRect } from "./place-palette";
 import { useSurface, useSurfaceState } from "./surface-context";
 import { deleteSelected, editText } from "./surface-keys";
 import type { SurfaceSession } from "./surface-session";
@@ -40,14 +41,9 @@ export function NodePalette({ node }: { readonly node: MindmapLayoutNode }) {
 
   const pane = { left: 8, top: 8, width: frame.width - 16, height: frame.height - 16 };
   // The pane has its own corner, but the map's origin is the frame's.
-  const anchor = {
-    space: "screen",
-    left: viewport.x + node.x * viewport.zoom,
-    top: viewport.y + node.y * viewport.zoom,
-    width: node.width * viewport.zoom,
-    height: node.height * viewport.zoom,
-  } as const;
-  const place = size && placePalette({ anchor, palette: size, pane });
+  const anchor = { space: "screen", rect: onScreen(node, viewport) } as const;
+  const neighbours = session.snapshot.model.nodes.flatMap((one) => (one === node ? [] : onScreen(one, viewport)));
+  const place = size && placePalette({ anchor, palette: size, pane, neighbours });
   return (
     <div
       ref={element}
@@ -65,6 +61,19 @@ export function NodePalette({ node }: { readonly node: MindmapLayoutNode }) {
       {node.kind === "more" && <OpenAction session={session} node={node} />}
     </div>
   );
+}
+
+function onScreen({ x, y, width, height }: MindmapLayoutNode, viewport: MindmapViewport): ScreenRect {
+  const { zoom } = viewport;
+  const [left, top] = [viewport.x + x * zoom, viewport.y + y * zoom];
+  return {
+    left,
+    top,
+    width: width * zoom,
+    height: height * zoom,
+    right: left + width * zoom,
+    bottom: top + height * zoom,
+  };
 }
 
 /** Whether the pointer is on a node, or on its palette, and has come to rest there. */
@@ -154,6 +163,7 @@ function HeadingActions({ session, node }: ActionsProps<MindmapHeadingNode>) {
             heading={node}
             onChange={(heading, color) => session.report(controller.setBranchColor(heading.id, color))}
             onPreview={(colorPreview) => session.store.set({ colorPreview })}
+            onPickerOpenChange={(isOpen) => !isOpen && session.takeKeysBack()}
           />
           <Separator />
         </>

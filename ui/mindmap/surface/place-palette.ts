@@ -2,6 +2,8 @@ import type { MindmapViewport } from "../contracts/view-state";
 import { DEFAULT_MINDMAP_VIEWPORT } from "../minimap/viewport";
 
 const PALETTE_GAP = 10;
+/** Beside a node stands the button that folds its branch. */
+const BRANCH_ROOM = 24;
 const OUTLINE = 3;
 const INDICATOR_OVERHANG = 6;
 const SMALLEST_ZOOM = 0.001;
@@ -37,7 +39,7 @@ export interface PalettePlacement {
   readonly top: number;
   readonly width: number;
   readonly height: number;
-  readonly placement: "above" | "below";
+  readonly placement: "above" | "below" | "beside";
   readonly anchor: ScreenRect;
   readonly pane: ScreenRect;
   readonly gap: number;
@@ -84,9 +86,16 @@ export function anchorScreenRect(options: AnchorOptions): ScreenRect | null {
   };
 }
 
-/** Puts a palette above its node, or below where there is no room; null when the node is out of sight. */
+/**
+ * Puts a palette above its node, or below where there is no room; null when the node is out of sight. Where that would
+ * cover one of the neighbours, it stands on the side where it covers least.
+ */
 export function placePalette(
-  options: AnchorOptions & { readonly palette: RectLike | null | undefined; readonly gap?: number },
+  options: AnchorOptions & {
+    readonly palette: RectLike | null | undefined;
+    readonly gap?: number;
+    readonly neighbours?: readonly ScreenRect[];
+  },
 ): PalettePlacement | null {
   const pane = normalizeRect(options.pane);
   const palette = normalizeRect(options.palette);
@@ -97,15 +106,30 @@ export function placePalette(
   if (isOutside) return null;
   const gap = Math.max(0, finite(options.gap, PALETTE_GAP));
   const { width, height } = palette;
-  const above = anchor.top - height - gap;
-  const fitsAbove = above >= pane.top;
   const centred = anchor.left + (anchor.width - width) / 2;
-  return Object.freeze({
-    left: within(centred, pane.left, pane.right - width),
-    top: within(fitsAbove ? above : anchor.bottom + gap, pane.top, pane.bottom - height),
+  const middle = anchor.top + (anchor.height - height) / 2;
+  const far = gap + BRANCH_ROOM;
+  const [above, below, ...beside] = [
+    { placement: "above", left: centred, top: anchor.top - height - gap },
+    { placement: "below", left: centred, top: anchor.bottom + gap },
+    { placement: "beside", left: anchor.right + far, top: middle },
+    { placement: "beside", left: anchor.left - far - width, top: middle },
+  ] as const;
+  const usual = above.top >= pane.top ? above : below;
+  const others = [
+    ...(below.top + height <= pane.bottom ? [below] : []),
+    ...beside.filter(({ left }) => left >= pane.left && left + width <= pane.right),
+  ];
+  const places = [usual, ...others].map(({ placement, left, top }) => ({
+    left: within(left, pane.left, pane.right - width),
+    top: within(top, pane.top, pane.bottom - height),
     width,
     height,
-    placement: fitsAbove ? "above" : "below",
+    placement,
+  }));
+  const covered = places.map((place) => coveredArea(place, options.neighbours ?? []));
+  return Object.freeze({
+    ...places[covered.indexOf(Math.min(...covered))]!,
     anchor,
     pane,
     gap,
@@ -132,6 +156,18 @@ export function dropIndicatorStyle(rect: ScreenRect, container: Element | null, 
     top: `${(rect.top - top) / scale + below - 1}px`,
     width: `${rect.width / scale + 2 * INDICATOR_OVERHANG}px`,
   };
+}
+
+/** How much of some rectangles lies below another. */
+function coveredArea(
+  { left, top, width, height }: Omit<ScreenRect, "right" | "bottom">,
+  others: readonly ScreenRect[],
+): number {
+  return others.reduce((sum, other) => {
+    const across = Math.min(left + width, other.right) - Math.max(left, other.left);
+    const down = Math.min(top + height, other.bottom) - Math.max(top, other.top);
+    return across > 0 && down > 0 ? sum + across * down : sum;
+  }, 0);
 }
 
 function originOf(container: Element | null, zoom: number) {

@@ -155,6 +155,20 @@ export class SurfaceSession {
     this.controller.select(id);
   }
 
+  /** A press on one of a node's buttons: what is typed next is meant for the map, not for what had the keys before. */
+  take(id: string): void {
+    this.select(id);
+    this.focusSoon(id);
+  }
+
+  /** Something that was opened beside a node has closed. Whoever has gone elsewhere by then keeps the keys. */
+  takeKeysBack(): void {
+    setTimeout(() => {
+      const { activeElement } = document;
+      if (activeElement === document.body || this.root?.contains(activeElement)) this.focusSoon();
+    });
+  }
+
   /** Gives the keys to a node, or to the map where there is none. */
   focusNode(id: string | null = this.snapshot.selectedId): void {
     const element = id === null ? undefined : this.meter.elementOf(id);

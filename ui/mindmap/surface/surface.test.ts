@@ -112,6 +112,22 @@ describe("a palette", () => {
     expect(placePalette({ anchor, pane, palette: size })).toMatchObject(expected);
   });
 
+  it("covers no neighbour while there is room elsewhere", () => {
+    const anchor = { x: 100, y: 100, width: 60, height: 20 };
+    const at = (left: number, top: number) => ({
+      left,
+      top,
+      width: 60,
+      height: 20,
+      right: left + 60,
+      bottom: top + 20,
+    });
+    const place = (...neighbours: ReturnType<typeof at>[]) =>
+      placePalette({ anchor, pane, palette, neighbours })?.placement;
+    expect([place(), place(at(100, 70)), place(at(100, 70), at(100, 130))]).toEqual(["above", "below", "beside"]);
+    expect(place(at(100, 70), at(100, 130), at(200, 100), at(0, 100))).not.toBe("beside");
+  });
+
   it("goes with a node that is out of sight", () => {
     const anchor = { x: -80, y: 0, width: 60, height: 20 };
     expect(placePalette({ anchor, pane, palette })).toBeNull();

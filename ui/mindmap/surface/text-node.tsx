@@ -71,7 +71,7 @@ export const TextNode = memo(function TextNode(props: TextNodeProps) {
         <TextToggleButton
           node={node}
           side={node.side < 0 ? "left" : "right"}
-          onSelect={(one) => session.select(one)}
+          onSelect={(one) => session.take(one)}
           onToggle={(one) => session.controller.toggleStackText(one.id)}
         />
       )}
