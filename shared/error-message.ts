@@ -12,6 +12,7 @@ const SYSTEM_ERRORS: Readonly<Record<string, string>> = {
   ENOTDIR: "There is a file where a folder should be.",
   EPERM: "The system doesn't allow it.",
   EROFS: "The disk can only be read.",
+  ERR_FS_FILE_TOO_LARGE: "The file is too large.",
 };
 
 /** What an error says. Whatever else was thrown speaks for itself. */

@@ -12,7 +12,6 @@ import { registerReminderNotifier } from "../routines/reminders/notification-pla
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
-import { rebuildVaultIpcError } from "../vault/fs/vault-bridge";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { showToast } from "./kit/toast";
 import { typedAheadIsHandedOver } from "./last-note/show-ahead";
@@ -43,13 +42,8 @@ export async function startDesktopPlatform(): Promise<AppInfo | null> {
       registerTranscriptSource: (transport, source) =>
         registerTranscriptSource(createYouTubeTranscriptSource(transport, source)),
       registerExternalFileOpenAdapter(opener) {
-        const showInFolder = (path: string) => explained(opener.showInFolder(path));
-        provideSystemFileBrowser(showInFolder);
-        registerExternalFileOpenAdapter({
-          ...opener,
-          openFile: (path) => explained(opener.openFile(path)),
-          showInFolder,
-        });
+        provideSystemFileBrowser(opener.showInFolder);
+        registerExternalFileOpenAdapter(opener);
       },
       async bindUpdateToasts(updates) {
         // The start doesn't wait for it.
@@ -90,13 +84,4 @@ function quitParticipants(): QuitParticipants {
     sync: getGlobalSyncHandle(),
     dataLayer: openVaultData(),
   };
-}
-
-/** A refusal of the host reaches the person in its own words, without what the channel wraps around them. */
-async function explained<T>(answer: Promise<T>): Promise<T> {
-  try {
-    return await answer;
-  } catch (error) {
-    throw rebuildVaultIpcError(error);
-  }
 }

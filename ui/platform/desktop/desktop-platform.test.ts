@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
 import type { IVaultFs, IVaultWatcher } from "../../../shared/fs/types";
 import {
   type DesktopFileOpener,
@@ -89,6 +90,19 @@ it("remembers the vault that is open, not one that is being prepared", async () 
   await expect(vault.revealRecent("desktop:one")).rejects.toThrow("Could not show the folder.");
   native.vault.status.mockResolvedValue(null);
   await expect(vault.createAdapters()).rejects.toThrow("No native desktop vault folder is selected.");
+});
+
+it("gives refusals of the host in their own words", async () => {
+  await initDesktopPlatform(ports);
+  const refuse = async () => {
+    throw new Error(writeVaultErrorRecord({ name: "Error", message: "The folder is gone." }));
+  };
+  native.vault.revealRecent.mockImplementation(refuse);
+  native.openVaultFile.mockImplementation(refuse);
+  const opener = features.registerExternalFileOpenAdapter.mock.calls[0]?.[0] as DesktopFileOpener;
+  for (const ask of [() => getDesktopPlatform()!.vault.revealRecent("desktop:one"), () => opener.openFile("a.pdf")]) {
+    await expect(ask()).rejects.toMatchObject({ message: "The folder is gone." });
+  }
 });
 
 it("gives other features what the desktop can do, and replaces its listeners at a second start", async () => {

@@ -8,6 +8,7 @@ import { prepareDesktopQuit, type QuitParticipants } from "./desktop-quit";
 import { createDesktopVaultPlatform, type DesktopVaultPorts, requireSelection } from "./desktop-vault-platform";
 import { createDesktopPluginNetworkTransport, type DesktopPluginNetworkTransport } from "./plugin-network-transport";
 import { type DesktopPlatform, registerDesktopPlatform } from "./registered-platform";
+import { explained } from "./vault-bridge";
 
 /** Requests of a transcript source, as far as the host needs to know them. */
 export interface CaptionTransport {
@@ -79,11 +80,15 @@ export async function initDesktopPlatform(ports: DesktopPlatformPorts): Promise<
   if (typeof native.pluginNetwork?.request === "function" && typeof native.pluginNetwork.cancel === "function") {
     features.registerPluginNetworkTransport?.(createDesktopPluginNetworkTransport(native.pluginNetwork));
   }
+  /** A file of the vault that is selected by then. */
+  const onFile =
+    <T>(ask: (identity: string, path: string) => Promise<T>) =>
+    (path: string) =>
+      explained(async () => ask((await requireSelection(native.vault)).identity, path));
   features.registerExternalFileOpenAdapter?.({
-    openFile: async (path) => native.openVaultFile((await requireSelection(native.vault)).identity, path),
-    showInFolder: async (path) => native.showVaultFileInFolder((await requireSelection(native.vault)).identity, path),
-    applicationFor: async (path) =>
-      native.nameVaultFileApplication((await requireSelection(native.vault)).identity, path),
+    openFile: onFile(native.openVaultFile),
+    showInFolder: onFile(native.showVaultFileInFolder),
+    applicationFor: onFile(native.nameVaultFileApplication),
     showInFolderLabel: info.platform === "darwin" ? "Show in Finder" : "Show in folder",
   });
 

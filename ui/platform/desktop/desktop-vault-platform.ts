@@ -1,6 +1,7 @@
 import type { QuimbelNative } from "../../../shared/bridge/objects";
 import type { RecentVault, VaultBridge, VaultSelection } from "../../../shared/bridge/vault";
 import type { IVaultFs, IVaultWatcher } from "../../../shared/fs/types";
+import { wrapVaultBridge } from "./vault-bridge";
 
 /** Other parts of the interface file what they keep for each vault under the identity they find here. */
 const ACTIVE_VAULT_KEY = "quimbel-active-vault";
@@ -55,24 +56,25 @@ export function createDesktopVaultPlatform(ports: DesktopVaultPorts): DesktopVau
     }
     return Object.freeze({ ...selection });
   }
-  const status = async () => remembered(await getDesktopVaultBridge().status());
+  const bridge = () => wrapVaultBridge(getDesktopVaultBridge());
+  const status = async () => remembered(await bridge().status());
 
   return Object.freeze<DesktopVaultPlatform>({
     status,
-    select: async () => remembered(await getDesktopVaultBridge().select()),
-    forgetShareFolder: async () => getDesktopVaultBridge().forgetShareFolder(),
+    select: async () => remembered(await bridge().select()),
+    forgetShareFolder: async () => bridge().forgetShareFolder(),
     async pickSetupFolder(segments) {
-      const folder = await getDesktopVaultBridge().pickSetupFolder(segments);
+      const folder = await bridge().pickSetupFolder(segments);
       return folder && { identity: folder.identity, fs: ports.createFs(folder.identity) };
     },
-    activateSetupFolder: async (identity) => remembered(await getDesktopVaultBridge().activateSetupFolder(identity)),
-    cancelSetupFolder: async () => getDesktopVaultBridge().cancelSetupFolder(),
-    listRecent: async () => getDesktopVaultBridge().listRecent(),
-    activateRecent: async (identity) => remembered(await getDesktopVaultBridge().activateRecent(identity)),
-    forgetRecent: async (identity) => getDesktopVaultBridge().forgetRecent(identity),
-    renameRecent: async (identity, name) => getDesktopVaultBridge().renameRecent(identity, name),
+    activateSetupFolder: async (identity) => remembered(await bridge().activateSetupFolder(identity)),
+    cancelSetupFolder: async () => bridge().cancelSetupFolder(),
+    listRecent: async () => bridge().listRecent(),
+    activateRecent: async (identity) => remembered(await bridge().activateRecent(identity)),
+    forgetRecent: async (identity) => bridge().forgetRecent(identity),
+    renameRecent: async (identity, name) => bridge().renameRecent(identity, name),
     async revealRecent(identity) {
-      const reply = await getDesktopVaultBridge().revealRecent(identity);
+      const reply = await bridge().revealRecent(identity);
       if (reply.status !== "opened") throw new Error(reply.message || "Could not show the folder.");
     },
     async createAdapters() {

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { UnreadableEntries } from "../../vault/index/unreadable-entries";
 import { FileTree } from "./file-tree";
 import { movableInto, moveInto } from "./moves";
 import { type PanelActionPorts, PanelActions } from "./panel-actions";
@@ -42,6 +43,31 @@ it("follows the vault with one reading for a burst of changes, and keeps open wh
   vault.tell({ folderStructureChanged: true });
   await settle();
   expect(shown()).toContain("c");
+});
+
+it("shows greyed, and with the reason, what can't be read, and no longer once it can be", async () => {
+  const told = (name: string) => [
+    rowOf(name).classList.contains("fp-unreadable"),
+    rowOf(name).getAttribute("aria-description"),
+  ];
+  const entries = new UnreadableEntries();
+  entries.add("b", "dir", new Error("Closed."));
+  entries.add("Secret.md", "file", new Error("No."));
+  vault.unreadable = entries.list();
+  vault.tell({ assetIndexChanged: true });
+  await settle();
+  expect(shown()).toEqual(["a", "b", "Plan", "Secret.md"]);
+  expect([told("b"), told("Secret.md")]).toEqual([
+    [true, "It can't be read. Closed."],
+    [true, "It can't be read. No."],
+  ]);
+  vault.unreadable = [];
+  vault.tell({ assetIndexChanged: true });
+  await settle();
+  expect([shown(), told("b")]).toEqual([
+    ["a", "b", "Plan"],
+    [false, null],
+  ]);
 });
 
 it("keeps a folder open that another program, or the assistant, has renamed", async () => {

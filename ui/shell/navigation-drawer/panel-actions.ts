@@ -59,7 +59,7 @@ export class PanelActions {
 
   /** Whether it can be shown in a tab or a floating window. */
   hasPageFor(item: PanelItem): boolean {
-    return pageOf(item, this.ports.hasPage) !== null;
+    return !("unreadable" in item) && pageOf(item, this.ports.hasPage) !== null;
   }
 
   async open(item: FileItem, how: OpenHow = "here"): Promise<void> {
@@ -336,6 +336,7 @@ export class PanelActions {
 
   /** Whether nothing that the tree shows lies in a folder. */
   isEmpty(folder: FolderItem): boolean {
+    if (folder.unreadable) return false;
     const { collections = [], items = [] } = this.ports.tree.placed?.in(folder.key) ?? {};
     if (folder.files.length + collections.length + items.length > 0) return false;
     return folder.folders.every((child) => this.isEmpty(child));

@@ -31,6 +31,8 @@ export interface BareItem extends FileFields {
 export interface AssetItem extends FileFields {
   readonly kind: "asset";
   readonly meta: AssetMeta;
+  /** Why it can't be read. It may be a note, too. */
+  readonly unreadable?: string;
 }
 
 export type MarkdownItem = NoteItem | BareItem;
@@ -45,6 +47,8 @@ export interface FolderItem {
   readonly path: string;
   readonly folders: readonly FolderItem[];
   readonly files: readonly FileItem[];
+  /** Why nobody can tell what lies in it. */
+  readonly unreadable?: string;
 }
 
 export type PanelItem = FolderItem | FileItem;

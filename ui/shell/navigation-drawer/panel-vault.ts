@@ -5,6 +5,7 @@ export type PanelVault = Pick<
   VaultDataLayer,
   | "listFiles"
   | "listAssets"
+  | "listUnreadable"
   | "listFolderTree"
   | "refreshFolderChildren"
   | "onVaultChange"

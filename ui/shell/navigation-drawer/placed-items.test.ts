@@ -19,7 +19,7 @@ const link = (id: string, parent: PlacementParent, noteId: string): FileLink => 
 
 it("shows shortcuts and Collections where they are, once, and apart what has lost its place", () => {
   const { notes } = new TestPanelVault(["Plan.md", "a/Deep.md", "a/Zoo.md"]);
-  const tree = new VaultTree({ folders: [], notes, assets: [] });
+  const tree = new VaultTree({ folders: [], notes, assets: [], unreadable: [] });
   const collections = [
     collection("Reading", folder("")),
     collection("Lost", folder("gone")),

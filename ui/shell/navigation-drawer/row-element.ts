@@ -90,7 +90,21 @@ export function nameSlot(element: HTMLElement): HTMLElement {
   return element.querySelector<HTMLElement>(".fp-folder-name, .fp-file-name")!;
 }
 
+/** What can't be read is greyed, and says why. */
+function showUnreadable(element: HTMLElement, item: LeafItem | TreeRow["item"] | null): void {
+  const reason = item && "unreadable" in item ? item.unreadable : undefined;
+  element.classList.toggle("fp-unreadable", reason !== undefined);
+  if (reason === undefined) {
+    delete element.dataset.tooltip;
+    element.removeAttribute("aria-description");
+  } else {
+    element.dataset.tooltip = `It can't be read. ${reason}`;
+    element.setAttribute("aria-description", element.dataset.tooltip);
+  }
+}
+
 function updateContainer(element: HTMLElement, { item, expanded, filled }: TreeRow): void {
+  showUnreadable(element, item);
   element.classList.toggle("has-children", filled);
   element.setAttribute("aria-expanded", String(expanded));
   if (item.kind === "folder") {
@@ -106,6 +120,7 @@ function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts
   const { classList, dataset } = element;
   const file = item.kind === "link" ? item.target : item.kind === "saved-view" ? null : item;
   const openable = item.kind === "saved-view" || (file !== null && ports.canOpen(file));
+  showUnreadable(element, file);
   classList.toggle("fp-file--openable", openable);
   classList.toggle("fp-asset", file?.kind === "asset");
   classList.toggle("fp-saved-view", item.kind === "saved-view");

@@ -3,12 +3,14 @@ import type { FileFollower } from "../../vault/data-layer/operations/file-operat
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NoteMeta } from "../../vault/index/records";
+import type { UnreadableEntry } from "../../vault/index/unreadable-entries";
 import type { PanelVault } from "./panel-vault";
 
 /** A vault of notes in memory, for tests of the panel. A note's id is its path without the ending. */
 export class TestPanelVault {
   notes: NoteMeta[];
   folders: string[] = [];
+  unreadable: readonly UnreadableEntry[] = [];
   listings = 0;
   readonly followers: FileFollower[] = [];
   private readonly listeners = new Set<(event: VaultIndexChangeEvent) => void>();
@@ -32,6 +34,7 @@ export class TestPanelVault {
   readonly port = {
     listFiles: () => this.notes,
     listAssets: async () => [],
+    listUnreadable: () => this.unreadable,
     listFolderTree: async (): Promise<FolderTreeNode> => {
       this.listings++;
       const children = this.folders.map((path) => ({ name: path, path, children: [], files: [] }));

@@ -175,7 +175,7 @@ export class TreeSource {
   private sources(folders: readonly string[], assets: readonly AssetMeta[]): VaultTreeSources {
     const notes = this.vault.listFiles();
     this.isLarge = notes.length >= MANY_NEW_FILES;
-    return { folders, assets, notes };
+    return { folders, assets, notes, unreadable: this.vault.listUnreadable() };
   }
 
   private show(): void {
@@ -203,8 +203,10 @@ export class TreeSource {
 
 /** The vault gives the same lists until they change. */
 function isSame(one: VaultTreeSources, other: VaultTreeSources): boolean {
-  const { folders, notes, assets } = other;
-  return one.folders === folders && one.notes === notes && one.assets === assets;
+  const { folders, notes, assets, unreadable } = other;
+  return (
+    one.folders === folders && one.notes === notes && one.assets === assets && one.unreadable === unreadable
+  );
 }
 
 function foldersOf(root: FolderTreeNode): string[] {

@@ -3,6 +3,7 @@ import { atOnce, inSlices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { baseNameOf, fileKeyOf, notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { AssetMeta, NoteMeta } from "../../vault/index/records";
+import type { UnreadableEntry } from "../../vault/index/unreadable-entries";
 import { type FileItem, type FolderItem, folderKey, type PanelItemRef } from "./panel-items";
 
 /** Everything the tree shows, as the vault tells it. */
@@ -11,6 +12,7 @@ export interface VaultTreeSources {
   readonly folders: Iterable<string>;
   readonly notes: readonly NoteMeta[];
   readonly assets: readonly AssetMeta[];
+  readonly unreadable: readonly UnreadableEntry[];
 }
 
 /** Where things are shown whose move or new name is still being written. */
@@ -28,6 +30,7 @@ export interface AheadOfDisk {
 interface FolderBuilder extends FolderItem {
   readonly folders: FolderBuilder[];
   readonly files: FileItem[];
+  unreadable?: string;
 }
 
 interface FileHome {
@@ -77,6 +80,10 @@ export class VaultTree {
     };
     yield* someAtOnce(sources.notes, (meta) => add(noteItem(meta), meta.subdir));
     yield* someAtOnce(sources.assets, (meta) => add(assetItem(meta), meta.subdir));
+    for (const entry of sources.unreadable) {
+      if (entry.kind === "dir") this.folderAt(shownFolder(entry.path)).unreadable = entry.reason;
+      else add(assetItem(entry, entry.reason), entry.subdir);
+    }
   }
 
   folder(path: string): FolderItem | null {
@@ -175,9 +182,9 @@ export function currentSelectKey(key: string, vault: Pick<VaultDataLayer, "getFi
   return file ? noteItem(file).key : key;
 }
 
-function assetItem(meta: AssetMeta): FileItem {
+function assetItem(meta: AssetMeta, unreadable?: string): FileItem {
   return itemOf(meta, () => {
     const path = joinPath(meta.subdir, meta.filename);
-    return { kind: "asset", key: `raw:${path}`, name: meta.filename, path, meta };
+    return { kind: "asset", key: `raw:${path}`, name: meta.filename, path, meta, ...(unreadable && { unreadable }) };
   });
 }

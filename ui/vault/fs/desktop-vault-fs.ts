@@ -16,8 +16,8 @@ import type {
   VaultWriterGrant,
 } from "../../../shared/fs/types";
 import { getDesktopVaultBridge } from "../../platform/desktop/desktop-vault-platform";
+import { rebuildVaultIpcError, wrapVaultBridge } from "../../platform/desktop/vault-bridge";
 import { BatchedCalls } from "./batched-calls";
-import { rebuildVaultIpcError, wrapVaultBridge } from "./vault-bridge";
 
 /**
  * The open vault's files, through the host. It serves one vault selection: once the host has switched vaults or

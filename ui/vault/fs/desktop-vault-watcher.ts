@@ -1,8 +1,8 @@
 import type { VaultFileBridge, VaultWatchBatch } from "../../../shared/bridge/vault";
 import type { IVaultWatcher, VaultWatchEvent } from "../../../shared/fs/types";
 import { getDesktopVaultBridge } from "../../platform/desktop/desktop-vault-platform";
+import { wrapVaultBridge } from "../../platform/desktop/vault-bridge";
 import { requireVaultIdentity } from "./desktop-vault-fs";
-import { wrapVaultBridge } from "./vault-bridge";
 
 type Listener = (event: VaultWatchEvent) => void;
 

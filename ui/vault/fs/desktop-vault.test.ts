@@ -4,10 +4,10 @@ import { PathIdentityError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
 import type { VaultWatchEvent } from "../../../shared/fs/types";
+import { decodeVaultIpcError, rebuildVaultIpcError } from "../../platform/desktop/vault-bridge";
 import { DesktopVaultFs } from "./desktop-vault-fs";
 import { DesktopVaultWatcher } from "./desktop-vault-watcher";
 import { createMemoryVaultBridge } from "./memory-vault-bridge";
-import { decodeVaultIpcError, rebuildVaultIpcError } from "./vault-bridge";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const IDENTITY = "desktop:1a2b";

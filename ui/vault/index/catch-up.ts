@@ -94,8 +94,10 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
       if ("error" in walked) {
         console.warn("A folder can't be listed. What the index knows of it stays:", walked.folder, walked.error);
         unlisted.push(walked.folder);
+        if (store.unreadable.add(walked.folder, "dir", walked.error)) batch.assetIndexChanged = true;
         continue;
       }
+      if (store.unreadable.remove(walked.folder)) batch.assetIndexChanged = true;
       for (const entry of walked.entries) {
         look(entry);
         if (slices.due()) await slices.rest();
@@ -108,6 +110,9 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
 
   const isCovered = (path: string) =>
     roots.some((root) => isInFolder(path, root)) && !unlisted.some((folder) => isInFolder(path, folder));
+  for (const { path } of store.listUnreadable()) {
+    if (!seen.has(path) && isCovered(path) && store.unreadable.remove(path)) batch.assetIndexChanged = true;
+  }
   const unseen: string[] = [];
   for (const path of store.listIndexedPaths()) {
     if (slices.due()) await slices.rest();

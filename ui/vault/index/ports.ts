@@ -16,6 +16,7 @@ import type {
   NoteMeta,
   SourceFingerprintRecord,
 } from "./records";
+import type { UnreadableEntry } from "./unreadable-entries";
 
 /** Whether a vault path is left out, with all below it. */
 export type IgnorePredicate = (path: string) => boolean;
@@ -67,6 +68,8 @@ export interface IndexLookups {
   listAssetMeta(): AssetMeta[];
   /** The files of canvases and drawings, which are no assets: most belong to a note. Some may be gone by now. */
   listBoardFiles(): AssetMeta[];
+  /** Files and folders that are there, but in no other list, because they couldn't be read. */
+  listUnreadable(): readonly UnreadableEntry[];
   /** Until this is true, a missing asset may only be one that hasn't been seen yet. */
   isAssetIndexComplete(): boolean;
   /** Finds an asset by its path, or by its name and the end of its folder. */

@@ -90,6 +90,7 @@ export async function reindexPaths(
     try {
       const finding = await result;
       checkActive?.();
+      if (index.store.unreadable.remove(item.path)) batch.assetIndexChanged = true;
       // Between the keys of whoever is writing: a long text of links takes a moment.
       if (finding.kind === "text") await prepareLinks(finding.source.body);
       checkActive?.();
@@ -100,6 +101,8 @@ export async function reindexPaths(
       checkActive?.();
       if (!unreadable) throw error;
       unreadable(item.path, error);
+      const isUnknown = entryAt(index, item.path) === null;
+      if (isUnknown && index.store.unreadable.add(item.path, "file", error)) batch.assetIndexChanged = true;
     }
   }
   // A file that came and went between two listings, such as one that was just renamed here, is in neither.

@@ -283,3 +283,28 @@ it("doesn't take the application's own writes for somebody else's, nor wait for 
   index.markNoteWriteFailed("sea");
   await vi.waitFor(() => expect(index.getNoteMeta("sea")?.title).toBe("Lake"));
 });
+
+it("tells which files and folders can't be read, and why, until they can be or are gone", async () => {
+  const { index, fs, events } = watchTestIndex((await openTestIndex({ ...FILES, "Box/In.md": "In" })).fs.restart());
+  const closed = new Set(["Box", "Sea.md", "Inbox/Road.md"]);
+  fs.beforeStep = ({ operation, path }) => {
+    const isReading = operation === "read" || operation === "list";
+    if (isReading && closed.has(path)) throw Object.assign(new Error("EACCES: open '/home/x'"), { code: "EACCES" });
+  };
+  const listed = () => index.listUnreadable().map(({ path, kind, reason }) => `${kind} ${path}: ${reason}`);
+  const all = ["Box", "Inbox/Road.md", "Sea.md"].map((path) => {
+    return `${path === "Box" ? "dir" : "file"} ${path}: The system doesn't allow it.`;
+  });
+  await index.scanVault(fs);
+  expect(listed().sort()).toEqual(all);
+  await index.catchUpVault(fs);
+  expect([listed().sort(), events()]).toEqual([all, []]);
+
+  closed.delete("Sea.md");
+  closed.delete("Box");
+  await fs.delete("Inbox/Road.md");
+  await index.catchUpVault(fs);
+  expect(listed()).toEqual([]);
+  expect(events()).toMatchObject([{ assetIndexChanged: true }]);
+  expect(index.listNoteMeta().map(({ id }) => id)).toEqual(["sea"]);
+});

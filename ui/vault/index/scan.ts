@@ -55,7 +55,9 @@ export async function scanVault(
           if (summary ? enterNote(index, file.path, summary) : enterOther(index, file)) indexed += 1;
         } catch (error) {
           // Without an entry, the next catch-up takes it for a new file and reads it then.
-          if (!isMissingEntryError(error)) warnUnreadable(file.path, error);
+          if (isMissingEntryError(error)) continue;
+          warnUnreadable(file.path, error);
+          store.unreadable.add(file.path, "file", error);
         }
       }
     }
@@ -129,6 +131,7 @@ async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<F
     }
     if ("error" in walked) {
       console.warn("A folder can't be listed, so its files are missing from every list:", walked.folder, walked.error);
+      store.unreadable.add(walked.folder, "dir", walked.error);
       continue;
     }
     for (const entry of walked.entries) {

@@ -17,6 +17,7 @@ import type {
   NoteMeta,
   SourceFingerprintRecord,
 } from "./records";
+import { UnreadableEntries, type UnreadableEntry } from "./unreadable-entries";
 
 type StoreOperations = Omit<IndexLookups, "getFirstBodyImage"> &
   Omit<IndexEdits, "pruneVaultIndex" | "markNoteWriteStarted" | "markNoteWriteFailed" | "recordNoteWriteTime">;
@@ -33,6 +34,7 @@ export class IndexStore implements StoreOperations {
   revision = 0;
   readonly assets = new AssetTable();
   readonly boards = new BoardFiles();
+  readonly unreadable = new UnreadableEntries();
   readonly duplicates = new DuplicateIds();
   readonly fingerprints = new Map<string, SourceFingerprintRecord>();
   readonly searchRevisions = new Map<string, string>();
@@ -321,6 +323,10 @@ export class IndexStore implements StoreOperations {
     return [...this.boards.entries()].map(([path, modifiedAt]) => buildAssetMeta(path, modifiedAt));
   }
 
+  listUnreadable(): readonly UnreadableEntry[] {
+    return this.unreadable.list();
+  }
+
   isAssetIndexComplete(): boolean {
     return this.assets.complete;
   }
@@ -354,6 +360,7 @@ export class IndexStore implements StoreOperations {
   removeFolder(path: string): void {
     const gone = canonicalPath(path);
     this.boards.forgetFolder(gone);
+    this.unreadable.removeFolder(gone);
     for (const folder of [...this.folders]) {
       if (isInFolder(folder, gone) && this.folders.delete(folder)) this.dirty = true;
     }
@@ -440,6 +447,7 @@ export class IndexStore implements StoreOperations {
       this.bareFiles,
       this.assets,
       this.boards,
+      this.unreadable,
       this.folders,
       this.names,
       this.properties,

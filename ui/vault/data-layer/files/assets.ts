@@ -14,6 +14,7 @@ import { propertyImageOperations } from "./property-images";
 
 /** Where files go that are dropped into a note without a folder of their own. */
 const UPLOADS_FOLDER = "assets";
+const NOTHING: readonly never[] = [];
 const HTML = /\.html?$/i;
 
 /** The files that notes embed and link to. */
@@ -54,6 +55,7 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
       }
     },
     listAssets: () => list.read(),
+    listUnreadable: () => (data.workspace.isPersonal ? data.index.listUnreadable() : NOTHING),
     async listHtmlFiles() {
       return data.workspace.isPersonal ? (await list.read()).filter(({ path }) => HTML.test(path)) : [];
     },

@@ -1,4 +1,5 @@
 import type { AssetLookup, AssetMeta } from "../../index/records";
+import type { UnreadableEntry } from "../../index/unreadable-entries";
 
 export type VaultReadErrorCode =
   "cancelled" | "invalid-path" | "not-indexed" | "size-limit" | "type-mismatch" | "unavailable";
@@ -43,6 +44,8 @@ export interface AssetOperations {
   getAssetUrl(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
   /** The files that are no Markdown, as far as this workspace may see them. */
   listAssets(): Promise<readonly AssetMeta[]>;
+  /** Files and folders that are in no other list, because they couldn't be read. The same list until that changes. */
+  listUnreadable(): readonly UnreadableEntry[];
   listHtmlFiles(): Promise<readonly AssetMeta[]>;
   /** Stores a file; a name without a folder goes to "assets". Another file of that name is kept in the safety trash. */
   saveAsset(path: string, file: Blob): Promise<void>;

@@ -50,15 +50,16 @@ export function wrapVaultBridge<Bridge extends VaultFileBridge>(bridge: Bridge):
   for (const [name, member] of Object.entries(bridge)) {
     if (typeof member !== "function") wrapped[name] = member;
     else if (name === "onWatchBatch") wrapped[name] = member.bind(bridge);
-    else {
-      wrapped[name] = async (...args: unknown[]) => {
-        try {
-          return await member.apply(bridge, args);
-        } catch (error) {
-          throw rebuildVaultIpcError(error);
-        }
-      };
-    }
+    else wrapped[name] = (...args: unknown[]) => explained(async () => member.apply(bridge, args));
   }
   return wrapped as unknown as Bridge;
+}
+
+/** Asks the host, whose refusals then speak in their own words, without what the channel wraps around them. */
+export async function explained<T>(ask: () => Promise<T>): Promise<T> {
+  try {
+    return await ask();
+  } catch (error) {
+    throw rebuildVaultIpcError(error);
+  }
 }
