@@ -1,5 +1,6 @@
 import type { SyntaxNode } from "@lezer/common";
 import { parser } from "@lezer/markdown";
+import { readColumnMarker, resemblesColumnMarker } from "../../note/structure/column-format";
 
 /** Only code and comments matter. Of links and emphasis, the parser compares each sign with all before it. */
 const literalParser = parser.configure({ remove: ["Link", "Image", "LinkEnd", "Emphasis", "Entity", "HardBreak"] });
@@ -10,14 +11,14 @@ const LITERAL: ReadonlySet<string> = new Set(["InlineCode", "FencedCode", "CodeB
 
 /** A note's text without the marks that the application keeps in it, as searches see it. */
 export function stripIndexMarkers(text: string): string {
-  if (!text.includes("^") && !text.includes("<!--mm:")) return text;
+  if (!text.includes("^") && !text.includes("<!--mm:") && !resemblesColumnMarker(text)) return text;
   const tree = literalParser.parse(text);
   const ranges: { from: number; to: number }[] = [];
   tree.iterate({
     enter({ name, from, to }) {
-      if ((name === "Comment" || name === "CommentBlock") && MARKER_COMMENT.test(text.slice(from, to))) {
-        ranges.push({ from, to });
-      }
+      if (name !== "Comment" && name !== "CommentBlock") return;
+      const comment = text.slice(from, to);
+      if (MARKER_COMMENT.test(comment) || readColumnMarker(comment.trimEnd())) ranges.push({ from, to });
     },
   });
   for (const match of text.matchAll(BLOCK_ID)) {

@@ -42,6 +42,11 @@ export interface QuickOpenRows {
   at(index: number): QuickOpenEntry | undefined;
 }
 
+export function isSameEntry(one: QuickOpenEntry, other: QuickOpenEntry | undefined): boolean {
+  const nameOf = ({ id, title, target }: QuickOpenEntry) => `${target.kind}:${id ?? title}`;
+  return other !== undefined && nameOf(one) === nameOf(other);
+}
+
 export function joinRows(parts: readonly QuickOpenRows[]): QuickOpenRows {
   return {
     length: parts.reduce((sum, { length }) => sum + length, 0),
@@ -116,12 +121,14 @@ export class LocalEntries {
     this.byKey.set(key, local);
   }
 
-  remove(key: string): void {
+  /** Tells whether there was one. */
+  remove(key: string): boolean {
     const known = this.byKey.get(key);
-    if (!known) return;
+    if (!known) return false;
     this.byKey.delete(key);
     const bucket = this.buckets[known.entry.title.length]!;
     bucket.splice(bucket.indexOf(known), 1);
+    return true;
   }
 
   /** Sorts a part of what is left to sort; false when nothing is left. For idle moments. */

@@ -21,7 +21,7 @@ const event = (changes: VaultIndexChangeEvent["changes"]): VaultIndexChangeEvent
   fullReset: false,
 });
 
-function openVault(notes: NoteMeta[]) {
+function openVault(notes: NoteMeta[], onArrival = () => {}) {
   let tell = (_: VaultIndexChangeEvent) => {};
   const vault: QuickOpenVault = {
     listFiles: () => [...notes, note("bare:in/Loose.md", "Loose", "in")],
@@ -48,7 +48,10 @@ function openVault(notes: NoteMeta[]) {
   const entries = new VaultEntries(
     vault,
     undefined,
-    () => arrived(),
+    () => {
+      arrived();
+      onArrival();
+    },
     () => () => {},
   );
   const titles = (query = "") => {
@@ -204,6 +207,24 @@ describe("Quick Open", () => {
     expect(shown()).toEqual(["Garden tour", "Garden", "Garden", "Garden party"]);
     press("Enter");
     expect(run).toHaveBeenCalledWith(page);
+  });
+
+  it("takes in notes that come while it is open, and keeps the row that somebody has gone to", async () => {
+    const notes = [note("1", "Plan"), note("2", "Plans")];
+    const vault = openVault(notes, () => quickOpen.refresh());
+    const { run, quickOpen } = start({ vaultEntries: () => vault.entries });
+    await vi.advanceTimersByTimeAsync(0);
+    type("plan");
+    press("ArrowDown");
+    notes.push(note("3", "A Plan"), note("4", "My Plan"));
+    vault.tell(notes.slice(2).map((meta) => ({ kind: "created", id: meta.id, meta })));
+    await vi.advanceTimersByTimeAsync(200);
+    expect(shown()).toEqual(["Plan", "Plans", "A Plan", "My Plan", "Plan.PDF"]);
+    notes.unshift(note("5", "Plan"));
+    vault.tell([{ kind: "created", id: "5", meta: notes[0]! }]);
+    await vi.advanceTimersByTimeAsync(200);
+    press("Enter");
+    expect(run).toHaveBeenCalledWith(expect.objectContaining({ title: "Plans" }));
   });
 
   it("says that a search failed", async () => {

@@ -5,6 +5,7 @@ import { rememberFocus } from "../kit/focus-place";
 import { createIcon } from "../kit/icons";
 import { openKeyLayer } from "../kit/key-layers";
 import {
+  isSameEntry,
   isSearchQuery,
   joinRows,
   matchesCommand,
@@ -37,7 +38,7 @@ export interface QuickOpenPorts {
 export interface QuickOpen {
   open(): void;
   close(): void;
-  /** The vault has more to offer than a moment ago. */
+  /** The vault has something else to offer than a moment ago. */
   refresh(): void;
 }
 
@@ -92,6 +93,8 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   let isOutdated = false;
   /** Enter came before the rows did, and means the best match. */
   let isConfirmed = false;
+  /** Somebody has gone to another row than the best match. */
+  let isBrowsing = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Counts the searches. The answer to an earlier one is dropped. */
   let searches = 0;
@@ -122,6 +125,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   function build(): void {
     clearTimeout(timer);
     isConfirmed = false;
+    isBrowsing = false;
     isOutdated = waitsForVault(fill);
     if (!isOutdated) fill();
   }
@@ -261,6 +265,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   }
 
   function move(by: number): void {
+    isBrowsing = true;
     list.moveActive(by);
     markActive();
   }
@@ -271,14 +276,27 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     if (entries.length > 0 || !ports.searchVault) {
       clearTimeout(timer);
       searches += 1;
-      show(entries);
+      show(entries, keptPlace(entries));
     }
     // Without a name that fits, the list holds what was found in the texts. There may be more of them now.
     else if (!isOutdated && !list.active) fill();
   }
 
+  /** Whoever looks through the list stays at the same row, wherever the vault's changes have moved it. */
+  function keptPlace(entries: QuickOpenRows): ShownRows {
+    const { active } = list;
+    if (!active || (!isBrowsing && list.element.scrollTop === 0)) return {};
+    for (let first = 0; first < Math.min(entries.length, KEPT_ROWS); first++) {
+      if (isSameEntry(active, entries.at(first))) return { first, inPlace: true };
+    }
+    return {};
+  }
+
   return { open, close, refresh };
 }
+
+/** Nobody goes further down by keys, and a large vault has many more. */
+const KEPT_ROWS = 500;
 
 /** Names are sorted by their length, so the very one is among the first behind the commands. */
 const EXACT_NAME_ROWS = 50;

@@ -19,6 +19,8 @@ export interface ShownRows {
   readonly excerpts?: boolean;
   /** The row that is active at first. */
   readonly first?: number;
+  /** The list stays where it is, as when only a few rows have changed. */
+  readonly inPlace?: boolean;
 }
 
 /** The rows of Quick Open. Only those in view are drawn, so a list of the whole vault costs as much as a short one. */
@@ -33,7 +35,7 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
   let active = -1;
   let rowHeight = ROW_HEIGHT;
 
-  function show(next: QuickOpenRows, { excerpts = false, first = 0 }: ShownRows = {}): void {
+  function show(next: QuickOpenRows, { excerpts = false, first = 0, inPlace = false }: ShownRows = {}): void {
     entries = next;
     active = next.length > 0 ? first : -1;
     rowHeight = excerpts ? EXCERPT_ROW_HEIGHT : ROW_HEIGHT;
@@ -43,8 +45,11 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
       return;
     }
     rows.style.height = `${next.length * rowHeight}px`;
-    element.scrollTop = 0;
-    moveActive(0);
+    if (inPlace) draw();
+    else {
+      element.scrollTop = 0;
+      moveActive(0);
+    }
   }
 
   function showMessage(text: string): void {

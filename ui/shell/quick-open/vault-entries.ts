@@ -46,6 +46,9 @@ const NOTES_AT_ONCE = 2000;
 /** Enough for a vault of that many notes. */
 const STEPS_AT_ONCE = 3;
 
+/** Many notes that come one after the other are shown together. */
+const CHANGE_DELAY_MS = 150;
+
 /** Keeps the entries of one vault. Most of the work is done before somebody opens the list. */
 export class VaultEntries {
   readonly entries = new LocalEntries();
@@ -55,6 +58,7 @@ export class VaultEntries {
   private notesAreStale = true;
   private favouritesAreStale = true;
   private callOffIdle = () => {};
+  private changeTimer: ReturnType<typeof setTimeout> | undefined;
   private isReadingOn = false;
   private rest: Promise<void> | null = null;
   private readonly endings: (() => void)[];
@@ -64,7 +68,7 @@ export class VaultEntries {
   constructor(
     private readonly vault: QuickOpenVault,
     private readonly favourites: QuickOpenFavourites | undefined,
-    /** Folders and files arrived, which are read from the disk, or the rest of a large vault. */
+    /** There are other entries than before: the vault changed, or more of it was read from the disk. */
     private readonly onArrival: () => void,
     private readonly whenIdle: WhenIdle = requestIdle,
   ) {
@@ -109,6 +113,7 @@ export class VaultEntries {
   dispose(): void {
     this.disposed = true;
     this.callOffIdle();
+    clearTimeout(this.changeTimer);
     for (const end of this.endings) end();
   }
 
@@ -116,15 +121,24 @@ export class VaultEntries {
     const { fullReset, folderStructureChanged, assetIndexChanged } = event;
     // A reading that is under way holds older records: it begins again, and passes over what it has.
     if (fullReset || this.reading) this.notesAreStale = true;
+    let isOther = this.notesAreStale;
     if (!this.notesAreStale) {
       for (const { kind, id, meta } of keyedChangesOf(event)) {
-        if (kind === "deleted" || !meta) this.entries.remove(id);
-        else this.putNote(meta);
+        const isGone = kind === "deleted" || !meta;
+        if (isGone ? this.entries.remove(id) : this.putNote(meta)) isOther = true;
       }
     }
+    if (isOther) this.tellSoon();
     if (folderStructureChanged || fullReset) void this.loadFolders();
     if (assetIndexChanged || fullReset) void this.loadFiles();
     if (this.notesAreStale) this.prepareSoon();
+  }
+
+  private tellSoon(): void {
+    this.changeTimer ??= setTimeout(() => {
+      this.changeTimer = undefined;
+      this.onArrival();
+    }, CHANGE_DELAY_MS);
   }
 
   private prepareSoon(): void {
@@ -188,11 +202,14 @@ export class VaultEntries {
     }
   }
 
-  private putNote(meta: NoteMeta): void {
+  /** True when a row shows something else by it. */
+  private putNote(meta: NoteMeta): boolean {
     const entry = noteEntry(meta, this.favouriteOfNote.get(meta.id));
     const known = this.entries.get(meta.id);
     // Most changes of a note change nothing that a row shows.
-    if (!known || ROW_FIELDS.some((field) => known[field] !== entry[field])) this.entries.put(meta.id, entry);
+    const isOther = !known || ROW_FIELDS.some((field) => known[field] !== entry[field]);
+    if (isOther) this.entries.put(meta.id, entry);
+    return isOther;
   }
 
   private async loadFolders(): Promise<void> {

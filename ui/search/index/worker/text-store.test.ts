@@ -84,6 +84,16 @@ it.each([
   expect(store.query(`"${query}"`)[0]?.snippet).toContain(shown);
 });
 
+it("finds and shows the words of columns, and nothing of what holds them", () => {
+  const lines = ["columns-start v=1 id=a min=240", "column id=b width=1", "column id=c width=2 border=#ff0000", "columns-end id=a"];
+  const [start, left, right, end] = lines.map((line) => `<!-- quimbel:${line} -->`);
+  const content = [start, left, "By the harbour", right, "Boats", end].join("\n");
+  store.apply([{ ...documentOf("boat", "2"), content }], []);
+  store.setCandidates([{ id: "boat", revision: "2" }], true);
+  expect(store.query('"harbour"')[0]?.snippet).toBe("By the <mark>harbour</mark> Boats");
+  expect(find("border")).toEqual([]);
+});
+
 it("puts the note of that name first and shows the words around a place in the text", () => {
   const hits = store.query('"zanzibar"');
   expect(hits.map(({ noteId, snippet }) => [noteId, snippet])).toEqual([
