@@ -169,7 +169,7 @@ export class FilePanel {
     const newButton = createIconButton({
       label: "New",
       icon: "add",
-      onClick: () => this.menus.openNew(this.tree.folder, newButton),
+      onClick: () => this.menus.openNew(this.tree.place, newButton),
       attributes: { id: "file-panel-new", "aria-haspopup": "menu" },
     });
     const collapse = createIconButton({
@@ -393,10 +393,7 @@ export class FilePanel {
     const newNote = createButton({
       label: "New note",
       small: true,
-      onClick: () => {
-        if (root?.kind === "collection" && root.collection) this.placements.newNoteIn(root.collection);
-        else this.actions.newNote(tree.folder);
-      },
+      onClick: () => this.placements.newNote(tree.place),
     });
     newNote.classList.add("fp-empty-action");
     return [

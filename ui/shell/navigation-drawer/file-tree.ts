@@ -9,6 +9,7 @@ import type { PanelVault } from "./panel-vault";
 import { isPlaced, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import { PlacementSource } from "./placement-source";
 import { placementsOf } from "./placement-vault";
+import type { PlacementParent } from "./records/placements";
 import { createRowElement, nameSlot, updateRowElement } from "./row-element";
 import type { ContainerItem, SearchScope } from "./search-scope";
 import { isContainer, isFileItem, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
@@ -164,9 +165,11 @@ export class FileTree {
     return collection ?? folder ?? tree.root;
   }
 
-  /** Where new things go that were asked for nowhere in particular. */
-  get folder(): string {
-    return this.root?.kind === "folder" ? this.root.path : "";
+  /** Where new things go that were asked for nowhere in particular: the folder or Collection that the tree shows. */
+  get place(): PlacementParent {
+    const { root } = this;
+    if (root?.kind === "collection" && root.collection) return { kind: "collection", id: root.collection.id };
+    return { kind: "folder", path: root?.kind === "folder" ? root.path : "" };
   }
 
   render(): void {

@@ -1,7 +1,7 @@
 import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { splitPath } from "../../../shared/fs/paths";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { baseNameOf } from "../../vault/index/path-rules";
+import { baseNameOf, pathOfFileKey } from "../../vault/index/path-rules";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
 
@@ -93,8 +93,12 @@ export async function rememberNames(
       if (title && !isFileName) await vault.reviseNote(id, "undo-move", () => ({ fields: { title } }));
     }
     const trash = replaced.length > 0 ? await vault.listTrash() : [];
-    for (const id of replaced) {
-      const entry = trash.find((other) => other.kind === "note-trash" && other.id === id);
+    const newestFirst = [...trash].sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0));
+    for (const key of replaced) {
+      const path = pathOfFileKey(key);
+      const entry = newestFirst.find(({ kind, id, originalPath }) =>
+        path === null ? kind === "note-trash" && id === key : kind === "sync-trash" && originalPath === path,
+      );
       if (entry) await vault.restoreTrashEntry(entry);
     }
   };

@@ -13,12 +13,17 @@ export interface NewSurfacePorts {
 }
 
 /** What one draws or arranges on, as far as there are pages for it. The panel's New buttons ask for a name. */
-export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksForName: boolean): readonly MenuAction[] {
-  const make = async (noun: "canvas" | "drawing" | "ink note", create: (title: string) => Promise<void>) => {
+export function newSurfaceEntries(
+  ports: NewSurfacePorts,
+  folder: string,
+  asksForName: boolean,
+  onCreated: (noteId: string) => void = () => {},
+): readonly MenuAction[] {
+  const make = async (noun: "canvas" | "drawing" | "ink note", create: (title: string) => Promise<string>) => {
     const title = asksForName ? await askForName(noun) : "";
     if (title === null) return;
     try {
-      await create(title || UNTITLED[noun]);
+      onCreated(await create(title || UNTITLED[noun]));
     } catch (error) {
       showToast({ message: `Could not create ${noun}: ${messageOf(error)}` });
     }
@@ -32,6 +37,7 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
       await data.putCanvas(id, { version: 1, nodes: [], edges: [] });
       closeTemporary();
       shell.navigateToCanvas?.(id);
+      return id;
     };
     entries.push({ label: "New canvas", icon: "canvas", onSelect: () => void make("canvas", create) });
   }
@@ -40,6 +46,7 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
       const id = await requireVaultData().createDrawing({ title, subdir: folder });
       closeTemporary();
       shell.navigateToDrawing?.(id);
+      return id;
     };
     entries.push({ label: "New drawing", icon: "drawing", onSelect: () => void make("drawing", create) });
   }
@@ -50,6 +57,7 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
       if (created.status === "blocked") throw new Error(created.message);
       closeTemporary();
       shell.shellNavigate?.("ink", { inkId: created.noteId });
+      return created.noteId;
     };
     entries.push({ label: "New ink note", icon: "ink", onSelect: () => void make("ink note", create) });
   }

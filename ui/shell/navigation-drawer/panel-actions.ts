@@ -20,7 +20,6 @@ import { openVaultData } from "../workspace-vault";
 import type { FlatOutlineRow } from "./canvas-outline/project-outline";
 import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
-import { newSurfaceEntries } from "./new-surfaces";
 import { isPicture, openTargetOf, pageOf } from "./open-items";
 import {
   type BareItem,
@@ -114,10 +113,6 @@ export class PanelActions {
     expandPath(tree.view, folder);
     tree.render();
     shell.newNoteFromShell?.({ subdir: folder });
-  }
-
-  newSurfaces(folder: string, asksForName: boolean) {
-    return newSurfaceEntries(this.ports, folder, asksForName);
   }
 
   newFolder(parent: string, typed?: string): void {

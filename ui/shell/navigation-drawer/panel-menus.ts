@@ -11,6 +11,7 @@ import type { PanelActions } from "./panel-actions";
 import { type FileItem, type FolderItem, hasOtherFileName, type PanelItem } from "./panel-items";
 import { targetOf } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
+import type { PlacementParent } from "./records/placements";
 import type { ContainerItem } from "./search-scope";
 
 export interface PanelMenuPorts {
@@ -52,10 +53,10 @@ export class PanelMenus {
       [
         { label: "New note", icon: "new-file", onSelect: () => actions.newNote(path) },
         { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(path) },
-        this.newCollectionIn(path),
+        this.newCollectionIn({ kind: "folder", path }),
         placements.newViewEntry({ kind: "folder", path }) ?? false,
       ],
-      actions.newSurfaces(path, false),
+      placements.newSurfaces({ kind: "folder", path }, false),
       [
         { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
         { label: "Collapse all", icon: "chevron-up", onSelect: () => tree.collapseAll() },
@@ -191,23 +192,27 @@ export class PanelMenus {
     ]);
   }
 
-  /** What can be made in a folder, from one of the panel's New buttons. */
-  openNew(folder: string, anchor: PopoverAnchor): void {
+  /** What can be made in a folder or Collection, from one of the panel's New buttons. */
+  openNew(place: PlacementParent, anchor: PopoverAnchor): void {
     const { actions, placements } = this.ports;
     this.open(anchor, "New", [
       [
-        { label: "New note", icon: "new-file", onSelect: () => actions.newNote(folder) },
-        { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(folder) },
-        this.newCollectionIn(folder),
-        placements.newViewEntry({ kind: "folder", path: folder }) ?? false,
+        { label: "New note", icon: "new-file", onSelect: () => placements.newNote(place) },
+        place.kind === "folder" && {
+          label: "New folder",
+          icon: "new-folder",
+          onSelect: () => actions.newFolder(place.path),
+        },
+        this.newCollectionIn(place),
+        placements.newViewEntry(place) ?? false,
       ],
-      actions.newSurfaces(folder, true),
+      placements.newSurfaces(place, true),
     ]);
   }
 
-  private newCollectionIn(path: string): MenuEntry | false {
+  private newCollectionIn(place: PlacementParent): MenuEntry | false {
     const { placements } = this.ports;
-    const create = () => void placements.newCollection({ kind: "folder", path });
+    const create = () => void placements.newCollection(place);
     return placements.isAvailable && { label: "New Collection", icon: "board", onSelect: create };
   }
 

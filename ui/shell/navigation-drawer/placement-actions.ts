@@ -7,11 +7,12 @@ import { showToast } from "../kit/toast";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
+import { newSurfaceEntries } from "./new-surfaces";
 import type { FileItem } from "./panel-items";
 import { type CollectionItem, type LinkItem, type PlacedItem, type SavedViewItem, targetOf } from "./placed-items";
 import type { PlacementPickerOptions } from "./placement-picker";
 import type { PlacementVault } from "./placement-vault";
-import type { FileCollection, PlacementParent, PlacementTarget } from "./records/placements";
+import type { PlacementParent, PlacementTarget } from "./records/placements";
 
 export interface PlacementActionPorts {
   readonly tree: FileTree;
@@ -72,20 +73,34 @@ export class PlacementActions {
     });
   }
 
-  /** A new note, with a shortcut in the Collection. */
-  newNoteIn({ id: collectionId }: Pick<FileCollection, "id">): void {
-    const parent: PlacementParent = { kind: "collection", id: collectionId };
+  /** A new note. In a Collection, which holds no files, it gets a shortcut. */
+  newNote(place: PlacementParent): void {
+    if (place.kind === "folder") {
+      this.ports.actions.newNote(place.path);
+      return;
+    }
     this.ports.shell.newNoteFromShell?.({
       onCreated: ({ id }) => {
         this.ports.shell.navigateToNote?.(id);
-        this.ports
-          .vault()
-          ?.addFileLinks([{ kind: "note", id }], parent)
-          .catch((error: unknown) => {
-            showToast({ message: `Note created, but it could not be added to the Collection: ${messageOf(error)}` });
-          });
+        void this.addNew(id, place);
       },
     });
+  }
+
+  /** Canvases, drawings and handwriting, made in the same way. */
+  newSurfaces(place: PlacementParent, asksForName: boolean) {
+    const folder = place.kind === "folder" ? place.path : "";
+    return newSurfaceEntries(this.ports, folder, asksForName, (id) => {
+      if (place.kind === "collection") void this.addNew(id, place);
+    });
+  }
+
+  private async addNew(id: string, parent: PlacementParent): Promise<void> {
+    try {
+      await this.ports.vault()?.addFileLinks([{ kind: "note", id }], parent);
+    } catch (error) {
+      showToast({ message: `Note created, but it could not be added to the Collection: ${messageOf(error)}` });
+    }
   }
 
   private async renameCollection(id: string, name: string): Promise<void> {
@@ -203,7 +218,7 @@ export class PlacementActions {
         ? { label: "Zoom out", icon: "zoom-out", onSelect: () => tree.zoomTo(null) }
         : { label: "Zoom in", icon: "zoom-in", onSelect: () => tree.zoomToCollection(id) },
       "separator",
-      { label: "New note", icon: "new-file", onSelect: () => this.newNoteIn(collection) },
+      { label: "New note", icon: "new-file", onSelect: () => this.newNote(inside) },
       { label: "New Collection", icon: "board", onSelect: () => void this.newCollection(inside) },
       ...(newView ? [newView] : []),
       "separator",

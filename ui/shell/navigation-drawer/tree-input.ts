@@ -41,7 +41,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
     if (isInField(event)) return;
     const button = (event.target as Element).closest(".fp-folder-actions");
     if (button && row.item.kind === "folder") {
-      menus.openNew(row.item.path, button);
+      menus.openNew({ kind: "folder", path: row.item.path }, button);
       return;
     }
     if (isCanvas(row.item) && (event.target as Element).closest(".fp-canvas-outline-toggle")) {

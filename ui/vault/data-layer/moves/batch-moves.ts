@@ -141,23 +141,26 @@ export async function findMoveConflicts(
   const { index, fs } = data;
   const folder = knownFolder(data, folderPathOf(targetFolder));
   const moving = [...new Set(items)].flatMap((item) => {
-    const meta = /^(?:raw|folder):/.test(item) ? null : index.getNoteMeta(index.currentKeyOf(item));
-    return meta && meta.subdir !== folder ? [{ item, filename: meta.filename }] : [];
+    const { meta, path } = selected(data, item);
+    const file = meta ?? index.getBareFile(path ?? "");
+    return file && file.subdir !== folder ? [{ item, filename: file.filename }] : [];
   });
   const present = await fs.statMany(moving.map(({ filename }) => joinPath(folder, filename)));
   const seen = new Set<string>();
   return moving.flatMap(({ item, filename }) => {
     const path = joinPath(folder, filename);
-    const occupant = index.getNoteMetaByPath(path);
-    const occupantId = occupant && occupant.id !== item ? occupant.id : null;
-    const isOccupied = occupantId !== null || (!occupant && present.has(path));
+    const occupantId = index.getFileKey(path);
+    const isOccupied = occupantId !== null || present.has(path);
     const withinSelection = seen.has(filename.toLowerCase());
     seen.add(filename.toLowerCase());
     return isOccupied || withinSelection ? [{ item, filename, occupantId, withinSelection }] : [];
   });
 }
 
-/** Makes way for notes that are about to move: the notes in their place go to the trash, or they get other titles. */
+/**
+ * Makes way for notes that are about to move: the notes in their place go to the trash, or they get other titles. A file
+ * without an id finds a free name by itself.
+ */
 async function resolveMoveConflicts(
   data: DataLayerInternals,
   items: readonly string[],
@@ -169,7 +172,9 @@ async function resolveMoveConflicts(
   for (const { item, occupantId, withinSelection } of await findMoveConflicts(data, items, folder)) {
     try {
       if (mode === "replace" && occupantId !== null && !withinSelection) await data.delete_(occupantId);
-      else await data.rename(item, await freeTitle(data, requireNote(data, item), folder, chosen));
+      else if (selected(data, item).kind === "note") {
+        await data.rename(item, await freeTitle(data, requireNote(data, item), folder, chosen));
+      }
     } catch (reason) {
       failures.push({ item, reason });
     }

@@ -128,6 +128,24 @@ it.each([
   expect(await vault.text(moved)).toContain("moved");
 });
 
+it.each([
+  ["a note", "a", { "Plan.md": noteText("a", "Plan", "moved"), "Target/Plan.md": "was there" }],
+  ["a text", "raw:Plan.md", { "Plan.md": "moved", "Target/Plan.md": noteText("b", "Plan", "was there") }],
+  ["a text, for a text", "raw:Plan.md", { "Plan.md": "moved", "Target/Plan.md": "was there" }],
+])("settles a clash in which not everything has an id: %s", async (_, item, before) => {
+  const replacing = await open(before);
+  expect(await replacing.data.findMoveConflicts([item], "Target")).toHaveLength(1);
+  expect(await replacing.data.moveFiles([item], "Target", { onConflict: "replace" })).toEqual([]);
+  expect(await files(replacing)).toEqual(["Target/Plan.md"]);
+  expect(await replacing.text("Target/Plan.md")).toContain("moved");
+  expect(await replacing.data.listTrash()).toHaveLength(1);
+
+  const keeping = await open(before);
+  expect(await keeping.data.moveFiles([item], "Target", { onConflict: "keep-both" })).toEqual([]);
+  expect(await files(keeping)).toEqual(["Target/Plan-2.md", "Target/Plan.md"]);
+  expect(await keeping.text("Target/Plan.md")).toContain("was there");
+});
+
 it("moves 500 notes with one event, one save of the index and one pass over the links", async () => {
   const notes = Array.from({ length: 500 }, (_, number) => `N${number}`);
   const vault = await open({

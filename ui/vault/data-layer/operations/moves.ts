@@ -32,11 +32,11 @@ export interface MoveFilesOptions {
   readonly onFileMoved?: (item: string, path: string) => void;
 }
 
-/** A note that a move would meet in its new folder. */
+/** A Markdown file whose name a move would find taken in its new folder. */
 export interface MoveConflict {
   readonly item: string;
   readonly filename: string;
-  /** The note that has the name there; null for another file, or when two of the moved ones share it. */
+  /** The note or file without an id that has the name there; null for another, or when two of the moved ones share it. */
   readonly occupantId: string | null;
   readonly withinSelection: boolean;
 }
