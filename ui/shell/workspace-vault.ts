@@ -33,6 +33,7 @@ export const workspaceVault: WorkspaceVault = {
   resolveBlock: async (noteId, blockId) => openVaultData()?.resolveBlock(noteId, blockId),
   resolveWikilinkTarget: async (target, { targetNoteId, sourceNoteId }) =>
     openVaultData()?.resolveWikilinkTarget(target, { targetNoteId, ...(sourceNoteId && { sourceNoteId }) }),
+  resolveAssetPath: async (reference, options) => openVaultData()?.resolveAssetPath(reference, options),
   whenDataLayerReady: (callback) => whenVaultOpens(() => callback()),
   vaultChangeFeed() {
     const data = requireVaultData();

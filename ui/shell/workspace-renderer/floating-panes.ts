@@ -125,9 +125,10 @@ export class FloatingPanes {
   async openHoverFloat(
     title: string,
     anchor: AnchorRect,
-    parentFloatId: string | null = null,
+    givenParentId: string | null = null,
     options: HoverFloatOptions = {},
   ): Promise<void> {
+    const parentFloatId = givenParentId ?? this.previewUnderPointer();
     const generation = ++this.hoverGeneration;
     const route = await resolveHoverTarget(this.host.ports, title, options).catch(() => null);
     if (!route || generation !== this.hoverGeneration) return;
@@ -253,6 +254,11 @@ export class FloatingPanes {
   /** Open previews, each opened from the one before it. */
   private previews(): FloatingPaneRecord[] {
     return this.host.layout.floats.filter(({ hover }) => hover);
+  }
+
+  /** Most links don't know in which pane they stand. A preview that closed over its own link would never hear it left. */
+  private previewUnderPointer(): string | null {
+    return this.previews().find(({ id }) => this.views.get(id)?.pointerInside)?.id ?? null;
   }
 
   private previewsUpTo(floatId: string): string[] {

@@ -31,11 +31,9 @@ export async function resolveHoverTarget(
       params: { noteId, ...(lineNumber !== undefined && { lineNumber }), ...(highlightLine && { highlightLine }) },
     };
   }
-  for (const link of ports.linkCandidates?.(title, options.sourceNoteId) ?? [title]) {
-    const path = await vault?.resolveAssetPath?.(link);
-    if (path) return resolveOpenTarget(ports, { kind: "asset", path });
-  }
-  return null;
+  const { sourceNoteId } = options;
+  const path = await vault?.resolveAssetPath?.(title, { ...(sourceNoteId && { sourceNoteId }) });
+  return path ? resolveOpenTarget(ports, { kind: "asset", path }) : null;
 }
 
 /** The line of the block or heading. A preview that can't find it shows the note from its beginning. */

@@ -31,7 +31,8 @@ export interface WorkspaceVault {
     target: { readonly target: string; readonly heading: string },
     context: { readonly targetNoteId: string; readonly targetSpec: unknown; readonly sourceNoteId?: string },
   ): Promise<{ readonly kind: string; readonly lineStart?: number } | null | undefined>;
-  resolveAssetPath?(path: string): string | null | undefined | Promise<string | null | undefined>;
+  /** The file that a link names. One in a Markdown link may count from its note's folder. */
+  resolveAssetPath?(reference: string, options: { readonly sourceNoteId?: string }): Promise<string | null | undefined>;
   /** Runs the callback for every vault that becomes the open one. */
   whenDataLayerReady?(callback: () => void): () => void;
   /** Throws while no vault is open. */
@@ -60,8 +61,6 @@ export interface WorkspacePorts {
   assetRoute?(path: string): PageRequest | null;
   /** The parameters with which a plug-in's file viewer shows a file, if one does. */
   pluginFileViewer?(path: string, preferredViewerId: string | null): PageParams | null;
-  /** Where a relative link in a note may lead, best first. */
-  linkCandidates?(link: string, sourceNoteId: string | undefined): readonly string[];
   readonly favourites?: Favourites;
   /** Shows a folder in the pinned file browser; the empty text is the top of the vault. */
   revealFolder?(path: string): void;

@@ -258,6 +258,20 @@ describe("floating panes", () => {
     expect(log).toEqual(["mount notes b"]);
   });
 
+  it("keeps the preview whose link asks without telling where it stands, and closes both when the pointer leaves", async () => {
+    const move = (type: string) =>
+      document.querySelector(".floating-editor")!.dispatchEvent(new PointerEvent(type, { pointerType: "mouse" }));
+    workspace.openHoverFloat("b", anchor, null, { noteId: "b" });
+    await settle();
+    move("pointerenter");
+    workspace.openHoverFloat("c", anchor, null, { noteId: "c" });
+    await settle();
+    expect(floats()).toEqual(["b?", "c?"]);
+    workspace.scheduleTopHoverDismiss();
+    move("pointerleave");
+    await vi.waitFor(() => expect(floats()).toEqual([]));
+  });
+
   it("closes only the previews above the one that asks", async () => {
     for (const noteId of ["b", "c", "d"]) {
       const parent = workspaceState.workspace!.floats.at(-1)?.id ?? null;

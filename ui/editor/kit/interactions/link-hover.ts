@@ -59,10 +59,7 @@ export function linkHoverTarget(link: HTMLElement): HoverPayload | null {
     const place = parsePdfAnnotationLink(dataset.href ?? link.getAttribute("href") ?? "");
     return place && { kind: "pdf", ...place };
   }
-  if (link.matches(".cm-html-file-link")) {
-    const path = dataset.htmlPath;
-    return path ? { target: path, raw: path } : null;
-  }
+  if (link.matches(".cm-html-file-link")) return dataset.htmlPath || null;
   return link.matches(".cm-md-link, .cm-url-link") ? null : wikilinkHoverTarget(link);
 }
 
@@ -103,8 +100,8 @@ export function installLinkHover(
     const payload = link.isConnected ? linkHoverTarget(link) : null;
     if (!payload || !onHover) return;
     const sourceNoteId = getView?.()?.state.facet(editorSourceNoteId);
-    const isFile = typeof payload === "object" && link.matches(".cm-html-file-link") && sourceNoteId;
-    onHover(isFile ? ({ ...payload, sourceNoteId } as HoverPayload) : payload, anchorRectOf(link));
+    const isFile = typeof payload === "string" && link.matches(".cm-html-file-link, .cm-wikilink--asset");
+    onHover(isFile && sourceNoteId ? { target: payload, raw: payload, sourceNoteId } : payload, anchorRectOf(link));
   };
 
   const hideButton = () => {
