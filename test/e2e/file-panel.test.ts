@@ -113,3 +113,54 @@ it("goes to another vault and back with everything that was typed", async () => 
   await row("Home").waitFor();
   expect(await readFile(path.join(other, "Away.md"), "utf8")).toContain("typed away");
 });
+
+it("files new notes in the Collection that it shows, acts on several shortcuts, and shows a property's icons", async () => {
+  const stage = { type: "list", label: "Stage", options: [{ value: "Ripe", icon: "emoji:🍓" }], showInFileBrowser: true };
+  const application = await Application.start({
+    files: {
+      "Plum.md": note("plum", "Plum"),
+      "Pear.md": note("pear", "Pear"),
+      ".quimbel/property-defs.json": JSON.stringify({ stage }),
+    },
+  });
+  const { page } = application;
+  const { keyboard } = page;
+  const row = (name: string) => page.getByRole("treeitem", { name });
+  const entry = (name: string) => page.getByRole("menuitem", { name, exact: true }).click();
+  await pickVault(page);
+
+  await row("Plum").click({ button: "right" });
+  await entry("Set Stage…");
+  await keyboard.type("ripe");
+  await keyboard.press("Enter");
+  await keyboard.press("Enter");
+  await expect.poll(() => application.read("Plum.md")).toContain("stage: Ripe");
+  await row("Plum").getByText("🍓").waitFor();
+
+  await page.getByRole("button", { name: "New", exact: true }).click();
+  await entry("New Collection");
+  await keyboard.type("Jam");
+  await keyboard.press("Enter");
+  await row("Jam").waitFor();
+  await row("Plum").click({ modifiers: ["Control"] });
+  await row("Pear").click({ modifiers: ["Control"] });
+  await row("Pear").click({ button: "right" });
+  await entry("Add 2 shortcuts to folder…");
+  await keyboard.type("jam");
+  await keyboard.press("Enter");
+  await row("Jam").dblclick();
+  await expect.poll(() => page.getByRole("treeitem").allInnerTexts()).toHaveLength(2);
+
+  await page.getByRole("button", { name: "New", exact: true }).click();
+  await entry("New note");
+  await keyboard.type("Sugar");
+  await keyboard.press("Enter");
+  await row("Sugar").waitFor();
+  await row("Plum").click({ modifiers: ["Control"] });
+  await row("Pear").click({ modifiers: ["Control"] });
+  await row("Pear").click({ button: "right" });
+  await entry("Remove 2 shortcuts");
+  await row("Plum").waitFor({ state: "detached" });
+  expect(await page.getByRole("treeitem").count()).toBe(1);
+  expect(await application.read("Plum.md"), "The files stay").not.toBeNull();
+});

@@ -1,4 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
+import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { createConnectView } from "../connect-view";
@@ -90,6 +91,7 @@ export class FilePanel {
   private opensAs: PanelMode = "pinned";
   private vault: PanelVault | null = null;
   private vaultKey = "";
+  private stopFollowingProperties = () => {};
   private savedFocus = "";
 
   constructor(private readonly ports: FilePanelPorts) {
@@ -208,6 +210,8 @@ export class FilePanel {
     this.tree.open(vault, vaultKey);
     this.tree.view = view;
     this.notesList.openVault(vault, vaultKey);
+    this.stopFollowingProperties();
+    this.stopFollowingProperties = getPropertyDefinitionStore().onChange(() => this.tree.render());
     void this.header.open(vault);
     this.applyMode();
     this.update();

@@ -6,13 +6,13 @@ import { FolderSorting } from "./folder-sorting";
 import { createNameField, type NameCommit } from "./name-field";
 import { type FileItem, folderKey, type PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
-import { isPlaced, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
+import { isPlaced, type LinkItem, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import { PlacementSource } from "./placement-source";
 import { placementsOf } from "./placement-vault";
 import type { PlacementParent } from "./records/placements";
 import { createRowElement, nameSlot, updateRowElement } from "./row-element";
 import type { ContainerItem, SearchScope } from "./search-scope";
-import { isContainer, isFileItem, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
+import { isContainer, isFileItem, isSelectable, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
 import { TreeSource } from "./tree-source";
 import { currentSelectKey, type VaultTree } from "./vault-tree";
 import { createViewState, expandPath, type FilePanelViewState, followFolder } from "./view-state";
@@ -392,11 +392,18 @@ export class FileTree {
 
   // Selection
 
-  /** The selected files in the order in which they stand. */
-  selectedItems(): FileItem[] {
-    const { tree, state } = this;
+  /** The selected files and shortcuts in the order in which they stand. */
+  selectedItems(): (FileItem | LinkItem)[] {
+    const { state } = this;
     const keys = [...state.selectedFiles].sort((a, b) => this.rows.indexOf(a) - this.rows.indexOf(b));
-    return keys.flatMap((key) => tree?.file(key) ?? []);
+    return keys.flatMap((key) => this.selectableAt(key) ?? []);
+  }
+
+  private selectableAt(key: string): FileItem | LinkItem | null {
+    const file = this.tree?.file(key);
+    if (file) return file;
+    const item = this.rows.at(this.rows.indexOf(key))?.item;
+    return item?.kind === "link" ? item : null;
   }
 
   /** What an act on a row is about: the whole selection when the row belongs to it, else the row alone. */
@@ -406,7 +413,7 @@ export class FileTree {
   }
 
   select(keys: Iterable<string>): void {
-    const selectable = [...keys].filter((key) => this.tree?.file(key));
+    const selectable = [...keys].filter((key) => this.selectableAt(key));
     const { selectedFiles: before } = this.state;
     if (selectable.length === before.size && selectable.every((key) => before.has(key))) return;
     this.state.selectedFiles = new Set(selectable);
@@ -432,7 +439,10 @@ export class FileTree {
     const { selectedFiles } = this.state;
     const isAgain =
       inFolder.length > 0 && selectedFiles.size === inFolder.length && inFolder.every((key) => selectedFiles.has(key));
-    const all = () => Array.from({ length: rows.length }, (_, index) => at(index)!.key);
+    const all = () =>
+      Array.from({ length: rows.length }, (_, index) => at(index)!).flatMap(({ key, item }) =>
+        isFileItem(item) ? [key] : [],
+      );
     this.select(isAgain ? all() : inFolder);
   }
 
@@ -452,7 +462,7 @@ export class FileTree {
   /** Selects the files from where the selection began to a row. */
   selectTo({ key }: TreeRow): void {
     const rows = this.rows.between(this.anchorKey ?? this.activeKey ?? key, key);
-    this.select(rows.filter(({ item }) => isFileItem(item)).map((row) => row.key));
+    this.select(rows.filter(({ item }) => isSelectable(item)).map((row) => row.key));
   }
 
   setAnchor(key: string): void {

@@ -3,6 +3,7 @@ import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { linkInnerForNote } from "../../editor/kit/block-links/link-text";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
+import { forgetFolderTrust } from "../../editor/surfaces/folder-trust";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
@@ -12,6 +13,7 @@ import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
 import { baseNameOf } from "../../vault/index/path-rules";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../kit/keep-typing";
+import type { MenuAction } from "../kit/menu";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";
 import { createVaultReferencePorts } from "../references-panel/vault-ports";
@@ -31,6 +33,7 @@ import {
   type PanelItem,
 } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
+import { hasTreeOptions, setTreeProperty, treeProperty } from "./tree-property";
 import { expandPath, followFolder } from "./view-state";
 
 export interface PanelActionPorts {
@@ -233,6 +236,27 @@ export class PanelActions {
     } catch (error) {
       showToast({ message: `Could not convert file: ${messageOf(error)}` });
     }
+  }
+
+  /** The way to another value of the property that the tree shows. */
+  propertyEntry({ meta }: NoteItem): MenuAction | false {
+    const property = treeProperty();
+    if (!property || !hasTreeOptions(property)) return false;
+    return { label: `Set ${property.label}…`, onSelect: () => void setTreeProperty(property, meta) };
+  }
+
+  async trustPages({ path }: FolderItem): Promise<void> {
+    const data = openVaultData();
+    if (!data) return;
+    const { reviewAndTrustFolder } = await import("../../editor/surfaces/trust-folder-flow");
+    const access = { listChildren: data.listFolderChildren, readBytes: data.readFile };
+    if ((await reviewAndTrustFolder(path, access)) !== "trusted") return;
+    showToast({ message: `HTML pages in “${path}” are now trusted. Reload an open page to apply it.` });
+  }
+
+  stopTrustingPages({ path }: FolderItem): void {
+    forgetFolderTrust(path);
+    showToast({ message: `HTML pages in “${path}” are no longer trusted. Reload an open page to apply it.` });
   }
 
   /** Gives a note the name that somebody has given its file. */

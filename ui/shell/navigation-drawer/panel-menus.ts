@@ -1,4 +1,6 @@
+import { countOf } from "../../../shared/count-of";
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
+import { listTrustedFolders } from "../../editor/surfaces/folder-trust";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
 import { isMergeableNote } from "../../note-actions/merge-notes";
 import { isEmailFile } from "../../viewers/email/message";
@@ -9,7 +11,7 @@ import { itemFavourites } from "./favourites/item-favourites";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
 import { type FileItem, type FolderItem, hasOtherFileName, type PanelItem } from "./panel-items";
-import { targetOf } from "./placed-items";
+import { isLink, type LinkItem, targetOf } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
 import type { PlacementParent } from "./records/placements";
 import type { ContainerItem } from "./search-scope";
@@ -28,10 +30,11 @@ export class PanelMenus {
   constructor(private readonly ports: PanelMenuPorts) {}
 
   /** The menu of a row, or of the selection that it belongs to. */
-  openFor(item: PanelItem, anchor: PopoverAnchor): void {
+  openFor(item: PanelItem | LinkItem, anchor: PopoverAnchor): void {
     const selected = this.ports.tree.selectedItems();
     if (item.kind === "folder") this.openFolder(item, anchor);
     else if (selected.length > 1 && selected.includes(item)) this.openSelection(selected, anchor);
+    else if (item.kind === "link") this.ports.placements.openMenuFor(item, anchor);
     else this.openFile(item, anchor);
   }
 
@@ -57,8 +60,9 @@ export class PanelMenus {
         placements.newViewEntry({ kind: "folder", path }) ?? false,
       ],
       placements.newSurfaces({ kind: "folder", path }, false),
+      [{ label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) }],
+      isRoot ? [] : this.trustEntries(folder),
       [
-        { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
         { label: "Collapse all", icon: "chevron-up", onSelect: () => tree.collapseAll() },
         { label: "Expand all", icon: "chevron-down", onSelect: () => tree.expandAll() },
       ],
@@ -77,6 +81,18 @@ export class PanelMenus {
     ]);
   }
 
+  /** Pages of HTML may use the scripts and pictures beside them where somebody has looked at these. */
+  private trustEntries(folder: FolderItem): Group {
+    const { actions } = this.ports;
+    const review = () => void actions.trustPages(folder);
+    return listTrustedFolders().includes(folder.path)
+      ? [
+          { label: "Review and re-trust HTML pages…", onSelect: review },
+          { label: "Stop trusting HTML pages", onSelect: () => actions.stopTrustingPages(folder) },
+        ]
+      : [{ label: "Trust HTML pages in this folder…", onSelect: review }];
+  }
+
   /** The menu of one file. Entries of another list's own come first. */
   openFile(file: FileItem, anchor: PopoverAnchor, before: readonly MenuEntry[] = []): void {
     const { actions, placements, hasPage } = this.ports;
@@ -86,6 +102,7 @@ export class PanelMenus {
     const conversion = isNote ? noteTaskConversionLabel(file.meta) : null;
     this.open(anchor, file.name, [
       before,
+      [isNote && actions.propertyEntry(file)],
       isEmailFile(file.path)
         ? [
             { label: "Convert to note", icon: "file", onSelect: () => void actions.convertEmail(file) },
@@ -159,24 +176,27 @@ export class PanelMenus {
     else if (first) this.openSelection(files, anchor);
   }
 
-  private openSelection(files: readonly FileItem[], anchor: PopoverAnchor): void {
+  private openSelection(items: readonly (FileItem | LinkItem)[], anchor: PopoverAnchor): void {
     const { actions, placements } = this.ports;
+    const links = items.filter(isLink);
+    const files = items.filter((item) => item.kind !== "link");
     const count = files.length;
+    const targets = placements.targetsOf(items);
     const atTop = files.every(({ key }) => placements.isAtTop(key));
     const bare = files.filter(({ kind }) => kind === "bare");
     const notes = files.filter(({ kind }) => kind !== "asset");
-    this.open(anchor, `${count} files`, [
+    this.open(anchor, links.length > 0 ? `${items.length} items` : `${count} files`, [
       [
         bare.length > 0 && {
           label: bare.length === 1 ? "Open" : `Open ${bare.length} files`,
           onSelect: () => void actions.openAll(bare),
         },
         placements.isAvailable && {
-          label: `Add ${count} shortcuts to folder…`,
+          label: targets.length === 1 ? "Add shortcut to folder…" : `Add ${targets.length} shortcuts to folder…`,
           icon: "link",
-          onSelect: () => void placements.addShortcuts(files.map(targetOf)),
+          onSelect: () => void placements.addShortcuts(targets),
         },
-        placements.isAvailable && {
+        placements.isAvailable && links.length === 0 && {
           label: atTop ? `Remove ${count} from top of folder` : `Keep ${count} at top of folder`,
           icon: atTop ? "unpin" : "pin",
           onSelect: () => void placements.toggleAtTop(files),
@@ -186,8 +206,28 @@ export class PanelMenus {
           icon: "tag",
           onSelect: () => void actions.editTags(files),
         },
-        { label: `Move ${count} files to…`, icon: "folder", onSelect: () => void actions.moveTo(files) },
-        { label: `Delete ${count} files`, icon: "delete", danger: true, onSelect: () => void actions.delete(files) },
+        links.length === 0 && {
+          label: `Move ${count} files to…`,
+          icon: "folder",
+          onSelect: () => void actions.moveTo(files),
+        },
+        count === 0 && {
+          label: `Move ${links.length} shortcuts to…`,
+          icon: "folder",
+          onSelect: () => void placements.moveShortcuts(links),
+        },
+        links.length > 0 && {
+          label: links.length === 1 ? "Remove shortcut" : `Remove ${links.length} shortcuts`,
+          icon: "delete",
+          danger: true,
+          onSelect: () => placements.removeShortcuts(links),
+        },
+        count > 0 && {
+          label: `Delete ${countOf(count, "file")}`,
+          icon: "delete",
+          danger: true,
+          onSelect: () => void actions.delete(files),
+        },
       ],
     ]);
   }

@@ -54,6 +54,8 @@ export function parentKey(parent: PlacementParent): string {
 export const isPlaced = (item: { readonly kind: string }): item is PlacedItem =>
   item.kind === "collection" || item.kind === "link" || item.kind === "saved-view";
 
+export const isLink = (item: { readonly kind: string }): item is LinkItem => item.kind === "link";
+
 /** Collections, shortcuts and Saved Views where they are shown. What has lost its parent is in a group of its own. */
 export class PlacedItems {
   private readonly contents = new Map<string, Content>();

@@ -48,7 +48,7 @@ export class PlacementActions {
   }
 
   delete(item: PlacedItem): void {
-    if (item.kind === "link") void this.attempt("remove shortcut", (vault) => vault.removeFileLinks([item.link.id]));
+    if (item.kind === "link") this.removeShortcuts([item]);
     else if (item.kind === "saved-view") void this.deleteView(item.view);
     else if (item.collection) void this.deleteCollection(item.collection.id, item.name);
   }
@@ -132,6 +132,22 @@ export class PlacementActions {
     if (parent) await this.attempt("add shortcut", (vault) => vault.addFileLinks(targets, parent));
   }
 
+  /** What files and shortcuts lead to, each once. */
+  targetsOf(items: readonly (FileItem | LinkItem)[]): readonly PlacementTarget[] {
+    const targets = items.map((item) => (item.kind === "link" ? item.link.target : targetOf(item)));
+    return [...new Map(targets.map((target) => [JSON.stringify(target), target])).values()];
+  }
+
+  async moveShortcuts(items: readonly LinkItem[]): Promise<void> {
+    const ids = items.map(({ link }) => link.id);
+    const heading = ids.length === 1 ? "Move shortcut" : `Move ${ids.length} shortcuts`;
+    await this.place(heading, (vault, parent) => vault.moveFileLinks(ids, parent));
+  }
+
+  removeShortcuts(items: readonly LinkItem[]): void {
+    void this.attempt("remove shortcut", (vault) => vault.removeFileLinks(items.map(({ link }) => link.id)));
+  }
+
   /** Keeps files at the top of their folder, or stops doing so when all of them are there. */
   async toggleAtTop(files: readonly FileItem[]): Promise<void> {
     const on = !files.every(({ key }) => this.isAtTop(key));
@@ -175,6 +191,12 @@ export class PlacementActions {
       danger: true,
     });
     if (sure) await this.attempt("delete Saved View", (vault) => vault.deleteSavedView(id, revision));
+  }
+
+  private async setDefault({ id, revision }: SavedViewItem["view"], defaultPresentationId: string): Promise<void> {
+    await this.attempt("set the default presentation", (vault) =>
+      vault.updateSavedView(id, revision, { defaultPresentationId }),
+    );
   }
 
   private async turnIntoFile({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
@@ -239,7 +261,9 @@ export class PlacementActions {
 
   private linkEntries(item: LinkItem): MenuEntry[] {
     const { link, target } = item;
+    const property = target?.kind === "note" && this.ports.actions.propertyEntry(target);
     return [
+      ...(property ? [property] : []),
       { label: "Open", disabled: !target, onSelect: () => this.open(item) },
       {
         label: "Show original",
@@ -252,7 +276,7 @@ export class PlacementActions {
       "separator",
       {
         label: "Move shortcut to…",
-        onSelect: () => void this.place("Move shortcut", (vault, parent) => vault.moveFileLinks([link.id], parent)),
+        onSelect: () => void this.moveShortcuts([item]),
       },
       { label: "Add shortcut to folder…", icon: "link", onSelect: () => void this.addShortcuts([link.target]) },
       {
@@ -285,6 +309,12 @@ export class PlacementActions {
             this.openView((await vault.duplicateSavedView(id, revision)).id);
           }),
       },
+      "separator",
+      ...view.config.views.map(({ id: presentation, name }) =>
+        presentation === view.defaultPresentationId
+          ? { label: `Default: ${name} ✓`, onSelect() {} }
+          : { label: `Set default: ${name}`, onSelect: () => void this.setDefault(view, presentation) },
+      ),
       "separator",
       { label: "Turn into file", onSelect: () => void this.turnIntoFile(view) },
       { label: "Delete", icon: "delete", danger: true, onSelect: () => this.delete(item) },

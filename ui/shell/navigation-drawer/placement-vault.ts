@@ -15,7 +15,11 @@ export interface PlacementVault {
   deleteFileCollection(id: string): Promise<unknown>;
   listSavedViews(): Promise<readonly SavedViewRecord[]>;
   onSavedViewsChange(listener: () => void): () => void;
-  updateSavedView(id: string, revision: string, patch: { readonly name: string }): Promise<unknown>;
+  updateSavedView(
+    id: string,
+    revision: string,
+    patch: { readonly name?: string; readonly defaultPresentationId?: string },
+  ): Promise<unknown>;
   moveSavedView(id: string, revision: string, parent: PlacementParent): Promise<unknown>;
   duplicateSavedView(id: string, revision: string): Promise<SavedViewRecord>;
   deleteSavedView(id: string, revision: string): Promise<unknown>;

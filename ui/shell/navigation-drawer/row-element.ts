@@ -1,12 +1,14 @@
 import { ArrowUpRight } from "lucide";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
+import { createListOptionMarker } from "../../editor/properties/list-option";
 import { buildElement } from "../kit/build-element";
 import { createIcon, type IconName } from "../kit/icons";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
 import { type FileItem, hasOtherFileName, type PanelItem } from "./panel-items";
 import { UNPLACED_KEY } from "./placed-items";
 import type { LeafItem } from "./search-scope";
+import { treeOptionOf, treeProperty } from "./tree-property";
 import { isContainer, type TreeRow } from "./tree-rows";
 
 const ICON_SIZE = 14;
@@ -77,13 +79,37 @@ export function updateRowElement(
     if (previous?.item !== item) updateOutlineElement(element, item, ports.lookOfNote);
     return;
   }
-  if (previous?.item === item || item.kind === "new-folder") return;
+  if (item.kind === "new-folder") return;
+  if (previous?.item !== item) {
+    const name = element.querySelector(".fp-folder-name, .fp-file-name")!;
+    // Somebody may be typing another name there.
+    if (!name.querySelector("input")) name.textContent = item.name;
+    if (isContainer(item)) element.setAttribute("aria-label", item.name);
+    else updateLeaf(element, item, ports);
+  }
+  const option = isContainer(item) ? "" : showOption(element, item);
+  const description = element.dataset.tooltip || option;
+  if (description) element.setAttribute("aria-description", description);
+  else element.removeAttribute("aria-description");
+}
 
-  const name = element.querySelector(".fp-folder-name, .fp-file-name")!;
-  // Somebody may be typing another name there.
-  if (!name.querySelector("input")) name.textContent = item.name;
-  if (isContainer(item)) element.setAttribute("aria-label", item.name);
-  else updateLeaf(element, item, ports);
+/** The icon of what a note has in the property that people chose for it, or its place. The answer tells it in words. */
+function showOption(element: HTMLElement, item: LeafItem): string {
+  const property = treeProperty();
+  if (!property && !element.dataset.option) return "";
+  const file = item.kind === "link" ? item.target : item;
+  const option = property && (file?.kind === "note" || file?.kind === "bare") ? treeOptionOf(property, file.meta) : null;
+  const shown = property ? JSON.stringify(option?.look ?? null) : "";
+  const words = property && option?.text ? `${property.label}: ${option.text}` : "";
+  if (shown !== (element.dataset.option ?? "")) {
+    element.dataset.option = shown;
+    element.querySelector(".fp-file-option")?.remove();
+    const marker = property && createListOptionMarker({ ...option?.look, className: "fp-file-option" });
+    if (marker) element.querySelector(".fp-file-icon")!.after(marker);
+  }
+  const marker = element.querySelector<HTMLElement>(".fp-file-option");
+  if (marker) marker.title = words;
+  return words;
 }
 
 export function nameSlot(element: HTMLElement): HTMLElement {
@@ -94,13 +120,8 @@ export function nameSlot(element: HTMLElement): HTMLElement {
 function showUnreadable(element: HTMLElement, item: LeafItem | TreeRow["item"] | null): void {
   const reason = item && "unreadable" in item ? item.unreadable : undefined;
   element.classList.toggle("fp-unreadable", reason !== undefined);
-  if (reason === undefined) {
-    delete element.dataset.tooltip;
-    element.removeAttribute("aria-description");
-  } else {
-    element.dataset.tooltip = `It can't be read. ${reason}`;
-    element.setAttribute("aria-description", element.dataset.tooltip);
-  }
+  if (reason === undefined) delete element.dataset.tooltip;
+  else element.dataset.tooltip = `It can't be read. ${reason}`;
 }
 
 function updateContainer(element: HTMLElement, { item, expanded, filled }: TreeRow): void {

@@ -1,6 +1,6 @@
 import { buildElement } from "../kit/build-element";
 import type { FileTree } from "./file-tree";
-import { isFileItem } from "./tree-rows";
+import { isSelectable } from "./tree-rows";
 
 /** What the hand moves by itself is no band yet. */
 const THRESHOLD = 5;
@@ -32,7 +32,7 @@ export function listenForBands(tree: FileTree): () => void {
         if (!band.isConnected) canvas.append(band);
         band.style.top = `${Math.min(y, startY)}px`;
         band.style.height = `${Math.abs(y - startY)}px`;
-        const rows = tree.rows.within(startY, y).filter(({ item }) => isFileItem(item));
+        const rows = tree.rows.within(startY, y).filter(({ item }) => isSelectable(item));
         tree.select(new Set([...before, ...rows.map(({ key }) => key)]));
       },
       options,

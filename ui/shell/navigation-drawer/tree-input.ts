@@ -2,9 +2,9 @@ import { isCanvas } from "./canvas-outline/outline-items";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
 import type { PanelMenus } from "./panel-menus";
-import { isPlaced } from "./placed-items";
+import { isLink, isPlaced } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
-import { isContainer, isFileItem, type TreeRow } from "./tree-rows";
+import { isContainer, isFileItem, isSelectable, type TreeRow } from "./tree-rows";
 
 export interface TreeInputPorts {
   readonly tree: FileTree;
@@ -49,7 +49,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
       return;
     }
     if (row.item.kind === "outline") openLine(row, event.ctrlKey || event.metaKey);
-    else if (isFileItem(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row, { withAnchor: true });
+    else if (isSelectable(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row, { withAnchor: true });
     else if (event.shiftKey) tree.selectTo(row);
     else act(row, event.detail === 2);
   }
@@ -109,7 +109,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
     if (row.item.kind === "outline") return;
     // A menu on a row beside the selection is about that row alone.
     if (!row.selected) tree.select([row.key]);
-    if (isPlaced(row.item)) placements.openMenuFor(row.item, at);
+    if (isPlaced(row.item) && row.item.kind !== "link") placements.openMenuFor(row.item, at);
     else menus.openFor(row.item, at);
   }
 
@@ -130,7 +130,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
       return goTo(sibling(row, key === "ArrowDown" ? 1 : -1), row);
     }
     if (mod) {
-      if (key === " " && isFileItem(row.item)) tree.toggleSelected(row);
+      if (key === " " && isSelectable(row.item)) tree.toggleSelected(row);
       else if (key === "a") tree.selectAll(row);
       else return false;
       return true;
@@ -178,7 +178,8 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
         return true;
       case "Delete":
         if (row.item.kind === "new-folder" || row.item.kind === "outline") return true;
-        if (isPlaced(row.item)) placements.delete(row.item);
+        if (row.item.kind === "link") placements.removeShortcuts(tree.itemsFor(row).filter(isLink));
+        else if (isPlaced(row.item)) placements.delete(row.item);
         else if (row.item.kind !== "folder") void actions.delete(tree.itemsFor(row).filter(isFileItem));
         else if (actions.isEmpty(row.item)) void actions.deleteFolder(row.item);
         return true;

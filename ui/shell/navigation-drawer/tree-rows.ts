@@ -1,7 +1,7 @@
 import { isCanvas, type OutlineItem, type OutlineRows } from "./canvas-outline/outline-items";
 import { compareSorted, type FileSortSpec, type FolderSorting, fileDate, foldersIn, merge } from "./folder-sorting";
 import type { FileItem, PanelItem } from "./panel-items";
-import { type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
+import { type LinkItem, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import type { ContainerItem, LeafItem, SearchScope } from "./search-scope";
 import type { FilePanelViewState } from "./view-state";
 import type { RowList, VirtualRow } from "./virtual-rows";
@@ -204,6 +204,10 @@ const SHAPES: ReadonlySet<string> = new Set(["folder", "collection", "new-folder
 function shapeOf({ kind }: TreeRow["item"]): string {
   return SHAPES.has(kind) ? kind : "file";
 }
+
+/** What can be selected with others. */
+export const isSelectable = (item: TreeRow["item"]): item is FileItem | LinkItem =>
+  isFileItem(item) || item.kind === "link";
 
 export const isFileItem = (item: TreeRow["item"]): item is FileItem =>
   item.kind === "note" || item.kind === "bare" || item.kind === "asset";

@@ -4,6 +4,7 @@ import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { AssetMeta } from "../../vault/index/records";
 import type { PanelVault } from "./panel-vault";
+import { treeProperty } from "./tree-property";
 import { type AheadOfDisk, VaultTree, type VaultTreeSources } from "./vault-tree";
 
 const CHANGE_DELAY_MS = 150;
@@ -18,7 +19,8 @@ export function needsTreeRefresh(event: VaultIndexChangeEvent, showsUpdated = fa
   if (event.fullReset || event.folderStructureChanged || event.assetIndexChanged) return true;
   const changes = keyedChangesOf(event);
   if (changes.length === 0) return event.indexChanged;
-  const isShown = (key: string) => ROW_KEYS.has(key) || (showsUpdated && key === "updated");
+  const property = treeProperty()?.key;
+  const isShown = (key: string) => ROW_KEYS.has(key) || key === property || (showsUpdated && key === "updated");
   return changes.some(({ kind, changedKeys }) => kind !== "updated" || !changedKeys || changedKeys.some(isShown));
 }
 
