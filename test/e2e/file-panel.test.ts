@@ -115,7 +115,12 @@ it("goes to another vault and back with everything that was typed", async () => 
 });
 
 it("files new notes in the Collection that it shows, acts on several shortcuts, and shows a property's icons", async () => {
-  const stage = { type: "list", label: "Stage", options: [{ value: "Ripe", icon: "emoji:🍓" }], showInFileBrowser: true };
+  const stage = {
+    type: "list",
+    label: "Stage",
+    options: [{ value: "Ripe", icon: "emoji:🍓" }],
+    showInFileBrowser: true,
+  };
   const application = await Application.start({
     files: {
       "Plum.md": note("plum", "Plum"),

@@ -166,9 +166,9 @@ it("selects the files of one folder, and all that is shown when asked again", ()
 it("selects only what can be seen", () => {
   tree.toggle(tree.tree!.folder("a")!);
   tree.select(["meta:Plan", "meta:a/Plan", "meta:a/b/Deep", "folder:a"]);
-  expect(tree.selectedItems().map(({ path }) => path)).toEqual(["a/Plan.md", "Plan.md"]);
+  expect(tree.selectedItems().map(({ key }) => key)).toEqual(["meta:a/Plan", "meta:Plan"]);
   tree.toggle(tree.tree!.folder("a")!);
-  expect(tree.selectedItems().map(({ path }) => path)).toEqual(["Plan.md"]);
+  expect(tree.selectedItems().map(({ key }) => key)).toEqual(["meta:Plan"]);
 });
 
 it.each([

@@ -310,7 +310,8 @@ export class FileTree {
     return this.root;
   }
 
-  private lookAt(folder: string): void {
+  /** Takes in what has changed in a folder without a sign of it. */
+  lookAt(folder: string): void {
     this.vault?.refreshFolderChildren(folder).catch((error: unknown) => {
       console.error("[file-panel] Failed to hydrate folder:", error);
     });

@@ -196,11 +196,12 @@ export class PanelMenus {
           icon: "link",
           onSelect: () => void placements.addShortcuts(targets),
         },
-        placements.isAvailable && links.length === 0 && {
-          label: atTop ? `Remove ${count} from top of folder` : `Keep ${count} at top of folder`,
-          icon: atTop ? "unpin" : "pin",
-          onSelect: () => void placements.toggleAtTop(files),
-        },
+        placements.isAvailable &&
+          links.length === 0 && {
+            label: atTop ? `Remove ${count} from top of folder` : `Keep ${count} at top of folder`,
+            icon: atTop ? "unpin" : "pin",
+            onSelect: () => void placements.toggleAtTop(files),
+          },
         notes.length > 1 && {
           label: `Tags… (${notes.length} files)`,
           icon: "tag",

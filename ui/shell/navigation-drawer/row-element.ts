@@ -1,7 +1,7 @@
 import { ArrowUpRight } from "lucide";
 import { fileNameOf } from "../../../shared/fs/paths";
-import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { createListOptionMarker } from "../../editor/properties/list-option";
+import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
 import { createIcon, type IconName } from "../kit/icons";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
@@ -98,7 +98,8 @@ function showOption(element: HTMLElement, item: LeafItem): string {
   const property = treeProperty();
   if (!property && !element.dataset.option) return "";
   const file = item.kind === "link" ? item.target : item;
-  const option = property && (file?.kind === "note" || file?.kind === "bare") ? treeOptionOf(property, file.meta) : null;
+  const option =
+    property && (file?.kind === "note" || file?.kind === "bare") ? treeOptionOf(property, file.meta) : null;
   const shown = property ? JSON.stringify(option?.look ?? null) : "";
   const words = property && option?.text ? `${property.label}: ${option.text}` : "";
   if (shown !== (element.dataset.option ?? "")) {

@@ -1,3 +1,4 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { isCanvas } from "./canvas-outline/outline-items";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
@@ -82,6 +83,8 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
       if (again) return;
       if (actions.canOpen(item)) void actions.open(item);
       else tree.select([row.key]);
+      // By now it may be readable: other programs give permissions without a sign.
+      if ("unreadable" in item) tree.lookAt(splitPath(item.path).subdir);
     }
   }
 

@@ -206,9 +206,7 @@ export class TreeSource {
 /** The vault gives the same lists until they change. */
 function isSame(one: VaultTreeSources, other: VaultTreeSources): boolean {
   const { folders, notes, assets, unreadable } = other;
-  return (
-    one.folders === folders && one.notes === notes && one.assets === assets && one.unreadable === unreadable
-  );
+  return one.folders === folders && one.notes === notes && one.assets === assets && one.unreadable === unreadable;
 }
 
 function foldersOf(root: FolderTreeNode): string[] {

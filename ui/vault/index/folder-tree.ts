@@ -111,6 +111,10 @@ export async function refreshFolderListing(
     }
   }
   const node = await listFolderLevel(fs, folder, index.getIgnorePredicate());
+  // Until now it couldn't be read: nothing below it is known.
+  if (index.listUnreadable().some(({ path }) => path === folder)) {
+    return { node, exists: true, changedPaths: await publishChanges(index, fs, [folder]) };
+  }
   return { node, exists: true, changedPaths: await diffFolderAgainstIndex(index, fs, folder, node.files) };
 }
 
@@ -141,7 +145,7 @@ async function diffFolderAgainstIndex(
 
 async function publishChanges(index: VaultIndex, fs: IVaultFs, paths: readonly string[]): Promise<string[]> {
   const batch = createIndexChangeBatch();
-  for (const path of paths) await index.reindexVaultPath(fs, path, "modified", batch);
+  await index.reindexObservedChanges(fs, new Map(paths.map((path) => [path, "modified"])), batch);
   index.commitIndexChanges(batch);
   return [...batch.paths.keys()].sort(compareText);
 }

@@ -85,7 +85,12 @@ it.each([
 });
 
 it("finds and shows the words of columns, and nothing of what holds them", () => {
-  const lines = ["columns-start v=1 id=a min=240", "column id=b width=1", "column id=c width=2 border=#ff0000", "columns-end id=a"];
+  const lines = [
+    "columns-start v=1 id=a min=240",
+    "column id=b width=1",
+    "column id=c width=2 border=#ff0000",
+    "columns-end id=a",
+  ];
   const [start, left, right, end] = lines.map((line) => `<!-- quimbel:${line} -->`);
   const content = [start, left, "By the harbour", right, "Boats", end].join("\n");
   store.apply([{ ...documentOf("boat", "2"), content }], []);
