@@ -8,13 +8,13 @@ export class BlobTransfer {
     this.origin = new URL(serverUrl).origin;
   }
 
-  async upload(address: string, bytes: Uint8Array): Promise<void> {
-    await this.request(address, { method: "PUT", body: new Blob([bytes as Uint8Array<ArrayBuffer>]) });
+  async upload(address: string, bytes: Uint8Array | Blob): Promise<void> {
+    await this.request(address, { method: "PUT", body: new Blob([bytes as Uint8Array<ArrayBuffer> | Blob]) });
   }
 
-  async download(address: string): Promise<Uint8Array> {
+  async download(address: string): Promise<Blob> {
     const response = await this.request(address, {});
-    return new Uint8Array(await response.arrayBuffer());
+    return response.blob();
   }
 
   private async request(address: string, init: RequestInit): Promise<Response> {

@@ -5,16 +5,17 @@ import type {
   VaultServerFrame,
 } from "../../../shared/account/vault-frames";
 import { BlobRefusedError, contentOfBlob, type SealedBlob } from "../safety/blobs";
+import type { SealedBytes } from "../safety/payload";
 import type { EngineInternals } from "./internals";
 
 export async function uploadContent(
   { options, questions }: Pick<EngineInternals, "options" | "questions">,
   path: string,
-  { blobRef, hash, bytes }: SealedBlob,
+  { blobRef, hash, size, bytes }: SealedBlob,
 ): Promise<void> {
   const { vaultId, transfer } = options;
   const answer = await questions.ask(
-    { type: "blob-upload-request", vaultId, fileId: path, hash, size: bytes.length },
+    { type: "blob-upload-request", vaultId, fileId: path, hash, size },
     (frame): frame is BlobUploadResponse | BlobError =>
       (frame.type === "blob-upload-response" || isBlobError(frame)) && frame.blobRef === blobRef,
   );
@@ -26,7 +27,7 @@ export async function uploadContent(
 export async function downloadContent(
   { options, questions }: Pick<EngineInternals, "options" | "questions">,
   { path, revId, blobRef }: { readonly path: string; readonly revId: string; readonly blobRef: string },
-): Promise<Uint8Array | undefined> {
+): Promise<SealedBytes | undefined> {
   const { vaultId, transfer } = options;
   const answer = await questions.ask(
     { type: "blob-download-request", vaultId, fileId: path, revId, blobRef },

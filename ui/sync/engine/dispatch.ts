@@ -1,8 +1,9 @@
 import { MAX_IN_FLIGHT } from "../records/constants";
+import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
 import type { EngineInternals } from "./internals";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
-import { type Put, sealDeletion, sealMove, sealPut } from "./seal";
+import { type Put, putOf, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
 import type { Work } from "./work";
 
@@ -13,12 +14,13 @@ const BYTES_AT_ONCE = 8 * 1024 * 1024;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
-  const { manifest, worklist, incoming, resting } = engine;
+  const { manifest, worklist, incoming, resting, longFiles } = engine;
   if (manifest.outboxSize >= 2 * MAX_IN_FLIGHT) return null;
   const second = nextSecondPlace(engine);
   if (second) return second;
   const planner = new OutgoingPlanner(engine);
   const puts = new Map<string, Put>();
+  let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
   for (const file of worklist.dirty) {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
@@ -27,11 +29,21 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
       if (puts.size > 0) break;
       return () => engine.guard(step.entry.file, () => send(engine, step));
     }
+    if (longFiles.isLong(step.path, step.entry.size)) {
+      const sealed = longFiles.takeSealed(step.entry);
+      // Storing it takes a moment, and whatever is short goes first.
+      if (sealed) long ??= { step, sealed };
+      continue;
+    }
     puts.set(step.entry.file, step);
     bytes += step.entry.size;
     if (puts.size === SEALED_AT_ONCE || bytes > BYTES_AT_ONCE) break;
   }
   if (puts.size > 0) return () => sendContents(engine, [...puts.values()]);
+  if (long) {
+    const { step, sealed } = long;
+    return () => engine.guard(step.entry.file, () => sendLongContent(engine, step, sealed));
+  }
   for (const file of worklist.renamable) {
     const isFree = !incoming.concerns(null, file) && !manifest.outgoing(file) && !resting.has(file);
     if (isFree) return () => engine.guard(file, () => giveName(engine, file));
@@ -66,7 +78,15 @@ async function sendContents(engine: EngineInternals, puts: readonly Put[]): Prom
     ),
   );
   const ready = sealed.filter((content) => content !== null);
-  if (ready.length === 0) return;
+  if (ready.length > 0) await store(engine, ready);
+}
+
+async function sendLongContent(engine: EngineInternals, step: Put, sealed: SealedContent): Promise<void> {
+  await store(engine, [await putOf(engine, step, sealed)]);
+  engine.longFiles.forget(step.entry.file);
+}
+
+async function store(engine: EngineInternals, ready: readonly SealedPut[]): Promise<void> {
   await engine.manifest.write({
     outbox: new Map(ready.map(({ put }) => [put.file, put])),
     sealed: new Map(ready.map(({ put, content }) => [put.file, content])),

@@ -19,6 +19,7 @@ import { inspectConflict } from "./inspect";
 import type { EngineInternals, FileSyncEngineOptions } from "./internals";
 import { Lanes } from "./lanes";
 import { Lineages } from "./lineage";
+import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
@@ -68,6 +69,7 @@ export class FileSyncEngine implements SyncEndpoint {
 
   async stop(): Promise<void> {
     this.quiet.dispose();
+    this.engine.longFiles.dispose();
     this.setConnected(false);
     await this.loop.stop();
   }
@@ -84,7 +86,7 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   progress(): EngineProgress {
-    return progressOf(this.engine, this.quiet.size + this.loop.unseen);
+    return progressOf(this.engine, this.quiet.size + this.loop.unseen + this.engine.longFiles.unseen);
   }
 
   /** Both versions of a file in conflict, for the person who chooses. */
@@ -234,6 +236,14 @@ export class FileSyncEngine implements SyncEndpoint {
       lineageOf: (revision) => lineages.of(revision),
       isSyncedHere: (path) => isSynced(path) && !ignoreRules.has(path),
       createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
+      longFiles: new LongFiles({
+        ...options,
+        fs: vault.fs,
+        lookNow: (paths) => this.loop.look(paths, true),
+        lookLater: (paths, ms) => this.engine.lookLater(paths, ms),
+        guard: (file, work) => this.engine.guard(file, work),
+        wake: () => this.loop.wake(),
+      }),
       lookNow: (paths) => this.loop.look(paths, true),
       lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
       receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),

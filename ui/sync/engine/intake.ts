@@ -19,12 +19,14 @@ export function nextIncoming(engine: EngineInternals): Work | null {
 }
 
 function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {
-  const { missing, outbox, resting } = engine;
+  const { missing, outbox, resting, longFiles, manifest } = engine;
   const files = filesAt(engine, received.path, file);
   const isReady =
     opened !== null &&
     !resting.has(received.revId) &&
     !files.some((other) => missing.has(other)) &&
+    // Nobody knows yet what lies there.
+    ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
   return { concerns: [received.path, ...files], isReady };
 }

@@ -5,10 +5,12 @@ import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
+import type { SealedBytes } from "../safety/payload";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { IgnoreRules } from "./ignore-rules";
 import type { IncomingQueue } from "./incoming-queue";
 import type { Lanes } from "./lanes";
+import type { LongFiles } from "./long-files";
 import type { Questions } from "./questions";
 import type { Resting } from "./resting";
 import type { SetAside } from "./set-aside";
@@ -16,8 +18,8 @@ import type { Worklist } from "./worklist";
 
 /** Brings sealed bytes to an address of the server, and back from one. */
 export interface BlobTransfer {
-  upload(url: string, bytes: Uint8Array): Promise<void>;
-  download(url: string): Promise<Uint8Array>;
+  upload(url: string, bytes: SealedBytes): Promise<void>;
+  download(url: string): Promise<SealedBytes>;
 }
 
 export interface FileSyncEngineOptions {
@@ -57,6 +59,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly downloads: Lanes;
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
   readonly missing: Map<string, number>;
+  readonly longFiles: LongFiles;
   readonly setAside: SetAside;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;

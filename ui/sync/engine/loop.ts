@@ -19,6 +19,8 @@ export class EngineLoop {
   /** How many paths are being looked at. */
   private observing = 0;
   private running: Promise<void> | null = null;
+  /** Somebody has called while it ran. */
+  private isWoken = false;
   /** Also until the records are read. */
   private isPaused = true;
   private isStopped = false;
@@ -56,9 +58,13 @@ export class EngineLoop {
   }
 
   wake(): void {
+    this.isWoken = true;
     if (this.running || this.isPaused || this.isStopped) return;
+    this.isWoken = false;
     this.running = this.run().finally(() => {
       this.running = null;
+      // There may be more since the last look for it.
+      if (this.isWoken) this.wake();
       for (const resolve of this.idle.splice(0)) resolve();
     });
   }
@@ -76,7 +82,8 @@ export class EngineLoop {
       const { total, blocked } = engine.outbox.state();
       return total > blocked;
     };
-    const isBusy = () => engine.line !== "none" && (engine.incoming.size > 0 || isSending());
+    const isBusy = () =>
+      engine.line !== "none" && (engine.incoming.size > 0 || engine.longFiles.size > 0 || isSending());
     while (this.running || isBusy()) {
       if (this.running) await this.running;
       else await new Promise<void>((resolve) => this.idle.push(resolve));

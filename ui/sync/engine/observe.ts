@@ -8,13 +8,12 @@ import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import { newManifestEntry } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
+import type { LongFiles } from "./long-files";
+import type { Sight } from "./sight";
 import { settleForgotten } from "./unfinished-reports";
 
 const UNREADABLE_MS = 5000;
 const READ_AT_ONCE = 8;
-
-/** A file as it was just seen. */
-export type Sight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "noteId">;
 
 /**
  * Looks at what is at these paths, and finds out which file is which: by its place, unless another note lies there, else
@@ -87,9 +86,11 @@ class Observation {
   }
 
   private async lookAt(path: string): Promise<void> {
-    const { vault, manifest, options, lookLater } = this.engine;
+    const { vault, manifest, options, lookLater, longFiles } = this.engine;
     try {
-      this.sights.set(path, await lookAtFile(vault.fs, path, manifest.at(path), this.paths.get(path)));
+      const sight = await lookAtFile(vault.fs, path, manifest.at(path), this.paths.get(path), longFiles);
+      if (sight === undefined) this.unreadable.add(path);
+      else this.sights.set(path, sight);
     } catch (error) {
       // Nothing can be said of a file that the storage doesn't give now, least of all that it is gone.
       options.onError(error);
@@ -169,34 +170,33 @@ class Observation {
     for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
   }
 
-  private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId }: Sight): void {
+  private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId, readAt }: Sight): void {
     const { missing, now } = this.engine;
     missing.delete(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash && entry.mtime === mtime;
     if (isSame && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
-    this.files.set(entry.file, { ...entry, path, contentHash, size, mtime, noteId, lastSeenAt: now() });
+    this.files.set(entry.file, { ...entry, path, contentHash, size, mtime, noteId, lastSeenAt: readAt ?? now() });
   }
 
   private lose(entry: ManifestEntry, path: string): void {
-    const { missing, now, lookLater } = this.engine;
+    const { missing, now, lookLater, longFiles } = this.engine;
     const since = missing.get(entry.file);
-    if (since === undefined) {
-      missing.set(entry.file, now());
-      lookLater([path], MOVE_WINDOW_MS);
-    }
+    const mayTurnUp = longFiles.mayBeReading(entry);
+    if (since === undefined) missing.set(entry.file, now());
+    if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
     const isReplaced = this.sights.get(path) !== null;
-    const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS;
+    const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;
     if (isGone) missing.delete(entry.file);
     if (isGone || isReplaced) this.files.set(entry.file, this.withoutPlace(entry, isGone));
   }
 
   /** Files whose place another one has taken, and that turned up nowhere. */
   private expire(): void {
-    const { missing, manifest, now } = this.engine;
+    const { missing, manifest, now, longFiles } = this.engine;
     for (const [file, since] of missing) {
       const entry = this.files.get(file) ?? manifest.get(file);
       if (entry?.path !== null && entry) continue;
-      if (entry && now() - since < MOVE_WINDOW_MS) continue;
+      if (entry && (now() - since < MOVE_WINDOW_MS || longFiles.mayBeReading(entry))) continue;
       missing.delete(file);
       if (entry) this.files.set(file, this.withoutPlace(entry, true));
     }
@@ -210,19 +210,24 @@ class Observation {
   }
 }
 
-/** What a file holds now; null where there is none. It isn't read if it still is as its entry says, unless in doubt. */
+/**
+ * What a file holds now; null where there is none, and undefined while it is read beside everything else. It isn't read
+ * if it still is as its entry says, unless in doubt.
+ */
 export async function lookAtFile(
   fs: Pick<IVaultFs, "stat" | "read">,
   path: string,
   entry?: ManifestEntry,
   isDoubted = false,
-): Promise<Sight | null> {
+  longFiles?: LongFiles,
+): Promise<Sight | null | undefined> {
   try {
     const stat = await fs.stat(path);
     // Links don't travel. But whoever put one in a file's place has not deleted it.
     if (stat?.symbolicLink) return entry ?? null;
     if (stat?.kind !== "file") return null;
     if (entry && !isDoubted && isAsSeen(entry, stat)) return entry;
+    if (longFiles?.isLong(path, stat.size)) return longFiles.sightOf(path, stat);
     const bytes = await fs.read(path);
     const contentHash = await hashOf(bytes);
     return { contentHash, size: bytes.length, mtime: stat.modifiedAt, noteId: noteIdIn(path, bytes) };

@@ -1,5 +1,6 @@
 import { BlobRefusedError } from "../safety/blobs";
-import { decodeFilePayload, FilePayloadError, openFileMeta } from "../safety/payload";
+import { decodeRevision } from "../safety/long-content";
+import { FilePayloadError, openFileMeta, type SealedBytes } from "../safety/payload";
 import { downloadContent } from "./blobs";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -46,14 +47,14 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   item.file = meta.file;
   const content = await contentOf(engine, item);
   if (content === undefined) return { kind: "gone" };
-  const { bytes } = await decodeFilePayload(vaultKey, received, content, encryptedMeta);
+  const { bytes } = await decodeRevision(vaultKey, received, content, encryptedMeta);
   return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) } };
 }
 
 async function contentOf(
   engine: EngineInternals,
   item: WaitingRevision,
-): Promise<string | Uint8Array | null | undefined> {
+): Promise<string | SealedBytes | null | undefined> {
   const { deleted, encryptedContent, blobRef, path, revId } = item.received;
   if (deleted || encryptedContent !== null || !blobRef) return encryptedContent;
   // By then the line may be another one, which brings it again.

@@ -11,7 +11,7 @@ import {
 } from "../records/conflict-resolution";
 import type { ManifestEntry } from "../records/manifest";
 import { syncedFileKind } from "../records/path-kinds";
-import { decodeFilePayload } from "../safety/payload";
+import { decodeRevision } from "../safety/long-content";
 import { downloadContent } from "./blobs";
 import type { EngineInternals } from "./internals";
 import { placeOf } from "./progress";
@@ -32,7 +32,7 @@ export async function fetchIncoming(
   if (!head || head.revId !== conflict.remoteRevId) return null;
   const { encryptedContent, encryptedMeta, blobRef, revId } = head;
   const content = encryptedContent ?? (blobRef && (await downloadContent(engine, { path: head.path, revId, blobRef })));
-  return content ? (await decodeFilePayload(engine.options.vaultKey, head, content, encryptedMeta)).bytes : null;
+  return content ? (await decodeRevision(engine.options.vaultKey, head, content, encryptedMeta)).bytes : null;
 }
 
 /**

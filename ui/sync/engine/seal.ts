@@ -4,7 +4,14 @@ import { MAX_SETTLED_SECTIONS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import type { OutgoingMove, OutgoingPut } from "../records/outbox";
 import { syncedFileKind } from "../records/path-kinds";
-import { encodeFilePayload, encodeMovePayload } from "../safety/payload";
+import {
+  encodeFilePayload,
+  encodeMovePayload,
+  encodeSealedContent,
+  type SealedBytes,
+  type SealedContent,
+  sealContent,
+} from "../safety/payload";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
 
@@ -24,15 +31,15 @@ function settlesOf({ settles }: ManifestEntry): { readonly settles?: readonly st
 
 export interface SealedPut {
   readonly put: OutgoingPut;
-  readonly content: Uint8Array;
+  readonly content: SealedBytes;
 }
 
 /** Seals a file's content as it was seen last. Null when it has changed since. Storing it is left to the caller. */
-export async function sealPut(engine: EngineInternals, { entry, path, baseRevId }: Put): Promise<SealedPut | null> {
-  const { options, revisions, vault, now } = engine;
+export async function sealPut(engine: EngineInternals, step: Put): Promise<SealedPut | null> {
+  const { entry, path } = step;
+  const { options, revisions, vault } = engine;
   const { vaultId, vaultKey } = options;
   const { file } = entry;
-  const settles = settlesOf(entry);
   const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
     if (isMissingEntryError(error)) return null;
     throw error;
@@ -41,12 +48,28 @@ export async function sealPut(engine: EngineInternals, { entry, path, baseRevId 
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, `sent ${head.clientSeq}`, bytes) : null;
+  return putOf(engine, step, await sealContent(vaultKey, { vaultId, file, bytes }, options), head, baseBytesRef);
+}
+
+/** What brings content to the server that is sealed already. */
+export async function putOf(
+  engine: EngineInternals,
+  { entry, path, baseRevId }: Put,
+  content: SealedContent,
+  head = common(engine, entry.file),
+  baseBytesRef: string | null = null,
+): Promise<SealedPut> {
+  const { options, now } = engine;
+  const { vaultId, vaultKey } = options;
+  const { file } = entry;
+  const settles = settlesOf(entry);
   const place = { vaultId, path, parentRevId: baseRevId, deleted: false };
-  const sealed = await encodeFilePayload(vaultKey, { place, file, bytes, now: now(), ...settles }, options);
-  const { encryptedContent, encryptedMeta, contentHash, size, compression } = sealed;
+  const payload = { place, file, now: now(), ...settles };
+  const { encryptedMeta } = await encodeSealedContent(vaultKey, payload, content, options);
+  const { contentHash, size, compression } = content;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
   const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles };
-  return { put, content: encryptedContent! };
+  return { put, content: content.content };
 }
 
 export async function sealDeletion(

@@ -75,7 +75,7 @@ export interface SyncRecordsChange {
   /** By the file's number. The sealed content goes with its entry. */
   readonly outbox?: ReadonlyMap<string, FileOutboxEntry | null>;
   /** The sealed content of new entries, by the file's number. It may be large, so it isn't held in memory. */
-  readonly sealed?: ReadonlyMap<string, Uint8Array>;
+  readonly sealed?: ReadonlyMap<string, Uint8Array | Blob>;
   /** Whatever else must neither get ahead nor fall behind, such as the cursor: state keys with their values. */
   readonly others?: ReadonlyMap<string, unknown>;
 }
@@ -97,7 +97,8 @@ export interface ManifestStore {
   at(path: string): ManifestEntry | undefined;
   head(path: string): ServerHead | undefined;
   outgoing(file: string): FileOutboxEntry | undefined;
-  sealedContent(file: string): Promise<Uint8Array | null>;
+  /** A video's is no more than a reference to it. */
+  sealedContent(file: string): Promise<Uint8Array | Blob | null>;
   entries(): Iterable<ManifestEntry>;
   heads(): Iterable<ServerHead>;
   /** In the order in which they were sealed. */

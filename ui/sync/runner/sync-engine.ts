@@ -15,8 +15,8 @@ export interface SyncEngineOptions {
   readonly state: SyncStateStore;
   readonly handwriting: HandwritingMerger;
   readonly transfer: {
-    upload(address: string, bytes: Uint8Array): Promise<void>;
-    download(address: string): Promise<Uint8Array>;
+    upload(address: string, bytes: Uint8Array | Blob): Promise<void>;
+    download(address: string): Promise<Uint8Array | Blob>;
   };
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;

@@ -24,6 +24,7 @@ import type { ManifestStore } from "../records/manifest";
 import type { FileOutboxEntry, OutboxBlockedReason, OutgoingPut } from "../records/outbox";
 import { BlobRefusedError, blobOfContent, type SealedBlob, travelsAsBlob } from "./blobs";
 import { EndpointDelivery, type SettleOutcome, WireCapacityError } from "./delivery";
+import type { SealedBytes } from "./payload";
 
 /** What the server says of something that was sent. */
 export type OutboxAnswer = FileRevisionAck | FileRevisionConflict | FileRevisionRenameAck | PutError;
@@ -184,7 +185,8 @@ export class FileOutbox {
       await this.store(entry, null);
       return null;
     }
-    if (content !== null && travelsAsBlob(entry.path, content.length, this.options.maxInlineContentLength)) {
+    const { maxInlineContentLength } = this.options;
+    if (content instanceof Blob || (content && travelsAsBlob(entry.path, content.length, maxInlineContentLength))) {
       void this.upload(entry, content);
       return null;
     }
@@ -239,15 +241,15 @@ export class FileOutbox {
   }
 
   /** Beside the line, so that a video holds up no note. */
-  private async upload(entry: OutgoingPut, content: Uint8Array): Promise<void> {
+  private async upload(entry: OutgoingPut, content: SealedBytes): Promise<void> {
     const { manifest, uploadBlob, now } = this.options;
     this.uploads.add(entry.file);
     const isCurrent = () => manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
     try {
       const blob = await blobOfContent(this.options.vaultId, content);
-      if (blob.bytes.length > ACCOUNT_LIMITS.maxBlobBytes) throw new WireCapacityError("field-too-large");
+      if (blob.size > ACCOUNT_LIMITS.maxBlobBytes) throw new WireCapacityError("field-too-large");
       await uploadBlob(entry.path, blob);
-      if (isCurrent()) await this.store({ ...entry, blobRef: blob.blobRef, blobSize: blob.bytes.length });
+      if (isCurrent()) await this.store({ ...entry, blobRef: blob.blobRef, blobSize: blob.size });
     } catch (error) {
       const attempts = entry.attempts + 1;
       const next = this.blockedBy(entry, error) ?? { ...entry, attempts, nextAttemptAt: now() + retryDelay(attempts) };

@@ -97,9 +97,9 @@ export class StoredManifest implements ManifestStore {
     return this.outgoingFiles.get(file);
   }
 
-  async sealedContent(file: string): Promise<Uint8Array | null> {
+  async sealedContent(file: string): Promise<Uint8Array | Blob | null> {
     const content = await this.state.get(this.scope, STATE_KEYS.sealed + file);
-    return content instanceof Uint8Array ? content : null;
+    return content instanceof Uint8Array || content instanceof Blob ? content : null;
   }
 
   entries(): Iterable<ManifestEntry> {

@@ -35,13 +35,25 @@ export interface FilePayloadInput {
   readonly settles?: readonly string[];
 }
 
-export interface EncodedFilePayload {
-  /** As bytes: a video's would take long to write as base64, and travels without. */
-  readonly encryptedContent: Uint8Array | null;
+export interface ContentToSeal {
+  readonly vaultId: string;
+  readonly file: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+/** Sealed bytes. Those of a video needn't be in memory. */
+export type SealedBytes = Uint8Array | Blob;
+
+export interface SealedContent<Bytes extends SealedBytes = SealedBytes>
+  extends Pick<FilePayloadMeta, "contentHash" | "size" | "compression"> {
+  /** Not as base64: a video's would take long to write, and travels without. */
+  readonly content: Bytes;
+}
+
+export interface EncodedFilePayload<Bytes extends SealedBytes = Uint8Array>
+  extends Pick<FilePayloadMeta, "contentHash" | "size" | "compression"> {
+  readonly encryptedContent: Bytes | null;
   readonly encryptedMeta: string;
-  readonly contentHash: string;
-  readonly size: number;
-  readonly compression: FilePayloadMeta["compression"];
 }
 
 export interface DecodedFilePayload {
@@ -58,15 +70,24 @@ const EMPTY_HASH = sha256Hex("");
  */
 export async function encodeFilePayload(
   vaultKey: Uint8Array,
-  { place, file, bytes, now, moved, movedTo, settles }: FilePayloadInput,
+  { bytes, ...input }: FilePayloadInput,
   options?: SealOptions,
 ): Promise<EncodedFilePayload> {
-  if ((moved || movedTo !== undefined) && bytes) throw new TypeError("only a tombstone can mark a file as moved");
-  if (place.deleted !== (bytes === null)) throw new TypeError("deleted file revisions must pass bytes=null");
-  const isPacked = bytes !== null && gzipStreamsAvailable() && (await isWorthPacking(bytes));
-  const contentHash = bytes ? await hashOf(bytes) : EMPTY_HASH;
-  const size = bytes?.length ?? 0;
-  const compression = isPacked ? "gzip" : "identity";
+  const { place, file } = input;
+  const content = { vaultId: place.vaultId, file, bytes: bytes as Uint8Array<ArrayBuffer> };
+  return encodeSealedContent(vaultKey, input, bytes && (await sealContent(vaultKey, content, options)), options);
+}
+
+/** The same for content that was sealed before; null for a deletion. */
+export async function encodeSealedContent<Bytes extends SealedBytes>(
+  vaultKey: Uint8Array,
+  { place, file, now, moved, movedTo, settles }: Omit<FilePayloadInput, "bytes">,
+  sealed: SealedContent<Bytes> | null,
+  options?: SealOptions,
+): Promise<EncodedFilePayload<Bytes>> {
+  if ((moved || movedTo !== undefined) && sealed) throw new TypeError("only a tombstone can mark a file as moved");
+  if (place.deleted !== (sealed === null)) throw new TypeError("deleted file revisions must pass bytes=null");
+  const { contentHash, size, compression } = sealed ?? DELETION;
   const meta: FilePayloadMeta = {
     contentHash,
     size,
@@ -78,10 +99,21 @@ export async function encodeFilePayload(
     // The rest of so many is asked about once more.
     ...(settles?.length && { settles: settles.slice(0, MAX_SETTLED_SECTIONS) }),
   };
-  const content = bytes && (isPacked ? await gzipBytes(bytes) : bytes);
-  const sealed = content && (await sealEnvelope(vaultKey, content, contentBinding(place.vaultId, file), options));
   const encryptedMeta = await sealMeta(vaultKey, place, meta, options);
-  return { encryptedContent: sealed, encryptedMeta, contentHash, size, compression };
+  return { encryptedContent: sealed?.content ?? null, encryptedMeta, contentHash, size, compression };
+}
+
+/** Seals a file's content, wherever the file is and will be. */
+export async function sealContent(
+  vaultKey: Uint8Array,
+  { vaultId, file, bytes }: ContentToSeal,
+  options?: SealOptions,
+): Promise<SealedContent<Uint8Array>> {
+  const isPacked = gzipStreamsAvailable() && (await isWorthPacking(bytes));
+  const contentHash = await hashOf(bytes);
+  const packed = isPacked ? await gzipBytes(bytes) : bytes;
+  const content = await sealEnvelope(vaultKey, packed, contentBinding(vaultId, file), options);
+  return { content, contentHash, size: bytes.length, compression: isPacked ? "gzip" : "identity" };
 }
 
 const SAMPLE_BYTES = 64 * 1024;
@@ -138,19 +170,31 @@ export async function decodeFilePayload(
     if (encryptedContent !== null) throw new FilePayloadError("metadata-validate", "a deletion has no content");
     return { bytes: null, meta };
   }
-  const sealed = await at("content-decrypt", "file payload content cannot be opened", () => {
+  const sealed = await at("content-decrypt", "file payload content cannot be opened", async () => {
     if (encryptedContent === null) throw new TypeError("The content is missing.");
-    const bytes = typeof encryptedContent === "string" ? fromBase64(encryptedContent) : encryptedContent;
-    return openEnvelope(vaultKey, bytes, contentBinding(place.vaultId, meta.file));
+    return typeof encryptedContent === "string" ? fromBase64(encryptedContent) : encryptedContent;
   });
+  return { bytes: await openContent(vaultKey, place.vaultId, meta, sealed), meta };
+}
+
+/** Opens a file's content, which must be what its metadata tell. */
+export async function openContent(
+  vaultKey: Uint8Array,
+  vaultId: string,
+  meta: FilePayloadMeta,
+  sealed: Uint8Array,
+): Promise<Uint8Array> {
+  const packed = await at("content-decrypt", "file payload content cannot be opened", () =>
+    openEnvelope(vaultKey, sealed, contentBinding(vaultId, meta.file)),
+  );
   const bytes = await at("content-decompress", "file payload content cannot be unpacked", () =>
-    meta.compression === "gzip" ? gunzipWithLimit(sealed, meta.size) : Promise.resolve(sealed),
+    meta.compression === "gzip" ? gunzipWithLimit(packed, meta.size) : Promise.resolve(packed),
   );
   if ((await hashOf(bytes)) !== meta.contentHash) {
     throw new FilePayloadError("content-validate", "file payload hash mismatch");
   }
   if (bytes.length !== meta.size) throw new FilePayloadError("content-validate", "file payload size mismatch");
-  return { bytes, meta };
+  return bytes;
 }
 
 export function openFileMeta(

@@ -1,0 +1,67 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
+import { runTask } from "../../import/worker-task";
+import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
+import type { FilePayloadPlace } from "../records/file-payload";
+import { type ContentToOpen, hashOfBlob, type LongContentTask, openBlob } from "./long-content-tasks";
+import {
+  type ContentToSeal,
+  type DecodedFilePayload,
+  decodeFilePayload,
+  FilePayloadError,
+  openFileMeta,
+  type SealedBytes,
+  type SealedContent,
+  sealContent,
+} from "./payload";
+
+// A video's bytes take the window's time wherever they are only copied. All of this happens beside it.
+
+/** The SHA-256 of a video. Bytes that are given are gone afterwards. */
+export function hashLongContent(bytes: Uint8Array<ArrayBuffer> | Blob): Promise<string> {
+  if (hasWorkers()) return inWorker({ kind: "hash", bytes }, bytes);
+  return bytes instanceof Blob ? hashOfBlob(bytes) : hashOf(bytes);
+}
+
+/** Seals a video, whose bytes are gone afterwards. */
+export function sealLongContent(
+  vaultKey: Uint8Array,
+  content: ContentToSeal,
+  options?: SealOptions,
+): Promise<SealedContent> {
+  if (hasWorkers()) return inWorker({ kind: "seal", vaultKey, content }, content.bytes);
+  return sealContent(vaultKey, content, options);
+}
+
+/** Does the same as `decodeFilePayload`, also with a video. */
+export async function decodeRevision(
+  vaultKey: Uint8Array,
+  place: FilePayloadPlace,
+  content: string | SealedBytes | null,
+  encryptedMeta: string,
+): Promise<DecodedFilePayload> {
+  if (!(content instanceof Blob)) return decodeFilePayload(vaultKey, place, content, encryptedMeta);
+  const meta = await openFileMeta(vaultKey, place, encryptedMeta);
+  return { bytes: await openLongContent(vaultKey, { vaultId: place.vaultId, meta, sealed: content }), meta };
+}
+
+async function openLongContent(vaultKey: Uint8Array, content: ContentToOpen): Promise<Uint8Array> {
+  if (!hasWorkers()) return openBlob(vaultKey, content);
+  try {
+    return await inWorker({ kind: "open", vaultKey, content }, content.sealed);
+  } catch (error) {
+    if (!isErrorNamed(error, "FilePayloadError")) throw error;
+    const { stage, message } = error as FilePayloadError;
+    throw new FilePayloadError(stage, message, error);
+  }
+}
+
+function hasWorkers(): boolean {
+  return typeof Worker !== "undefined";
+}
+
+/** The worker ends with its task, and gives back the memory of all that it held. */
+function inWorker<Result>(task: LongContentTask, bytes: Uint8Array<ArrayBuffer> | Blob): Promise<Result> {
+  const start = () => new Worker(new URL("./long-content-worker.ts", import.meta.url), { type: "module" });
+  return runTask(start, task, { transfer: bytes instanceof Blob ? [] : [bytes.buffer] });
+}
