@@ -41,8 +41,8 @@ export interface LineHub {
   write(write: PendingWrite): void;
   /** Stores what waits, and answers it. */
   flush(): void;
-  /** Tells the other lines of the vault what this one has stored. */
-  publish(from: VaultLine, revision: StoredRevision, news: () => VaultServerFrame): void;
+  /** Tells the other lines of the vault what this one has stored, with so many sealed bytes. */
+  publish(from: VaultLine, revision: StoredRevision, size: number, news: () => VaultServerFrame): void;
   forget(line: VaultLine): void;
 }
 
@@ -189,7 +189,7 @@ export class VaultLine {
         return () => {
           this.peer.send({ type: "file-revision-ack", vaultId, path, clientSeq, revId: revision.revId });
           if (!isRepeated) {
-            this.publish([revision], () => ({
+            this.publish([revision], frame.blobSize ?? request.content?.length ?? 0, () => ({
               type: "file-revision",
               vaultId,
               revision: toFileRevision(this.context.records, vaultId, revision, frame.encryptedContent),
@@ -215,7 +215,7 @@ export class VaultLine {
           const revIds = { fromRevId: from.revId, toRevId: to.revId };
           this.peer.send({ type: "file-revision-rename-ack", vaultId, clientSeq, fromPath, toPath, ...revIds });
           if (!isRepeated) {
-            this.publish([to, from], () => ({
+            this.publish([to, from], 0, () => ({
               type: "file-revision-renamed",
               vaultId,
               toRevision: toFileRevision(this.context.records, vaultId, to),
@@ -228,10 +228,14 @@ export class VaultLine {
     });
   }
 
-  private publish(revisions: readonly [StoredRevision, ...StoredRevision[]], news: () => VaultServerFrame): void {
+  private publish(
+    revisions: readonly [StoredRevision, ...StoredRevision[]],
+    size: number,
+    news: () => VaultServerFrame,
+  ): void {
     // What a device has made itself isn't among what it still gets.
     if (this.state !== "live") for (const revision of revisions) this.catchUp.takeOwn(revision);
-    this.hub.publish(this, revisions[0], news);
+    this.hub.publish(this, revisions[0], size, news);
   }
 
   private refuse(path: string, clientSeq: number, refusal: Refusal): void {

@@ -290,13 +290,20 @@ it("ends the lines of a session that ended, and those of a vault that was delete
   expect(core.accounts.authorise(sessionToken).userId).toBe(userId);
 });
 
-it("warns once when two devices keep replacing each other's version", () => {
+it.each([
+  [
+    "warns once when two programs keep putting back their own version",
+    (turn: number) => (turn % 2 ? "{ a: 1 }" : "a"),
+    1,
+  ],
+  ["says nothing while two people write in one note", (turn: number) => "word ".repeat(turn), 0],
+])("%s", (_, textOf, count) => {
   const { connect } = createTestVault(createTestCore());
   const devices = [connect("one"), connect("two")] as const;
   let base: string | null = null;
-  for (let turn = 0; turn < 20; turn++) base = devices[turn % 2]!.store("a", base, String(turn));
+  for (let turn = 0; turn < 40; turn++) base = devices[turn % 2]!.store("a", base, textOf(turn));
   const warnings = devices[0].frames.filter(({ type }) => type === "file-rewrite-advisory");
-  expect(warnings).toMatchObject([{ revisionCount: 10, uniquePathCount: 1, uniqueSourceCount: 2 }]);
+  expect(warnings).toMatchObject(Array(count).fill({ revisionCount: 10, uniquePathCount: 1, uniqueSourceCount: 2 }));
 });
 
 /** The same devices, at a server whose records were set back. */

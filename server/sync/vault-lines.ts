@@ -100,7 +100,7 @@ export class VaultLines implements LineHub {
     }
   }
 
-  publish(from: VaultLine, revision: StoredRevision, news: () => VaultServerFrame): void {
+  publish(from: VaultLine, revision: StoredRevision, size: number, news: () => VaultServerFrame): void {
     const vault = this.vaults.get(from.vault.stream);
     if (!vault) return;
     const others = [...vault.lines].filter((line) => line !== from);
@@ -108,7 +108,7 @@ export class VaultLines implements LineHub {
       const frame = news();
       for (const line of others) line.tell(frame);
     }
-    const incident = vault.watch.note(revision);
+    const incident = vault.watch.note(revision, size);
     if (!incident) return;
     const [type, reason] = ["file-rewrite-advisory", "high-rate-alternating-writers"] as const;
     const advisory = { type, vaultId: from.vault.vaultId, incidentId: revision.revId, reason, ...incident };

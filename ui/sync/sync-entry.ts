@@ -16,6 +16,7 @@ import { chooseServer, getDefaultServerUrl } from "./account/server-choice";
 import { WebSocketConnector } from "./account/socket-connector";
 import { FileSyncEngine } from "./engine/file-sync-engine";
 import type { WorkspaceSyncStatus } from "./records/sync-handle";
+import { showRewriteWarning } from "./rewrite-notice";
 import { readSyncBinding } from "./runner/binding-file";
 import { FileSyncRunner, type RunnerWindow } from "./runner/file-sync-runner";
 import { createSyncController, type SyncController, unavailableWorkspace } from "./runner/sync-controller";
@@ -118,6 +119,8 @@ function followWindow(): void {
   });
   sync.onWorkspaceStatusChange((status) => void tellOfWorkspace(status));
   sync.onStatusChange(showVaultOwner);
+  const dismissRewriteWarning = () => void sync.dismissRewriteWarning().catch(() => {});
+  sync.onStatusChange((status) => showRewriteWarning(status, dismissRewriteWarning));
   watchPageHide(() => void sync.flushLiveDocs().catch(() => {}));
   window.addEventListener("quimbel:claim-vault-lock", () => void sync.claimVaultLock().catch(() => {}));
 }

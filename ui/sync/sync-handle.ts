@@ -69,6 +69,11 @@ export class WindowSync implements SyncHandle {
     await this.controller?.claimVaultLock();
   }
 
+  /** Somebody has read that devices keep undoing each other's changes. */
+  async dismissRewriteWarning(): Promise<void> {
+    await this.controller?.dismissRewriteWarning();
+  }
+
   status(): SyncStatus {
     return this.controller?.status() ?? { kind: "idle" };
   }

@@ -9,6 +9,7 @@ import type { SyncStartup, SyncStatus } from "../records/sync-status";
 import { Batch, CatchUpCount } from "./batch";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
+import { RewriteWarnings } from "./rewrite-warnings";
 import { type LineState, ServerLine } from "./server-line";
 import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
 import type { RunnerWrites, SyncReview, SyncRunner, SyncRunnerOptions } from "./sync-runner";
@@ -53,6 +54,9 @@ export class FileSyncRunner implements SyncRunner {
   private readonly listeners = new Set<(status: SyncStatus) => void>();
   private current: SyncStatus = { kind: "idle" };
   private startup: SyncStartup = { phase: "loading-key", startedAt: 0 };
+  /** The same without what the server warns of. */
+  private bare: SyncStatus = { kind: "idle" };
+  private readonly rewriteWarnings: RewriteWarnings;
   private localStateId: string;
   private ownership: VaultOwnership | null = null;
   private stopFollowingStorage = () => {};
@@ -71,6 +75,8 @@ export class FileSyncRunner implements SyncRunner {
     private readonly window: RunnerWindow,
   ) {
     this.localStateId = options.localStateId;
+    const onChange = () => this.setStatus(this.bare);
+    this.rewriteWarnings = new RewriteWarnings({ ...options, now: Date.now, onChange });
   }
 
   async start(): Promise<void> {
@@ -99,6 +105,7 @@ export class FileSyncRunner implements SyncRunner {
       return this.setStatus({ ...AT_REST, reason: "missing-key" });
     }
     this.vaultKey = vaultKey;
+    void this.rewriteWarnings.load().catch((error: unknown) => console.warn("[sync]", error));
     this.stopFollowingStorage = fs.onStorageAvailabilityChange?.((now) => this.followStorage(now)) ?? (() => {});
     await ownership.start();
   }
@@ -149,7 +156,9 @@ export class FileSyncRunner implements SyncRunner {
     if (!this.outage) await this.ownership?.claim();
   }
 
-  async dismissRewriteWarning(): Promise<void> {}
+  dismissRewriteWarning(): Promise<void> {
+    return this.rewriteWarnings.dismiss();
+  }
 
   async retryQuarantinedRevision(path: string): Promise<void> {
     await this.sync?.engine.retryQuarantinedRevision(path);
@@ -210,6 +219,9 @@ export class FileSyncRunner implements SyncRunner {
       ...this.options,
       buildSubscribe: () => engine.buildSubscribe(vaultCredential(vaultKey)),
       onFrame: (frame) => {
+        if (frame.type === "file-rewrite-advisory") {
+          void this.rewriteWarnings.hear(frame).catch((error: unknown) => console.warn("[sync]", error));
+        }
         catchUp.hear(frame);
         engine.handleServerMessage(frame);
       },
@@ -299,7 +311,10 @@ export class FileSyncRunner implements SyncRunner {
     }
   }
 
-  private setStatus(status: SyncStatus): void {
+  private setStatus(bare: SyncStatus): void {
+    this.bare = bare;
+    const rewriteWarning = this.rewriteWarnings.current;
+    const status = rewriteWarning ? { ...bare, rewriteWarning } : bare;
     if (JSON.stringify(status) === JSON.stringify(this.current)) return;
     this.current = status;
     for (const listener of [...this.listeners]) listener(status);
