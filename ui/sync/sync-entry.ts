@@ -24,6 +24,7 @@ import { readSyncMeta } from "./runner/sync-meta";
 import { VaultFlows } from "./runner/vault-flows";
 import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runtime-identity";
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
+import { askForDeletions } from "./screens/ask-for-deletions";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 import { showVaultOwner } from "./vault-write-owner";
@@ -94,6 +95,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
     holdName,
     createEngine: (options) => new FileSyncEngine(options),
     handwriting: handwritingMerger,
+    askForDeletions,
   };
 }
 

@@ -4,6 +4,7 @@ import { vaultCredential } from "../../../shared/account/credentials";
 import type { VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { FileSyncEngine } from "../../../ui/sync/engine/file-sync-engine";
+import type { FileSyncEngineOptions } from "../../../ui/sync/engine/internals";
 import type { SyncStateStore } from "../../../ui/sync/records/state-store";
 import { MemorySyncStateStore } from "../../../ui/sync/safety/memory-state-store";
 
@@ -17,6 +18,7 @@ export class BenchServer {
     deviceId: string,
     fs: IVaultFs,
     state: SyncStateStore = new MemorySyncStateStore(),
+    options: Partial<FileSyncEngineOptions> = {},
   ): Promise<FileSyncEngine> {
     const { vaultId, sessionToken } = this.vault;
     const line: { receive?: (frame: never) => void } = {};
@@ -34,6 +36,7 @@ export class BenchServer {
       },
       onError: (error) => console.error(error),
       now: Date.now,
+      ...options,
     });
     const [subscribe, ...more] = await engine.buildSubscribe(vaultCredential(TEST_VAULT_KEY));
     const peer = {

@@ -25,6 +25,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   for (const file of worklist.dirty) {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
     if (!step || step.kind === "wait") continue;
+    if (step.kind === "delete" && !mayDelete(engine)) continue;
     if (step.kind !== "put") {
       if (puts.size > 0) break;
       return () => engine.guard(step.entry.file, () => send(engine, step));
@@ -49,6 +50,10 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     if (isFree) return () => engine.guard(file, () => giveName(engine, file));
   }
   return null;
+}
+
+function mayDelete({ deletions, worklist, missing, manifest }: EngineInternals): boolean {
+  return deletions.allows({ gone: worklist.gone.size, missing: missing.size, total: manifest.serverSize });
 }
 
 /** Of two places of one file on the server, the older one goes. */

@@ -96,3 +96,57 @@ it.each([
     await Promise.all([ours.stop(), theirs.stop()]);
   },
 );
+
+it.each([
+  ["delete", 1, 1],
+  ["bring-back", 61, 61],
+  ["later", 1, 61],
+] as const)("asks before much of a vault is deleted elsewhere: %s", async (answer, left, leftThere) => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 60 }, (_, index) => `Folder/${index}.md`);
+  const here = new MemoryVaultFs(Object.fromEntries([...names, "a.md"].map((name) => [name, name])));
+  const there = new MemoryVaultFs();
+  const asked: number[] = [];
+  const askForDeletions = async (count: number) => {
+    asked.push(count);
+    return answer;
+  };
+  const ours = await server.connect("a", here, new MemorySyncStateStore(), { askForDeletions });
+  const theirs = await server.connect("b", there);
+  await exchanged(ours);
+  await expect.poll(() => Object.keys(there.texts()).length).toBe(61);
+  await here.deleteDir("Folder", { recursive: true });
+  ours.look(["Folder"]);
+  await expect.poll(() => asked, { timeout: 10_000 }).toEqual([60]);
+  await expect.poll(() => Object.keys(here.texts()).length).toBe(left);
+  await expect.poll(() => Object.keys(there.texts()).filter((path) => !path.startsWith(".")).length).toBe(leftThere);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it("sends notes while a long video is read", async () => {
+  const server = new BenchServer();
+  const here = new MemoryVaultFs({ "Talk.mp4": "long video ".repeat(10) });
+  const there = new MemoryVaultFs();
+  let goOn = () => {};
+  const isRead = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  here.beforeStep = ({ operation, path }) => {
+    if (operation === "read" && path === "Talk.mp4") return isRead;
+  };
+  const uploaded: number[] = [];
+  const transfer = {
+    upload: async (_: string, bytes: Uint8Array | Blob) => void uploaded.push((bytes as Uint8Array).length),
+    download: async () => new Uint8Array(),
+  };
+  const options = { maxInlineContentLength: 60, transfer };
+  const ours = await server.connect("a", here, new MemorySyncStateStore(), options);
+  const theirs = await server.connect("b", there);
+  here.put("a.md", "a");
+  ours.look(["a.md"]);
+  await expect.poll(() => there.texts(), { timeout: 10_000 }).toEqual({ "a.md": "a" });
+  expect([ours.progress().pendingLocal, uploaded]).toEqual([1, []]);
+  goOn();
+  await expect.poll(() => uploaded.length).toBeGreaterThan(0);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});

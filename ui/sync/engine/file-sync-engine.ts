@@ -13,6 +13,8 @@ import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
 import { UnfinishedReports } from "../safety/unfinished-reports";
 import { uploadContent } from "./blobs";
+import { bringBack } from "./bring-back";
+import { DeletionQuestion } from "./deletion-question";
 import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
@@ -236,6 +238,11 @@ export class FileSyncEngine implements SyncEndpoint {
       lineageOf: (revision) => lineages.of(revision),
       isSyncedHere: (path) => isSynced(path) && !ignoreRules.has(path),
       createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
+      deletions: new DeletionQuestion({
+        ...options,
+        bringBack: () => this.loop.do(() => bringBack(this.engine)),
+        wake: () => this.loop.wake(),
+      }),
       longFiles: new LongFiles({
         ...options,
         fs: vault.fs,

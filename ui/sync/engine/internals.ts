@@ -1,5 +1,6 @@
 import type { FileRevision, VaultClientFrame } from "../../../shared/account/vault-frames";
 import type { RemoteApplyContext } from "../records/apply";
+import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
@@ -7,6 +8,7 @@ import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { SealedBytes } from "../safety/payload";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
+import type { DeletionQuestion } from "./deletion-question";
 import type { IgnoreRules } from "./ignore-rules";
 import type { IncomingQueue } from "./incoming-queue";
 import type { Lanes } from "./lanes";
@@ -34,6 +36,7 @@ export interface FileSyncEngineOptions {
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   /** Called whenever there may be more or less to do than before. */
   onProgress?(): void;
+  readonly askForDeletions?: AskForDeletions;
   /** Told of what must not happen. */
   onError(error: unknown): void;
   now(): number;
@@ -60,6 +63,7 @@ export interface EngineInternals extends RemoteApplyContext {
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
   readonly missing: Map<string, number>;
   readonly longFiles: LongFiles;
+  readonly deletions: DeletionQuestion;
   readonly setAside: SetAside;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;

@@ -7,6 +7,8 @@ import { isDirty } from "../safety/manifest-entry";
 export class Worklist {
   /** By the file's number, in the order in which they changed. */
   readonly dirty = new Set<string>();
+  /** Those of the dirty that are to be deleted on the server. */
+  readonly gone = new Set<string>();
   /** They have names that not every device can store, and would be sent if they hadn't. */
   readonly unportable = new Set<string>();
   /** Another file has their place on the server. Their own revisions tell where they are now. */
@@ -29,6 +31,7 @@ export class Worklist {
   fill(): void {
     for (const set of [
       this.dirty,
+      this.gone,
       this.unportable,
       this.homeless,
       this.agreed,
@@ -69,6 +72,8 @@ export class Worklist {
     else this.unportable.delete(file);
     if (entry && !isStuck && isDirty(entry)) this.dirty.add(file);
     else this.dirty.delete(file);
+    if (this.dirty.has(file) && entry?.path === null && entry.staysAt !== null) this.gone.add(file);
+    else this.gone.delete(file);
     const { conflict = null, contentHash = null } = entry ?? {};
     if (conflict && contentHash === (conflict.remote?.contentHash ?? null)) this.agreed.add(file);
     else this.agreed.delete(file);

@@ -33,6 +33,9 @@ export const RETRY_DELAY = Object.freeze({ firstMs: SECOND, longestMs: 5 * MINUT
 /** An account that was full may have room again. */
 export const FULL_ACCOUNT_RETRY_MS = 60 * MINUTE;
 
+/** So many files are deleted elsewhere without a question. More are, too, if they are less than a tenth of the vault. */
+export const FEW_DELETIONS = 50;
+
 /** Larger versions are not kept with a conflict, which then offers only the file that is there. */
 export const MAX_EVIDENCE_BYTES = 64 * MiB;
 export const MAX_EVIDENCE_BYTES_TOGETHER = 128 * MiB;

@@ -98,12 +98,14 @@ function openFolder() {
             dismissQuarantinedRevision: async () => {},
             inspectConflict: async () => ({ state: "cleared" }),
             resolveConflict: async (request) => ({ ...request, kind: "no-longer-active" }),
+            retryUploads: async () => {},
             look: (paths) => log.push(`look at ${paths}`),
             settled: async () => {},
             stop: async () => void log.push("end sync"),
           };
         },
         handwriting: {} as never,
+        askForDeletions: async () => "later",
       },
     );
     return {

@@ -4,6 +4,7 @@ import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/ty
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { BlobTransfer } from "../account/blob-transfer";
 import { VAULT_KEY_ENTRY } from "../account/constants";
+import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStartup, SyncStatus } from "../records/sync-status";
 import { Batch, CatchUpCount } from "./batch";
@@ -27,6 +28,7 @@ export interface RunnerWindow {
   holdName(name: string): Promise<(() => Promise<void>) | null>;
   readonly createEngine: CreateSyncEngine;
   readonly handwriting: HandwritingMerger;
+  readonly askForDeletions: AskForDeletions;
 }
 
 /** Sync at work: there is one only while this window has the vault to itself. */
@@ -68,6 +70,7 @@ export class FileSyncRunner implements SyncRunner {
   private readonly outgoing = new Batch();
   private readonly incoming = new Batch();
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
+  private deletionQuestion: ReturnType<AskForDeletions> | null = null;
   private isSuspended = false;
 
   constructor(
@@ -168,6 +171,18 @@ export class FileSyncRunner implements SyncRunner {
     await this.sync?.engine.dismissQuarantinedRevision(path);
   }
 
+  async retryUploads(): Promise<void> {
+    await this.sync?.engine.retryUploads();
+  }
+
+  /** One question at a time, whichever engine asks. */
+  private askForDeletions(count: number): ReturnType<AskForDeletions> {
+    this.deletionQuestion ??= this.window.askForDeletions(count).finally(() => {
+      this.deletionQuestion = null;
+    });
+    return this.deletionQuestion;
+  }
+
   private async take(role: VaultRole): Promise<void> {
     switch (role.kind) {
       case "idle":
@@ -208,6 +223,7 @@ export class FileSyncRunner implements SyncRunner {
       vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data),
       state: records,
       handwriting,
+      askForDeletions: (count) => this.askForDeletions(count),
       transfer: new BlobTransfer(serverUrl),
       send: (message) => line.send(message as object),
       onProgress: () => this.showProgressSoon(),

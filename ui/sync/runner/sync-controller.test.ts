@@ -47,6 +47,7 @@ class Runner implements SyncRunner {
   async dismissRewriteWarning() {}
   async retryQuarantinedRevision() {}
   async dismissQuarantinedRevision() {}
+  async retryUploads() {}
 }
 
 function open(

@@ -206,6 +206,11 @@ export class SyncController implements SyncHandle {
     await this.inUse?.runner.dismissQuarantinedRevision(path);
   }
 
+  /** Tries again to send the files that the server didn't take. */
+  async retryUploads(): Promise<void> {
+    await this.inUse?.runner.retryUploads();
+  }
+
   encryptVaultSecret(context: Uint8Array, plaintext: Uint8Array): Promise<Uint8Array> {
     return encryptVaultSecret(this.deps.secrets, this.currentVaultId(), context, plaintext);
   }

@@ -1,5 +1,6 @@
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { EngineProgress } from "../engine/progress";
+import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStateStore } from "../records/state-store";
@@ -20,6 +21,7 @@ export interface SyncEngineOptions {
   };
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
+  readonly askForDeletions: AskForDeletions;
   /** Called whenever there may be more or less to do than before. */
   onProgress(): void;
   onError(error: unknown): void;
@@ -39,6 +41,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview {
   retryQuarantinedRevision(path: string): Promise<void>;
   /** Says no more of it. */
   dismissQuarantinedRevision(path: string): Promise<void>;
+  /** Tries again to send what the server didn't take. */
+  retryUploads(): Promise<void>;
 }
 
 export type CreateSyncEngine = (options: SyncEngineOptions) => SyncEngine;

@@ -50,6 +50,8 @@ export interface SyncRunner {
   retryQuarantinedRevision(path: string): Promise<void>;
   /** Says no more of it. */
   dismissQuarantinedRevision(path: string): Promise<void>;
+  /** Tries again to send what the server didn't take. */
+  retryUploads(): Promise<void>;
   /** What the data layer tells of its own writes while this runner runs. Null for one that syncs no files. */
   readonly writes: RunnerWrites | null;
   /** Null while there is nothing that could be looked into. */

@@ -117,6 +117,11 @@ export class StoredManifest implements ManifestStore {
     return this.outgoingFiles.values();
   }
 
+  /** How many files the server has, as far as this device knows. */
+  get serverSize(): number {
+    return this.byServerPath.size;
+  }
+
   get outboxSize(): number {
     return this.outgoingFiles.size;
   }

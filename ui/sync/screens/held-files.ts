@@ -30,6 +30,8 @@ interface HeldFiles {
   /** What keeps them, and the way out. */
   readonly text: string;
   readonly details?: ReadonlyMap<string, string>;
+  /** For all of them together. */
+  readonly retry?: () => Promise<void>;
   readonly actions?: (path: string, failure: HTMLElement) => readonly HTMLElement[];
 }
 
@@ -58,6 +60,7 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
   const tooLarge = blocked("file-too-large");
   const full = blocked("storage-full");
   const tooLong = blocked("wire-limit");
+  const retry = () => controller.retryUploads();
   const groups: readonly HeldFiles[] = [
     {
       paths: conflicts.map(({ path }) => path),
@@ -91,6 +94,7 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
     {
       paths: tooLarge,
       text: `${count(tooLarge, "1 file is", "files are")} too large to sync. Files of up to 256 MB reach your other devices; make ${tooLarge.length === 1 ? "it" : "them"} smaller, or copy ${tooLarge.length === 1 ? "it" : "them"} there yourself.`,
+      retry,
     },
     {
       paths: tooLong,
@@ -99,6 +103,7 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
     {
       paths: full,
       text: `Your account is full, so ${count(full, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`,
+      retry,
     },
   ];
   return groups.filter(({ paths }) => paths.length > 0);
@@ -108,7 +113,7 @@ function count({ length }: readonly unknown[], one: string, many: string): strin
   return length === 1 ? one : `${length.toLocaleString()} ${many}`;
 }
 
-function showGroup({ paths, text, details, actions }: HeldFiles): readonly HTMLElement[] {
+function showGroup({ paths, text, details, actions, retry }: HeldFiles): readonly HTMLElement[] {
   const failure = buildElement("p", { class: "settings-hint", role: "status" });
   const rest = paths.length - MAX_SHOWN;
   const rows = paths.slice(0, MAX_SHOWN).map((path) => {
@@ -119,6 +124,7 @@ function showGroup({ paths, text, details, actions }: HeldFiles): readonly HTMLE
     hint(text),
     buildElement("ul", { class: "sync-held-files" }, rows),
     ...(rest > 0 ? [hint(`…and ${rest.toLocaleString()} more.`)] : []),
+    ...(retry ? [buttons(actionButton("Try again", "Try again to send them", failure, retry))] : []),
     failure,
   ];
 }

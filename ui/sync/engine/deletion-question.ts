@@ -1,0 +1,43 @@
+import { FEW_DELETIONS } from "../records/constants";
+import type { AskForDeletions } from "../records/deletions";
+
+export interface DeletionQuestionPorts {
+  /** Missing where nobody can be asked. */
+  readonly askForDeletions?: AskForDeletions;
+  /** The files are to be here again. */
+  bringBack(): Promise<void>;
+  wake(): void;
+  onError(error: unknown): void;
+}
+
+/** Keeps much of a vault from vanishing on all devices because it has on one, unless a person says that it is meant. */
+export class DeletionQuestion {
+  private state: "unasked" | "asked" | "agreed" = "unasked";
+
+  constructor(private readonly ports: DeletionQuestionPorts) {}
+
+  /** Whether deletions may leave now: so many wait, and so many more files may turn out to be deleted. */
+  allows({ gone, missing, total }: Readonly<Record<"gone" | "missing" | "total", number>>): boolean {
+    const { askForDeletions } = this.ports;
+    if (!askForDeletions) return true;
+    const count = gone + missing;
+    if (count <= FEW_DELETIONS || count <= total / 10) {
+      if (this.state === "agreed") this.state = "unasked";
+      return true;
+    }
+    if (this.state === "unasked" && missing === 0) {
+      this.state = "asked";
+      this.ask(askForDeletions, count).catch(this.ports.onError);
+    }
+    return this.state === "agreed";
+  }
+
+  private async ask(askForDeletions: AskForDeletions, count: number): Promise<void> {
+    const answer = await askForDeletions(count);
+    // Whoever decides later is asked again at the next start.
+    if (answer === "later") return;
+    if (answer === "bring-back") await this.ports.bringBack();
+    this.state = answer === "delete" ? "agreed" : "unasked";
+    this.ports.wake();
+  }
+}
