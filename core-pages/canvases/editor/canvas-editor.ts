@@ -405,6 +405,12 @@ export class CanvasEditor implements CanvasEditorCore {
       await this.file.keep(this.list);
       this.keptList = this.list;
       if (!this.isDisposed) return;
+      // The disk takes something again, so it may take the file, too.
+      const isSaved = await this.flushSaves().then(
+        () => true,
+        () => false,
+      );
+      if (isSaved) return;
       this.failure?.();
       showToast({ message: "The canvas could not be saved. Your board is kept in its History." });
     }
