@@ -10,7 +10,12 @@ it.each([
     { status: "syncing", progress: { completed: 250, total: 1000 } },
     /^Syncing · 25% \(250 of 1,000\)$/,
   ],
-  ["conflicts beside the rest", { status: "synced", conflictCount: 150 }, /^Synced · 150 conflicts — /],
+  [
+    "conflicts beside the rest",
+    { status: "synced", conflictCount: 150 },
+    /^Synced · 150 conflicts — some files need you/,
+  ],
+  ["a single conflict", { status: "synced", conflictCount: 1 }, /^Synced · 1 conflict — some/],
   ["conflicts alone", { status: "conflict", conflictCount: 2 }, /^Sync conflict · 2$/],
   ["how it starts", { status: "connecting", startup: { phase: "loading-key", startedAt: 0 } }, /^Connecting · Opening/],
   ["a word of a later version", { status: "resting" }, /^Sync is off/],

@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { describeSyncStartProgress } from "../sync/start-progress";
 import type { SyncStateSummary, SyncStatusWord } from "../sync/sync-status";
 import { buildElement } from "./kit/build-element";
@@ -81,7 +82,7 @@ function draw(element: HTMLButtonElement, { status, conflictCount, progress, sta
     !isConflict &&
     buildElement("span", {
       class: "sidebar-badge is-attention sync-chip-conflict-badge",
-      "aria-label": `${count} sync conflicts`,
+      "aria-label": countOf(count, "sync conflict"),
       text: count > 99 ? "99+" : count,
     });
   element.replaceChildren(
@@ -95,8 +96,10 @@ function draw(element: HTMLButtonElement, { status, conflictCount, progress, sta
   if (row.busy) element.dataset.activity = fraction === null ? "indeterminate" : "determinate";
   else delete element.dataset.activity;
 
-  let told = count > 0 && !isConflict ? `${row.label} · ${count} conflicts` : label;
-  if (row.hint) told += ` — ${row.hint}`;
+  let told = count > 0 && !isConflict ? `${row.label} · ${countOf(count, "conflict")}` : label;
+  // Of a file in conflict, this device's version is nowhere else yet.
+  const { hint } = count > 0 && status === "synced" ? ROWS.attention : row;
+  if (hint) told += ` — ${hint}`;
   if (fraction !== null) {
     const [completed, total] = [progress!.completed, progress!.total].map((value) => value.toLocaleString());
     told += ` · ${Math.trunc(fraction * 100)}% (${completed} of ${total})`;

@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
 import { IosDocumentsVaultFs } from "./ios-documents-vault-fs";
-import { nodeMobileFiles } from "./node-mobile-files";
+import { nodeMobileFiles } from "./test-mobile-files";
 
 describeVaultFs(
   "the documents of iOS",
