@@ -10,7 +10,7 @@ import { type RunningServer, startAccountServer } from "../../../server/account-
 import { readSettings } from "../../../server/settings";
 import { vaultCredential } from "../../../shared/account/credentials";
 import { WriteQueues } from "../../../shared/write-queues";
-import type { SecretStore } from "../../platform/secrets/secret-store";
+import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
 import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
 import type { AuthSession } from "../records/auth-session";
 import { AccountApiClient } from "./account-client";
@@ -36,23 +36,10 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-class MemorySecrets implements SecretStore {
-  readonly entries = new Map<string, Uint8Array>();
-  async get(key: string) {
-    return this.entries.get(key)?.slice() ?? null;
-  }
-  async put(key: string, bytes: Uint8Array) {
-    this.entries.set(key, bytes.slice());
-  }
-  async delete(key: string) {
-    this.entries.delete(key);
-  }
-}
-
 /** A device of its own, as far as its account goes. */
 function device(now = () => Date.now()) {
   const client = new AccountApiClient({ http: new HttpRequester(server.address), derive, now });
-  const secrets = new MemorySecrets();
+  const secrets = new MemorySecretStore();
   const queues = new WriteQueues();
   const session = new DeviceSessionStore({ secrets, client, now, lock: (name, work) => queues.run(name, work) });
   return { client, secrets, session, derive };
@@ -185,7 +172,7 @@ it("never lets an old session take a newer one's place", async () => {
     refresh: vi.fn(async (_token: string) => session("renewed")),
     logout: vi.fn(async () => null),
   };
-  const secrets = new MemorySecrets();
+  const secrets = new MemorySecretStore();
   let now = 900;
   const store = new DeviceSessionStore({
     secrets,
