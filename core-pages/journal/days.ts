@@ -1,5 +1,5 @@
+import { dateOfDayKey, dayNumberOf } from "../../shared/day-keys";
 import { formatDatePattern } from "../../ui/search/records/date-display";
-import { dateOfDayKey, dayNumberOf } from "../../ui/search/records/day-keys";
 
 /** "Thu 5 Mar 2026". */
 export function dayLabel(key: string): string {

@@ -1,6 +1,6 @@
 import { clamp } from "../../shared/clamp";
+import { calendarDayNumber, dayKeyOf } from "../../shared/day-keys";
 import { DATE_FORMATS, formatDatePattern, formatViewDate } from "../../ui/search/records/date-display";
-import { calendarDayNumber, dayKeyOf } from "../../ui/search/records/day-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createSettingsSelect, createSettingsTextInput } from "../../ui/shell/settings/controls";
 import { readSetting, writeSetting } from "./values";

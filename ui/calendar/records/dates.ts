@@ -1,22 +1,9 @@
+import { normalizeCalendarInstant } from "../../../shared/calendar/instants";
+import { dayKeyInZone, usualDayStart } from "../../../shared/day-keys";
 import { dateKeyOfNumber, isDateKey, numberOfDateKey } from "../../routines/records/date-keys";
 import { isValidTimeZone } from "../../routines/records/time-zones";
-import { dayKeyInZone, usualDayStart } from "../../search/records/day-keys";
-
-export { isDateKey as isCalendarDate };
 
 const DAY_MS = 86_400_000;
-const MAX_INSTANT_LENGTH = 64;
-const INSTANT =
-  /^(\d{4}-\d{2}-\d{2})T([01]\d|2[0-3]):[0-5]\d:[0-5]\d(?:\.\d+)?(?:Z|[+-](?:(?:0\d|1[0-3]):[0-5]\d|14:00))$/;
-
-/** A moment as records hold it: in UTC with milliseconds, so that the order of the texts is that of the moments. */
-export function normalizeCalendarInstant(value: unknown): string | null {
-  if (typeof value !== "string" || value.length > MAX_INSTANT_LENGTH) return null;
-  const match = INSTANT.exec(value);
-  if (!match || !isDateKey(match[1])) return null;
-  const time = Date.parse(value);
-  return Number.isFinite(time) ? new Date(time).toISOString() : null;
-}
 
 /** The day that lies some days later, or null when there is none with a year of four digits. */
 export function addCalendarDays(date: string, days: number): string | null {

@@ -1,4 +1,16 @@
 import {
+  type Check,
+  isBoolean,
+  isFeedVersion,
+  isInstant,
+  isLink,
+  isProvider,
+  listOf,
+  oneOf,
+  recordOf,
+  shortText,
+} from "../../../shared/calendar/checks";
+import {
   CALENDAR_EVENT_STATUSES,
   CALENDAR_FILE_SCHEMA_VERSION,
   CALENDAR_LEGACY_FILE_SCHEMA_VERSION,
@@ -12,26 +24,14 @@ import {
   type CalendarEventStatus,
   type CalendarProvider,
 } from "../../../shared/calendar/constants";
+import type { CalendarAttendee, CalendarEventRecord } from "../../../shared/calendar/feed-records";
+import { buildCalendarEventKey, calendarEventNoteId } from "../../../shared/calendar/identity";
+import { isDayKey } from "../../../shared/day-keys";
 import { CanonicalJsonError, canonicalJson } from "../../../shared/json/canonical-json";
 import { sha256Hex } from "../../../shared/json/digest";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { writeKey, writeListItem } from "../../note/text/frontmatter-writer";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
-import {
-  type Check,
-  isBoolean,
-  isFeedVersion,
-  isInstant,
-  isLink,
-  isProvider,
-  listOf,
-  oneOf,
-  recordOf,
-  shortText,
-} from "./checks";
-import { isCalendarDate } from "./dates";
-import type { CalendarAttendee, CalendarEventRecord } from "./feed-records";
-import { buildCalendarEventKey, calendarEventNoteId } from "./identity";
 
 /** What notes say of an event in both schemas. */
 interface EventProperties {
@@ -87,8 +87,8 @@ const FIELDS: { readonly [Name in keyof CalendarFrontmatter]: Check } = {
   title: shortText(CALENDAR_MAX_TITLE_CHARS, { required: true }),
   created: isInstant,
   updated: isInstant,
-  start: (value) => isCalendarDate(value) || isInstant(value),
-  end: (value) => isCalendarDate(value) || isInstant(value),
+  start: (value) => isDayKey(value) || isInstant(value),
+  end: (value) => isDayKey(value) || isInstant(value),
   allDay: isBoolean,
   timezone: shortText(CALENDAR_MAX_TIMEZONE_CHARS),
   location: shortText(CALENDAR_MAX_LOCATION_CHARS),
@@ -126,8 +126,8 @@ function isConsistent(properties: EventProperties): boolean {
   };
   return (
     created <= updated &&
-    isCalendarDate(start) === allDay &&
-    isCalendarDate(end) === allDay &&
+    isDayKey(start) === allDay &&
+    isDayKey(end) === allDay &&
     start <= end &&
     new Set(attendees).size === attendees.length &&
     calendarEventKey === buildCalendarEventKey(identity) &&

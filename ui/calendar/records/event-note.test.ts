@@ -1,6 +1,9 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
 import { CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
+import { type CalendarEventRecord, compareCalendarAttendees } from "../../../shared/calendar/feed-records";
+import { sampleEvent } from "../../../shared/calendar/sample-event";
+import { normalizeCalendarText } from "../../../shared/calendar/text";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import {
   attendeeLine,
@@ -13,7 +16,6 @@ import {
   serializeCalendarFrontmatter,
 } from "./event-frontmatter";
 import { calendarEventFolder, checkCalendarManagedBody, projectCalendarEventNote } from "./event-note";
-import { type CalendarEventRecord, compareCalendarAttendees } from "./feed-records";
 import {
   extractManagedCalendarDescription,
   MANAGED_BODY_PLACEHOLDER,
@@ -21,8 +23,6 @@ import {
   splitManagedCalendarBody,
 } from "./managed-body";
 import { compareCalendarAuthority, mergeCalendarEventNote } from "./merge-event-notes";
-import { sampleEvent } from "./sample-event";
-import { normalizeCalendarText } from "./text";
 
 const project = (changes: Partial<CalendarEventRecord> = {}, existingBody?: string) =>
   projectCalendarEventNote({

@@ -1,5 +1,6 @@
+import { isContractVersion, recordOf } from "../../../shared/calendar/checks";
+import { type CalendarEventRecord, isCalendarEventRecord } from "../../../shared/calendar/feed-records";
 import type { NoteFrontmatter } from "../../note/text/records";
-import { isContractVersion, recordOf } from "./checks";
 import {
   buildCalendarFrontmatter,
   type CalendarFrontmatter,
@@ -8,7 +9,6 @@ import {
   isManagedCalendarNote,
   serializeCalendarFrontmatter,
 } from "./event-frontmatter";
-import { type CalendarEventRecord, isCalendarEventRecord } from "./feed-records";
 import { buildManagedCalendarBody, placeManagedCalendarBody, splitManagedCalendarBody } from "./managed-body";
 
 /** Where the notes of imported events live. */

@@ -3,9 +3,9 @@ import {
   CALENDAR_MANAGED_END_MARKER,
   CALENDAR_MANAGED_START_MARKER,
 } from "../../../shared/calendar/constants";
+import { type CalendarEventRecord, isCalendarEventRecord } from "../../../shared/calendar/feed-records";
 import { markdownLink } from "../../../shared/links/markdown-link";
 import { attendeeLine } from "./event-frontmatter";
-import { type CalendarEventRecord, isCalendarEventRecord } from "./feed-records";
 
 // The block at the top of an event note, in which the provider's facts can be read.
 

@@ -4,16 +4,16 @@ import {
   CALENDAR_MAX_ERROR_CODE_CHARS,
   CALENDAR_MAX_ERROR_MESSAGE_CHARS,
 } from "../../../shared/calendar/constants";
+import type { CalendarEventRecord } from "../../../shared/calendar/feed-records";
+import { type CalendarIdentity, calendarEventNoteId } from "../../../shared/calendar/identity";
+import type { CalendarReconcileOperation } from "../../../shared/calendar/operations";
+import type { CalendarError } from "../../../shared/calendar/service-records";
+import { firstChars } from "../../../shared/calendar/text";
 import { hasOwn, jsonEqual } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { hasCalendarEventEnded } from "./dates";
 import { type CalendarFrontmatter, isManagedCalendarNote } from "./event-frontmatter";
-import type { CalendarEventRecord } from "./feed-records";
-import { type CalendarIdentity, calendarEventNoteId } from "./identity";
-import type { CalendarReconcileOperation } from "./operations";
-import type { CalendarError } from "./service-records";
-import { firstChars } from "./text";
 
 // What the vault asks when it brings its event notes in line with the calendar service.
 

@@ -7,6 +7,8 @@ import {
   CALENDAR_MAX_LOCATION_CHARS,
   CALENDAR_MAX_TITLE_CHARS,
 } from "../../../shared/calendar/constants";
+import { firstChars, normalizeCalendarUrl } from "../../../shared/calendar/text";
+import { isDayKey } from "../../../shared/day-keys";
 import { asPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import { daysBetween } from "../../routines/records/date-keys";
@@ -15,9 +17,7 @@ import {
   type CalendarEventInterval,
   calendarDateInZone,
   calendarEventInterval,
-  isCalendarDate,
 } from "../records/dates";
-import { firstChars, normalizeCalendarUrl } from "../records/text";
 import { instantOfStored, shiftStored } from "./zone-times";
 
 export interface CalendarDisplayField {
@@ -108,9 +108,9 @@ export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions
   const start = read(startField);
   const end = read(endField);
   if (start === "") return null;
-  const allDay = allDayField ? read(allDayField) === "true" : isCalendarDate(start);
+  const allDay = allDayField ? read(allDayField) === "true" : isDayKey(start);
   // A day that is said to have a time has none, and a time that is said to take all day has a day.
-  const day = (value: string) => (isCalendarDate(value.slice(0, 10)) ? value.slice(0, 10) : value);
+  const day = (value: string) => (isDayKey(value.slice(0, 10)) ? value.slice(0, 10) : value);
   const timeOf = (value: string) => (allDay ? day(value) : instantOfStored(value, timeZone));
   const until = allDay ? endOfDays(timeOf(end), customOf(item)) : timeOf(end);
   const interval = calendarEventInterval({ start: timeOf(start), end: until, allDay });
@@ -159,7 +159,7 @@ export function moveCalendarRowToDate(
   { timeZone, sourceDate }: MoveCalendarRowOptions,
 ): { readonly start: string; readonly end: string } | null {
   const origin = sourceDate ?? startDateOf(interval, timeZone);
-  if (origin === null || !isCalendarDate(origin) || !isCalendarDate(targetDate)) return null;
+  if (origin === null || !isDayKey(origin) || !isDayKey(targetDate)) return null;
   const days = daysBetween(origin, targetDate);
   const nextStart = shiftStored(start, days, timeZone);
   // An end that takes no part in the row, such as one before the start, moves with it all the same.
@@ -174,7 +174,7 @@ export function startDateOf(interval: CalendarEventInterval, timeZone: string): 
 
 /** Who writes down the end of some days means the last of them. Outside calendars give the day after it. */
 function endOfDays(end: unknown, custom: (name: string) => unknown): unknown {
-  const isLastDay = isCalendarDate(end) && custom("calendarManaged") !== true;
+  const isLastDay = isDayKey(end) && custom("calendarManaged") !== true;
   return isLastDay ? (addCalendarDays(end, 1) ?? end) : end;
 }
 

@@ -1,13 +1,14 @@
+import { normalizeCalendarInstant } from "../../../shared/calendar/instants";
+import { isDayKey, wallTimeInZone } from "../../../shared/day-keys";
 import { dateKeyOfNumber, numberOfDateKey } from "../../routines/records/date-keys";
 import { isValidTimeZone } from "../../routines/records/time-zones";
-import { wallTimeInZone } from "../../search/records/day-keys";
-import { calendarDateInZone, isCalendarDate, normalizeCalendarInstant } from "../records/dates";
+import { calendarDateInZone } from "../records/dates";
 
 const DAY_MS = 86_400_000;
 
 /** The instant at which the clocks of a zone show a time of a day; null for one that they skip into another day. */
 export function instantOfWallTime(date: string, timeOfDay: number, timeZone: string): number | null {
-  if (!isCalendarDate(date) || !isValidTimeZone(timeZone)) return null;
+  if (!isDayKey(date) || !isValidTimeZone(timeZone)) return null;
   const wanted = numberOfDateKey(date) * DAY_MS + timeOfDay;
   let instant = wanted;
   // One step finds it, a second one where the clocks change in between. A skipped time never settles.
@@ -51,7 +52,7 @@ export function instantOfStored(value: string, timeZone: string): string {
 export function shiftStored(value: string, days: number, timeZone: string): string | null {
   const shifted = (date: string) => dateKeyOfNumber(numberOfDateKey(date) + days);
   const date = value.slice(0, 10);
-  if (isCalendarDate(value) || (LOCAL_TIME.test(value) && isCalendarDate(date))) {
+  if (isDayKey(value) || (LOCAL_TIME.test(value) && isDayKey(date))) {
     const next = shifted(date);
     return next && next + value.slice(10);
   }

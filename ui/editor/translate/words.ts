@@ -1,5 +1,5 @@
 import type { EditorState } from "@codemirror/state";
-import { withoutComments } from "../../note/text/up-to-last";
+import { withoutComments } from "../../../shared/up-to-last";
 import { plainBlockText } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
 

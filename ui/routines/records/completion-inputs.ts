@@ -1,5 +1,5 @@
+import { calendarDayNumber, dateOfDayKey, dayKeyOf } from "../../../shared/day-keys";
 import { isPlainObject } from "../../../shared/json/values";
-import { calendarDayNumber, dateOfDayKey, dayKeyOf } from "../../search/records/day-keys";
 import { MAX_HABIT_AMOUNT, MAX_HABIT_RANGE_DAYS } from "./constants";
 import { type DateKey, daysBetween } from "./date-keys";
 import { habitTargetFromFields, normalizeHabitTarget, readHabitAmount } from "./habit-target";

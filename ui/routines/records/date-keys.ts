@@ -1,4 +1,4 @@
-import { dayKeyOf, dayNumberOf } from "../../search/records/day-keys";
+import { dayKeyOf, dayNumberOf, isDayKey } from "../../../shared/day-keys";
 
 /** A day of the calendar as "YYYY-MM-DD". The order of the texts is the order of the days. */
 export type DateKey = string;
@@ -9,7 +9,7 @@ export type WeekdayToken = (typeof WEEKDAY_TOKENS)[number];
 
 /** The value itself when it names a real day, else null. */
 export function validDateKey(value: unknown): DateKey | null {
-  return typeof value === "string" && dayNumberOf(value) !== null ? value : null;
+  return isDayKey(value) ? value : null;
 }
 
 export function isDateKey(value: unknown): value is DateKey {

@@ -1,7 +1,7 @@
+import { dateOfDayKey } from "../../../shared/day-keys";
 import { asPlainObject, hasOwn } from "../../../shared/json/values";
 import { scanFencesAndHeadings } from "../../note/text/headings";
 import { FLASHCARD_STATES } from "../../note/types/builtins";
-import { dateOfDayKey } from "../../search/records/day-keys";
 import { FLASHCARD_REVIEWS_HEADING } from "./constants";
 import { validDateKey } from "./date-keys";
 import { isoTime, readFiniteNumber, readTime, readWord } from "./read-values";

@@ -1,5 +1,5 @@
+import { dayKeyInZone, dayKeyOfValue } from "../../../shared/day-keys";
 import type { SearchDateContext } from "../../search/records/date-groups";
-import { dayKeyInZone, dayKeyOfValue } from "../../search/records/day-keys";
 
 interface Task {
   readonly status?: unknown;

@@ -1,4 +1,4 @@
-import { dayKeyInZone } from "../../search/records/day-keys";
+import { dayKeyInZone } from "../../../shared/day-keys";
 import { HABIT_DAYS } from "./constants";
 import { type DateKey, validDateKey } from "./date-keys";
 import { readTime } from "./read-values";

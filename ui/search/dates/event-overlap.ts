@@ -1,4 +1,4 @@
-import { dayKeyInZone, dayNumberOf } from "../records/day-keys";
+import { dayKeyInZone, dayNumberOf } from "../../../shared/day-keys";
 
 export interface EventSpan {
   readonly start?: unknown;

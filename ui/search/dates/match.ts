@@ -1,6 +1,6 @@
+import { calendarDayNumber, dateOfDayKey, dayKeyInZone, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
 import { readNumber } from "../../../shared/json/values";
 import type { CustomProperties } from "../../vault/index/records";
-import { calendarDayNumber, dateOfDayKey, dayKeyInZone, dayKeyOf, dayNumberOf } from "../records/day-keys";
 import { normalizeSearchDateContext } from "./context";
 import { eventOverlapsDayRange } from "./event-overlap";
 import type { ComparisonOperator, DateOperand, LocalInterval, SearchDateRange } from "./operand";

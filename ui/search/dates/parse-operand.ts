@@ -1,4 +1,4 @@
-import { dayNumberOf } from "../records/day-keys";
+import { dayNumberOf } from "../../../shared/day-keys";
 import { type DateOffset, type DateOperand, type DateUnit, RELATIVE_DATES, type RelativeDate } from "./operand";
 
 const OFFSET = /([+-])(\d+)([dwmy])$/i;

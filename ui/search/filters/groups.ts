@@ -1,3 +1,4 @@
+import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
@@ -10,7 +11,6 @@ import { resolveDateInterval } from "../dates/resolve";
 import { dayOf, displayText, isEmptyValue } from "../formulas/values";
 import { WEEKDAY_NAMES } from "../records/date-display";
 import { groupRowsByDate, type SearchDateContext } from "../records/date-groups";
-import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../records/day-keys";
 import { compareDerivedValues, compareInLocale, derivedColumnId, type SortKey } from "../relations/columns";
 import type { DerivedValue } from "../relations/spec";
 import { listOf, withoutHash } from "./apply";

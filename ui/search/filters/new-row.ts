@@ -1,3 +1,4 @@
+import { calendarDayNumber, dayKeyOf } from "../../../shared/day-keys";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
@@ -7,7 +8,6 @@ import { numberOf } from "../dates/match";
 import { resolveDateInterval } from "../dates/resolve";
 import { displayText } from "../formulas/values";
 import type { SearchDateContext } from "../records/date-groups";
-import { calendarDayNumber, dayKeyOf } from "../records/day-keys";
 import type { FieldComparison } from "../records/search-config";
 import { listOf, withoutHash } from "./apply";
 import { NUMBER_OPERATORS } from "./fields";

@@ -1,4 +1,4 @@
-import { calendarDayNumber, dayKeyOf } from "../records/day-keys";
+import { calendarDayNumber, dayKeyOf } from "../../../shared/day-keys";
 import type { FormulaOptions, FormulaRow } from "./formula";
 import { dayOf, displayText, isEmptyValue, isTruthy, toNumber } from "./values";
 

@@ -1,6 +1,6 @@
+import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
 import { isPlainObject } from "../../../shared/json/values";
 import { numberOf } from "../dates/match";
-import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../records/day-keys";
 
 // Formulas know numbers, texts, true and false, lists, and nothing. A calendar day is its text, "YYYY-MM-DD",
 // as in the notes themselves, so a date that leaves a formula needs no translation.

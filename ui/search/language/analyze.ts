@@ -1,6 +1,6 @@
+import { dayNumberOf } from "../../../shared/day-keys";
 import { recordFrom } from "../../note/properties/plain-data";
 import { CREATABLE_NOTE_TYPES } from "../../note/types/builtins";
-import { dayNumberOf } from "../records/day-keys";
 import { collectDependencyKeys, isRelativeDateSensitive, isWeekStartSensitive } from "./dependencies";
 import { collectHintDimensions, collectImpliedPredicates, folderOf, type HintDimension } from "./implications";
 import { getCompiledSearchPredicatePlan, hasQueryError } from "./parse";

@@ -1,4 +1,4 @@
-import { calendarDayNumber, dateOfDayKey } from "./day-keys";
+import { calendarDayNumber, dateOfDayKey } from "../../../shared/day-keys";
 
 export const DATE_FORMATS = ["relative", "short", "long", "iso", "custom"] as const;
 export type DateFormat = (typeof DATE_FORMATS)[number];

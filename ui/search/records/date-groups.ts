@@ -1,5 +1,5 @@
+import { dayKeyInZone, dayKeyOf, dayKeyOfValue, dayNumberOf } from "../../../shared/day-keys";
 import { formatViewDate, MONTH_NAMES } from "./date-display";
-import { dayKeyInZone, dayKeyOf, dayKeyOfValue, dayNumberOf } from "./day-keys";
 
 /** The clock of one search run: all its relative dates count from here. */
 export interface SearchDateContext {

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { dayKeyInZone } from "../../../shared/day-keys";
 import { formatDatePattern, formatSettingsDate, formatViewDate } from "./date-display";
 import { dateGroupOf, groupRowsByDate, type SearchDateContext } from "./date-groups";
-import { dayKeyInZone } from "./day-keys";
 
 const settings = { dateFormat: "short", dateCustomFormat: "" };
 const now = new Date(2025, 2, 31, 0, 30);

@@ -1,9 +1,9 @@
+import { calendarDayNumber, dayKeyOf } from "../../../shared/day-keys";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { normalizeSearchDateContext } from "../dates/context";
 import type { SearchDateContext } from "../records/date-groups";
-import { calendarDayNumber, dayKeyOf } from "../records/day-keys";
 import { ALL_ROWS_KEY, EMPTY_GROUP_KEY } from "./constants";
 
 /** Under what a view keeps the hand-made order of a group, in `manualOrder`. */

@@ -1,6 +1,6 @@
+import { calendarDayNumber } from "../../../shared/day-keys";
 import { joinPath } from "../../../shared/fs/paths";
 import { itemTypePresentation } from "../../note/types/presentation";
-import { calendarDayNumber } from "../../search/records/day-keys";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { type MenuEntry, openMenu } from "../kit/menu";

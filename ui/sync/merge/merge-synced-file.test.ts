@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { sampleEvent } from "../../../shared/calendar/sample-event";
 import { projectCalendarEventNote } from "../../calendar/records/event-note";
-import { sampleEvent } from "../../calendar/records/sample-event";
 import { parseClashBlocks } from "../../editor/records/clash-blocks";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import { mergeSyncedFile } from "./merge-synced-file";

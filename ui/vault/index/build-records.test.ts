@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { sampleEvent } from "../../../shared/calendar/sample-event";
 import { projectCalendarEventNote } from "../../calendar/records/event-note";
 import { calendarMetaMatchesProjection, calendarNoteExpired } from "../../calendar/records/reconciliation";
-import { sampleEvent } from "../../calendar/records/sample-event";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
 import { createIndexChangeBatch } from "./change-batch";

@@ -1,5 +1,9 @@
 import type { CalendarProvider } from "../../../../shared/calendar/constants";
-import type { CalendarHealthList, CalendarVaultSettings, ProviderCalendarList } from "../../records/service-records";
+import type {
+  CalendarHealthList,
+  CalendarVaultSettings,
+  ProviderCalendarList,
+} from "../../../../shared/calendar/service-records";
 import type { CalendarManagerStatus } from "./contracts";
 
 /** What imports the events of outside calendars, as the planner uses it. */

@@ -1,7 +1,7 @@
+import { dayKeyInZone } from "../../../../shared/day-keys";
 import { asPlainObject } from "../../../../shared/json/values";
 import type { DateKey } from "../../../routines/records/date-keys";
 import { getSearchDateContext } from "../../../search/dates/context";
-import { dayKeyInZone } from "../../../search/records/day-keys";
 import { buildElement } from "../../../shell/kit/build-element";
 import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { keepFocusByKey } from "../calendar-entries";

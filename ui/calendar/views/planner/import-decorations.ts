@@ -1,5 +1,5 @@
 import { CALENDAR_PROVIDERS } from "../../../../shared/calendar/constants";
-import { calendarSortKey, type ProviderCalendar } from "../../records/service-records";
+import { calendarSortKey, type ProviderCalendar } from "../../../../shared/calendar/service-records";
 import { normalizeCalendarColor } from "../calendar-rows";
 import type { CalendarManagerPort } from "./calendar-manager-port";
 import type { CalendarImportStatus } from "./contracts";

@@ -1,10 +1,10 @@
 import { joinPath } from "../../../../shared/fs/paths";
+import { withoutComments } from "../../../../shared/up-to-last";
 import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
 import { cleanHeadingText, parseAtxHeadingLine } from "../../../note/text/headings";
 import { withoutLineStart } from "../../../note/text/line-start";
 import { withPlainLinks } from "../../../note/text/plain-links";
-import { withoutComments } from "../../../note/text/up-to-last";
 import { fileKeyOf } from "../../../vault/index/path-rules";
 import { stripInlineMarkup } from "../formatting/strip-markup";
 import { type LinkVault, openLinkVault } from "./link-vault";

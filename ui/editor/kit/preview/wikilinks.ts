@@ -1,8 +1,8 @@
+import { withoutComments } from "../../../../shared/up-to-last";
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
 import { linkTargetSpec, parseWikilinkTarget, readTitleFirst } from "../../../note/links/wikilinks";
 import { headingPlainText } from "../../../note/text/heading-plain-text";
-import { withoutComments } from "../../../note/text/up-to-last";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { LinkBehavior, LinkPolicy } from "../contracts/link-policy";
 import { type AssetLink, linkStateTitle, lookupAssetLink, openLinkData, resolveLinkTitle } from "./asset-links";

@@ -1,4 +1,5 @@
 import { countOf } from "../../../../shared/count-of";
+import { dayKeyInZone } from "../../../../shared/day-keys";
 import { extractManagedCalendarDescription } from "../../../calendar/records/managed-body";
 import { buildEntryLine, buildEntryRow, keepFocusByKey, startTimeOf } from "../../../calendar/views/calendar-entries";
 import { type CalendarEventIndex, createCalendarEventIndex } from "../../../calendar/views/calendar-event-index";
@@ -14,7 +15,6 @@ import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { openMenu } from "../../../shell/kit/menu";
 import { openPopover, type PopoverHandle } from "../../../shell/kit/popover";
 import { loadNotePreviewTexts } from "../../index/previews";
-import { dayKeyInZone } from "../../records/day-keys";
 import type { SearchViewDefinition } from "../../records/search-config";
 import type { CalendarMode } from "../../records/view-options";
 import type { ViewRow } from "../../view/contract/columns";

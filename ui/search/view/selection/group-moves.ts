@@ -1,8 +1,8 @@
+import { dayKeyOfValue, dayNumberOf } from "../../../../shared/day-keys";
 import { asPlainObject } from "../../../../shared/json/values";
 import { shiftStored } from "../../../calendar/views/zone-times";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
-import { dayKeyOfValue, dayNumberOf } from "../../records/day-keys";
 import { moveRowsInto, rowsOf } from "../bulk/file-actions";
 import { EMPTY_GROUP_KEY, TOAST_FAILURE_MS } from "../constants";
 import type { SearchView } from "../contract/view";

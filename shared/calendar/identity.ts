@@ -6,7 +6,7 @@ import {
   CALENDAR_MAX_ID_CHARS,
   CALENDAR_PROVIDERS,
   type CalendarProvider,
-} from "../../../shared/calendar/constants";
+} from "./constants";
 import { hasAtMostChars } from "./text";
 
 /** What names one imported event, or one occurrence of a series. */

@@ -1,21 +1,5 @@
-import {
-  CALENDAR_ATTENDEE_RESPONSES,
-  CALENDAR_EVENT_STATUSES,
-  CALENDAR_MAX_ATTENDEE_EMAIL_CHARS,
-  CALENDAR_MAX_ATTENDEE_NAME_CHARS,
-  CALENDAR_MAX_ATTENDEES,
-  CALENDAR_MAX_CURSOR_CHARS,
-  CALENDAR_MAX_DESCRIPTION_CHARS,
-  CALENDAR_MAX_FEED_PAGE_ITEMS,
-  CALENDAR_MAX_LABEL_CHARS,
-  CALENDAR_MAX_LOCATION_CHARS,
-  CALENDAR_MAX_RECONCILE_OPERATIONS,
-  CALENDAR_MAX_TIMEZONE_CHARS,
-  CALENDAR_MAX_TITLE_CHARS,
-  type CalendarAttendeeResponse,
-  type CalendarEventStatus,
-} from "../../../shared/calendar/constants";
-import { compareText } from "../../../shared/json/values";
+import { isDayKey } from "../day-keys";
+import { compareText } from "../json/values";
 import {
   isAscending,
   isBoolean,
@@ -34,7 +18,23 @@ import {
   recordOf,
   shortText,
 } from "./checks";
-import { isCalendarDate } from "./dates";
+import {
+  CALENDAR_ATTENDEE_RESPONSES,
+  CALENDAR_EVENT_STATUSES,
+  CALENDAR_MAX_ATTENDEE_EMAIL_CHARS,
+  CALENDAR_MAX_ATTENDEE_NAME_CHARS,
+  CALENDAR_MAX_ATTENDEES,
+  CALENDAR_MAX_CURSOR_CHARS,
+  CALENDAR_MAX_DESCRIPTION_CHARS,
+  CALENDAR_MAX_FEED_PAGE_ITEMS,
+  CALENDAR_MAX_LABEL_CHARS,
+  CALENDAR_MAX_LOCATION_CHARS,
+  CALENDAR_MAX_RECONCILE_OPERATIONS,
+  CALENDAR_MAX_TIMEZONE_CHARS,
+  CALENDAR_MAX_TITLE_CHARS,
+  type CalendarAttendeeResponse,
+  type CalendarEventStatus,
+} from "./constants";
 import { buildCalendarEventKey, type CalendarIdentity } from "./identity";
 
 // The events of the calendar service, and the pages in which it hands them over. Each check refuses records with
@@ -131,7 +131,7 @@ export const isCalendarEventRecord = recordOf<CalendarEventRecord>(
   },
   {
     holds: (record) => {
-      const isTime = record.allDay ? isCalendarDate : isInstant;
+      const isTime = record.allDay ? isDayKey : isInstant;
       const { start, end, attendees } = record;
       return (
         record.eventKey === buildCalendarEventKey(record) &&

@@ -1,5 +1,5 @@
-import { CALENDAR_MAX_URL_CHARS } from "../../../shared/calendar/constants";
-import { upToLast, withoutComments } from "../../note/text/up-to-last";
+import { upToLast, withoutComments } from "../up-to-last";
+import { CALENDAR_MAX_URL_CHARS } from "./constants";
 
 // Providers send titles, descriptions and links as loose text, often HTML. Records hold them in one plain form.
 

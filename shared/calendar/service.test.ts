@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { projectCalendarEventNote } from "./event-note";
 import {
   type CalendarFeedChange,
   isCalendarAuthorityResponse,
@@ -8,20 +7,12 @@ import {
   isCalendarIgnoredSeriesPage,
   isCalendarIncrementalResponse,
 } from "./feed-records";
-import {
-  buildCalendarFeedTombstone,
-  calendarAuthorityOperation,
-  isCalendarReconcileOperation,
-  toCalendarReplicaError,
-} from "./operations";
-import { assertManagedCalendarNote, calendarOperationIdentity, calendarProjectionMatches } from "./reconciliation";
+import { calendarAuthorityOperation, toCalendarReplicaError } from "./operations";
 import { sampleEvent } from "./sample-event";
 import {
-  isCalendarDirectoryMeta,
   isCalendarHealthList,
   isCalendarProviderAvailability,
   isCalendarProviderConnection,
-  isCalendarStagingState,
   isCalendarVaultHealth,
   isCalendarVaultSettings,
   isProviderCalendarList,
@@ -144,41 +135,13 @@ it("checks how the service is", () => {
   expect(isProviderCalendarList({ version: 1, provider: "microsoft", calendars })).toBe(false);
 });
 
-it("checks the replica's own notes", () => {
-  const staging = { version: 1, generation: "a", snapshotVersion: 0, cursor: null, lastEventKey: null, done: true };
-  expect(isCalendarStagingState({ ...staging, later: 1 })).toBe(true);
-  expect(isCalendarStagingState({ ...staging, cursor: "c" })).toBe(false);
-  expect(isCalendarDirectoryMeta({ version: 1, pages: 0, lastPageSize: 0 })).toBe(true);
-  expect(isCalendarDirectoryMeta({ version: 1, pages: 1, lastPageSize: 0 })).toBe(false);
-});
-
-it("makes operations of what the service and the vault hold", () => {
+it("makes operations of what the service holds", () => {
   expect(calendarAuthorityOperation(event.eventKey, null, 0)).toMatchObject({
     change: { feedVersion: 1, changedAt: "1970-01-01T00:00:00.000Z", providerEventId: "abc" },
   });
   expect(() => calendarAuthorityOperation("x", null, 0)).toThrow(
     expect.objectContaining({ code: "calendar-authority-invalid" }),
   );
-  const { frontmatter } = projectCalendarEventNote({ version: 1, record: event });
-  const operation = buildCalendarFeedTombstone({ custom: { ...frontmatter } }, 0);
-  expect(operation?.change).toMatchObject({ eventKey: event.eventKey, feedVersion: 7, recurrenceId: null });
-  expect(isCalendarReconcileOperation(operation)).toBe(true);
-  expect(buildCalendarFeedTombstone({ custom: { ...frontmatter, calendarId: "other" } }, 0)).toBeNull();
-});
-
-it("knows an event's own note", () => {
-  const { frontmatter, noteId } = projectCalendarEventNote({ version: 1, record: event });
-  const header = { ...frontmatter, attendees: [...frontmatter.attendees], mood: "good" };
-  const check =
-    (changed: object, key = event.eventKey) =>
-    () =>
-      assertManagedCalendarNote({ ...header, ...changed }, noteId, key);
-  expect(check({})).not.toThrow();
-  expect(check({}, other.eventKey)).toThrow(expect.objectContaining({ code: "identity-mismatch" }));
-  expect(check({ calendarSchema: 3 })).toThrow(expect.objectContaining({ code: "unmanaged-note" }));
-  expect(calendarProjectionMatches(header, frontmatter)).toBe(true);
-  expect(calendarProjectionMatches({ ...header, location: "" }, frontmatter)).toBe(false);
-  expect(calendarOperationIdentity({ version: 1, kind: "upsert", record: event })).toMatchObject({ noteId });
 });
 
 it.each([
@@ -189,6 +152,7 @@ it.each([
     "Calendar data could not be validated safely.",
     true,
   ],
+  [{ code: "calendar-authority-failed" }, "calendar-authority-failed", "Calendar sync could not be completed.", true],
   ["no", "calendar-replica-failed", "Calendar sync could not be completed.", true],
   [new RangeError("secret"), "rangeerror", "Calendar sync could not be completed.", true],
 ])("tells people of the failure %j", (failure, code, message, retryable) => {

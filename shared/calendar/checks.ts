@@ -1,7 +1,7 @@
-import { CALENDAR_CONTRACT_VERSION } from "../../../shared/calendar/constants";
-import { hasOwn, isPlainObject } from "../../../shared/json/values";
-import { normalizeCalendarInstant } from "./dates";
+import { hasOwn, isPlainObject } from "../json/values";
+import { CALENDAR_CONTRACT_VERSION } from "./constants";
 import { canonicalCalendarIdentityComponent, isCalendarEventKey, isCalendarProvider } from "./identity";
+import { normalizeCalendarInstant } from "./instants";
 import { hasAtMostChars, normalizeCalendarText, normalizeCalendarUrl } from "./text";
 
 /** Says whether a value from outside has the right form. Never throws. */

@@ -1,22 +1,4 @@
 import {
-  CALENDAR_MAX_COLOR_CHARS,
-  CALENDAR_MAX_CURSOR_CHARS,
-  CALENDAR_MAX_DAYS_AHEAD,
-  CALENDAR_MAX_DAYS_BACK,
-  CALENDAR_MAX_ERROR_CODE_CHARS,
-  CALENDAR_MAX_ERROR_MESSAGE_CHARS,
-  CALENDAR_MAX_EVENT_RETENTION_DAYS,
-  CALENDAR_MAX_LABEL_CHARS,
-  CALENDAR_MAX_PROVIDER_CALENDARS,
-  CALENDAR_MAX_SELECTED_CALENDARS,
-  CALENDAR_MAX_TIMEZONE_CHARS,
-  CALENDAR_MIN_DAYS_AHEAD,
-  CALENDAR_MIN_DAYS_BACK,
-  CALENDAR_MIN_EVENT_RETENTION_DAYS,
-  type CalendarProvider,
-} from "../../../shared/calendar/constants";
-import { asPlainObject } from "../../../shared/json/values";
-import {
   type Check,
   integer,
   isAscending,
@@ -32,6 +14,22 @@ import {
   plainText,
   recordOf,
 } from "./checks";
+import {
+  CALENDAR_MAX_COLOR_CHARS,
+  CALENDAR_MAX_DAYS_AHEAD,
+  CALENDAR_MAX_DAYS_BACK,
+  CALENDAR_MAX_ERROR_CODE_CHARS,
+  CALENDAR_MAX_ERROR_MESSAGE_CHARS,
+  CALENDAR_MAX_EVENT_RETENTION_DAYS,
+  CALENDAR_MAX_LABEL_CHARS,
+  CALENDAR_MAX_PROVIDER_CALENDARS,
+  CALENDAR_MAX_SELECTED_CALENDARS,
+  CALENDAR_MAX_TIMEZONE_CHARS,
+  CALENDAR_MIN_DAYS_AHEAD,
+  CALENDAR_MIN_DAYS_BACK,
+  CALENDAR_MIN_EVENT_RETENTION_DAYS,
+  type CalendarProvider,
+} from "./constants";
 
 // What the calendar service says of itself and what a person chose there.
 
@@ -244,49 +242,3 @@ export const isCalendarVaultSettings = recordOf<CalendarVaultSettings>(
     holds: ({ selectedCalendars }) => isAscending(selectedCalendars.map(calendarSortKey)),
   },
 );
-
-/** How many event keys a page of the replica's directory holds before the next one begins. */
-export const CALENDAR_DIRECTORY_PAGE_CAPACITY = 500;
-
-/** How far the first reading of all events has come. */
-export interface CalendarStagingState {
-  readonly version: 1;
-  /** Which of the two sets of entries is being filled. */
-  readonly generation: "a" | "b";
-  readonly snapshotVersion: number;
-  readonly cursor: string | null;
-  readonly lastEventKey: string | null;
-  readonly done: boolean;
-}
-
-export function isCalendarStagingState(value: unknown): value is CalendarStagingState {
-  const { version, generation, snapshotVersion, cursor, lastEventKey, done } = asPlainObject(value);
-  const isKept = (text: unknown) =>
-    text === null || (typeof text === "string" && text.length <= CALENDAR_MAX_CURSOR_CHARS);
-  return (
-    isContractVersion(version) &&
-    (generation === "a" || generation === "b") &&
-    isCount(snapshotVersion) &&
-    isKept(cursor) &&
-    isKept(lastEventKey) &&
-    isBoolean(done) &&
-    (!done || cursor === null)
-  );
-}
-
-/** How many pages of event keys one set of entries has. */
-export interface CalendarDirectoryMeta {
-  readonly version: 1;
-  readonly pages: number;
-  readonly lastPageSize: number;
-}
-
-export function isCalendarDirectoryMeta(value: unknown): value is CalendarDirectoryMeta {
-  const { version, pages, lastPageSize } = asPlainObject(value);
-  return (
-    isContractVersion(version) &&
-    isCount(pages) &&
-    integer(0, CALENDAR_DIRECTORY_PAGE_CAPACITY)(lastPageSize) &&
-    (pages === 0) === (lastPageSize === 0)
-  );
-}

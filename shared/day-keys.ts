@@ -16,6 +16,10 @@ export function dayNumberOf(dayKey: string): number | null {
 }
 const DAYS_IN_400_YEARS = 146_097;
 
+export function isDayKey(value: unknown): value is string {
+  return typeof value === "string" && dayNumberOf(value) !== null;
+}
+
 export function dayKeyOf(dayNumber: number): string {
   return new Date(dayNumber * DAY_MS).toISOString().slice(0, 10);
 }

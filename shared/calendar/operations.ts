@@ -1,6 +1,6 @@
-import { type CALENDAR_CONTRACT_VERSION, CALENDAR_MAX_ERROR_CODE_CHARS } from "../../../shared/calendar/constants";
-import { asPlainObject } from "../../../shared/json/values";
+import { asPlainObject } from "../json/values";
 import { isContractVersion, isFeedVersion, oneOf, recordOf } from "./checks";
+import { type CALENDAR_CONTRACT_VERSION, CALENDAR_MAX_ERROR_CODE_CHARS } from "./constants";
 import {
   type CalendarEventRecord,
   type CalendarFeedChange,
@@ -102,7 +102,7 @@ export function toCalendarReplicaError(failure: unknown): CalendarError {
       .replace(/[^A-Za-z0-9._-]/gu, "-")
       .toLowerCase()
       .slice(0, CALENDAR_MAX_ERROR_CODE_CHARS) || UNKNOWN_FAILURE;
-  const isAccountFailure = /auth|session|forbidden/.test(code);
+  const isAccountFailure = /auth(?!ority)|session|forbidden/.test(code);
   return {
     code,
     message: isAccountFailure
