@@ -6,7 +6,7 @@ import {
   ARGON2ID_DEFAULTS,
   type Argon2idParameters,
   type DerivePasswordKey,
-  isArgon2idParameters,
+  isEnoughPasswordWork,
   PASSWORD_SALT_BYTES,
 } from "../../vault/locked/records/password-derivation";
 import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
@@ -149,7 +149,6 @@ async function unwrapVaultKey(
   }
 }
 
-/** A server that asks for less work than we do could try passphrases of its own quickly. */
 function readParameters(json: string): Argon2idParameters {
   let params: unknown = null;
   try {
@@ -157,12 +156,8 @@ function readParameters(json: string): Argon2idParameters {
   } catch {
     // Refused below.
   }
-  const isEnough =
-    isArgon2idParameters(params) &&
-    params.memMiB >= ARGON2ID_DEFAULTS.memMiB &&
-    params.iters >= ARGON2ID_DEFAULTS.iters;
-  if (!isEnough) throw new PassphraseError("unsafe");
-  return params as Argon2idParameters;
+  if (!isEnoughPasswordWork(params)) throw new PassphraseError("unsafe");
+  return params;
 }
 
 /** The wrapped key opens only as what it is: this vault's, with this much work. */

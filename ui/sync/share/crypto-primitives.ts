@@ -1,3 +1,4 @@
+import { derivePasswordKey } from "../../vault/locked/password-key";
 import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
 import { SharingKeyError } from "./sharing-key-error";
 
@@ -5,8 +6,8 @@ type Bytes = Uint8Array<ArrayBuffer>;
 
 export const SHARE_KEY_BYTES = 32;
 export const NONCE_BYTES = 12;
+export const TAG_BYTES = 16;
 const AGREED_BITS = 256;
-const TAG_BITS = 128;
 
 const ECDH: EcKeyImportParams = { name: "ECDH", namedCurve: "P-256" };
 
@@ -31,13 +32,13 @@ export interface CryptoPrimitives {
 
 export interface CryptoPrimitiveOptions {
   readonly platform?: Partial<Pick<Crypto, "subtle" | "getRandomValues">>;
-  readonly argon2id: DerivePasswordKey;
+  readonly argon2id?: DerivePasswordKey;
 }
 
 export function createCryptoPrimitives({
   platform = globalThis.crypto,
-  argon2id,
-}: CryptoPrimitiveOptions): CryptoPrimitives {
+  argon2id = derivePasswordKey,
+}: CryptoPrimitiveOptions = {}): CryptoPrimitives {
   const subtle = platform?.subtle;
   if (!subtle || !platform.getRandomValues) refuse("This device offers no cryptography.");
   const aes = (key: Uint8Array, usage: "encrypt" | "decrypt") => {
@@ -48,7 +49,7 @@ export function createCryptoPrimitives({
     name: "AES-GCM",
     iv: owned(nonce),
     additionalData: owned(bound),
-    tagLength: TAG_BITS,
+    tagLength: 8 * TAG_BYTES,
   });
   return {
     randomBytes(count) {

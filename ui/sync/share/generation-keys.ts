@@ -1,13 +1,15 @@
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import { SHARE_KEY_BYTES } from "./crypto-primitives";
-import type { ShareKeys } from "./workspace-metadata";
+import type { SignedShareKeys } from "./workspace-metadata";
 
 /** Keys of generations in use, and of one that is still being prepared. */
 const ACTIVE = "share-key:";
 const CANDIDATE = "share-key-candidate:";
+/** The public key that signs them all. */
+const OWNER = "share-owner-key:";
 
 /** The keys of one share on this device, each generation's apart. They are lent, never given away. */
-export class ShareGenerationKeyStore implements ShareKeys {
+export class ShareGenerationKeyStore implements SignedShareKeys {
   constructor(
     private readonly secrets: SecretStore,
     readonly shareSpaceId: string,
@@ -53,6 +55,15 @@ export class ShareGenerationKeyStore implements ShareKeys {
 
   delete(keyGeneration: number): Promise<void> {
     return this.secrets.delete(this.entry(keyGeneration));
+  }
+
+  async ownerKey(): Promise<string | null> {
+    const key = await this.secrets.get(OWNER + this.shareSpaceId);
+    return key && new TextDecoder().decode(key);
+  }
+
+  rememberOwnerKey(publicKeySpkiB64: string): Promise<void> {
+    return this.secrets.put(OWNER + this.shareSpaceId, new TextEncoder().encode(publicKeySpkiB64));
   }
 
   private async read(keyGeneration: number): Promise<Uint8Array | null> {

@@ -1,28 +1,35 @@
 import { expect, it } from "vitest";
 import type { ShareWorkspaceControl } from "../../../shared/account/share-records";
-import { toBase64 } from "../../../shared/base64";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
-import { sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
 import { SYNC_BINDING_PATH } from "../records/binding-path";
 import type { SharedWorkspaceBinding } from "../records/sync-binding";
 import { establishSharedWorkspaceBinding, markSyncBindingDisconnected, readSyncBinding } from "../runner/binding-file";
+import { ShareGenerationKeyStore } from "./generation-keys";
+import { createShareSigningKey } from "./generation-signature";
 import {
   buildSharedWorkspaceMetadata,
   readSharedWorkspaceMetadata,
-  rootMetadataContext,
   SHARED_WORKSPACE_PATH,
   sanitizeSharedMountName,
+  sealRootMetadata,
 } from "./workspace-metadata";
 
 const KEY = new Uint8Array(32).fill(7);
-const keys = { withKey: <T>(_generation: number, work: (key: Uint8Array) => Promise<T>) => work(KEY.slice()) };
+const owner = await createShareSigningKey();
 
-async function control(names: Readonly<Record<string, string>>): Promise<ShareWorkspaceControl> {
+async function memberKeys(): Promise<ShareGenerationKeyStore> {
+  const keys = new ShareGenerationKeyStore(new MemorySecretStore(), "s");
+  await keys.put(1, KEY);
+  return keys;
+}
+
+async function control(names: Readonly<Record<string, string>>, signer = owner): Promise<ShareWorkspaceControl> {
+  const keys = await memberKeys();
   const roots = Object.entries(names).map(async ([rootScopeId, name]) => {
     const root = { shareSpaceId: "s", rootScopeId, keyGeneration: 1 };
-    const plaintext = new TextEncoder().encode(JSON.stringify({ version: 1, name }));
-    return { ...root, encryptedMetadataB64: toBase64(await sealEnvelope(KEY, plaintext, rootMetadataContext(root))) };
+    return { ...root, encryptedMetadataB64: await sealRootMetadata(keys, root, name, signer) };
   });
   return {
     ...{ shareSpaceId: "s", originVaultId: "v", ownerEmail: "ada@example.org", originVaultName: "Home" },
@@ -32,6 +39,7 @@ async function control(names: Readonly<Record<string, string>>): Promise<ShareWo
 }
 
 it("keeps each shared folder in its place, and gives no new one the place of another", async () => {
+  const keys = await memberKeys();
   const first = await buildSharedWorkspaceMetadata(await control({ a: "Notes", b: "notes" }), keys, null);
   expect(first.roots.map(({ localMountPath }) => localMountPath)).toEqual(["Notes", "notes (2)"]);
   const next = await buildSharedWorkspaceMetadata(await control({ b: "Recipes", c: "Notes" }), keys, first);
@@ -53,6 +61,9 @@ it("keeps each shared folder in its place, and gives no new one the place of ano
   const [a, b] = (await control({ a: "Notes", b: "Diary" })).roots;
   const swapped = { ...(await control({})), roots: [{ ...a!, encryptedMetadataB64: b!.encryptedMetadataB64 }] };
   await expect(buildSharedWorkspaceMetadata(swapped, keys, null)).rejects.toThrow();
+  // Nor can it have somebody else give out the keys.
+  const foreign = await control({ a: "Notes" }, await createShareSigningKey());
+  await expect(buildSharedWorkspaceMetadata(foreign, keys, null)).rejects.toMatchObject({ code: "invalid-signature" });
 });
 
 it.each([

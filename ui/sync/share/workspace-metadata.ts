@@ -1,10 +1,10 @@
+import { filledTextUpTo, holding, isText, oneOf } from "../../../shared/account/checks";
 import type { ShareRoot, ShareWorkspaceControl } from "../../../shared/account/share-records";
-import { fromBase64 } from "../../../shared/base64";
+import { fromBase64, toBase64 } from "../../../shared/base64";
 import { utf8Length, validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
-import { isPlainObject } from "../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { openEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
 import {
   isSharedWorkspaceMetadata,
   MAX_ROOT_NAME_LENGTH,
@@ -12,6 +12,13 @@ import {
   type SharedWorkspaceRoot,
 } from "../records/shared-workspace";
 import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import {
+  type GenerationSignature,
+  isGenerationSigned,
+  type ShareSigningKey,
+  signGeneration,
+} from "./generation-signature";
+import { SharingKeyError } from "./sharing-key-error";
 
 export const SHARED_WORKSPACE_PATH = `${VAULT_CONFIG_FOLDER}/shared-workspace.json`;
 const MAX_METADATA_BYTES = 1024 * 1024;
@@ -19,6 +26,13 @@ const MAX_METADATA_BYTES = 1024 * 1024;
 /** Lends a share's key of one generation for as long as the work takes. */
 export interface ShareKeys {
   withKey<T>(keyGeneration: number, work: (key: Uint8Array) => Promise<T>): Promise<T>;
+}
+
+/** Remembers who signs the keys of a share, from the day on which this device joined. */
+export interface SignedShareKeys extends ShareKeys {
+  /** Null on a device that is only about to join. */
+  ownerKey(): Promise<string | null>;
+  rememberOwnerKey(publicKeySpkiB64: string): Promise<void>;
 }
 
 /**
@@ -48,11 +62,11 @@ export async function readSharedWorkspaceMetadata(
 
 /**
  * Finds a place for each shared folder. A known one keeps its own, and a new one never gets that of a folder which is
- * no longer shared: its files may still lie there.
+ * no longer shared: its files may still lie there. Fails for a key that the share's owner didn't sign.
  */
 export async function buildSharedWorkspaceMetadata(
   control: ShareWorkspaceControl,
-  keys: ShareKeys,
+  keys: SignedShareKeys,
   previous: SharedWorkspaceMetadata | null,
 ): Promise<SharedWorkspaceMetadata> {
   const { shareSpaceId, originVaultId, ownerEmail, originVaultName, callerRole, keyState, controlGeneration } = control;
@@ -60,14 +74,19 @@ export async function buildSharedWorkspaceMetadata(
   const known = new Map(previous?.roots.map((root) => [root.rootScopeId, root]));
   const used = new Set([...known.values()].map(({ localMountPath }) => localMountPath.toLocaleLowerCase()));
   const roots: SharedWorkspaceRoot[] = [];
+  const remembered = await keys.ownerKey();
+  let ownerKey = remembered;
   for (const root of control.roots) {
     const { rootScopeId } = root;
-    const name = await decryptSharedRootName(keys, root);
+    const { name, publicKeySpkiB64 } = await openRootMetadata(keys, root);
+    ownerKey ??= publicKeySpkiB64;
+    if (ownerKey !== publicKeySpkiB64) throw new SharingKeyError("invalid-signature", UNSIGNED);
     const localMountPath = known.get(rootScopeId)?.localMountPath ?? sanitizeSharedMountName(name, used);
     roots.push({ rootScopeId, name, localMountPath, state: "active" });
     known.delete(rootScopeId);
   }
   for (const root of known.values()) roots.push({ ...root, state: "removed" });
+  if (ownerKey !== null && ownerKey !== remembered) await keys.rememberOwnerKey(ownerKey);
   return {
     version: 1,
     shareSpaceId,
@@ -81,28 +100,58 @@ export async function buildSharedWorkspaceMetadata(
   };
 }
 
-/** What a root's sealed metadata is bound to, for whoever seals it. */
-export function rootMetadataContext(root: Omit<ShareRoot, "encryptedMetadataB64">): Uint8Array {
-  const { shareSpaceId, rootScopeId, keyGeneration } = root;
-  const context = { purpose: "quimbel-share-root-metadata", shareSpaceId, rootScopeId, keyGeneration };
-  return new TextEncoder().encode(JSON.stringify(context));
+/** What the server keeps of a shared folder without being able to read it. */
+interface RootMetadata extends GenerationSignature {
+  readonly version: 1;
+  /** The owner's name of the folder. */
+  readonly name: string;
 }
 
-/** The owner's name of a shared folder, which the server can't read. */
-export async function decryptSharedRootName(keys: ShareKeys, root: ShareRoot): Promise<string> {
-  const plaintext = await keys.withKey(root.keyGeneration, (key) =>
-    openEnvelope(key, fromBase64(root.encryptedMetadataB64), rootMetadataContext(root)),
-  );
-  try {
+const isRootMetadata = holding<RootMetadata>({
+  version: oneOf(1),
+  name: filledTextUpTo(MAX_ROOT_NAME_LENGTH),
+  publicKeySpkiB64: isText,
+  signatureB64: isText,
+});
+
+type RootAddress = Omit<ShareRoot, "encryptedMetadataB64">;
+
+/** Seals a folder's name for those who have the share's key, with the owner's word that this is the key. */
+export function sealRootMetadata(
+  keys: ShareKeys,
+  root: RootAddress,
+  name: string,
+  signingKey: ShareSigningKey,
+): Promise<string> {
+  const { shareSpaceId, keyGeneration } = root;
+  return keys.withKey(keyGeneration, async (key) => {
+    const signature = await signGeneration(signingKey, { shareSpaceId, keyGeneration, shareKey: key });
+    const metadata: RootMetadata = { version: 1, name, ...signature };
+    const plaintext = new TextEncoder().encode(JSON.stringify(metadata));
+    return toBase64(await sealEnvelope(key, plaintext, rootMetadataContext(root)));
+  });
+}
+
+/** The name of a shared folder, and who signed the key that opened it. */
+export async function openRootMetadata(
+  keys: ShareKeys,
+  root: ShareRoot,
+): Promise<Pick<RootMetadata, "name" | "publicKeySpkiB64">> {
+  const { shareSpaceId, keyGeneration, encryptedMetadataB64 } = root;
+  return keys.withKey(keyGeneration, async (key) => {
+    const plaintext = await openEnvelope(key, fromBase64(encryptedMetadataB64), rootMetadataContext(root));
     const metadata: unknown = JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(plaintext));
-    const { version, name } = isPlainObject(metadata) ? metadata : {};
-    if (version !== 1 || typeof name !== "string" || name === "" || name.length > MAX_ROOT_NAME_LENGTH) {
-      throw new Error("Invalid shared root metadata");
-    }
-    return name;
-  } finally {
-    plaintext.fill(0);
-  }
+    if (!isRootMetadata(metadata)) throw new Error("Invalid shared root metadata");
+    if (await isGenerationSigned(metadata, { shareSpaceId, keyGeneration, shareKey: key })) return metadata;
+    throw new SharingKeyError("invalid-signature", UNSIGNED);
+  });
+}
+
+const UNSIGNED = "The key of this shared folder doesn’t come from its owner.";
+
+function rootMetadataContext({ shareSpaceId, rootScopeId, keyGeneration }: RootAddress): Uint8Array {
+  const context = { purpose: "quimbel-share-root-metadata", shareSpaceId, rootScopeId, keyGeneration };
+  return new TextEncoder().encode(JSON.stringify(context));
 }
 
 const FALLBACK_NAME = "Shared folder";

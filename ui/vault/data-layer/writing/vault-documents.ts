@@ -36,7 +36,11 @@ export function reviseInTurn<T>(
 }
 
 /** Changes a JSON document of records in its turn. `mutate` changes the one it gets, and may be asked again. */
-export function updateDocument<T>(data: DataLayerInternals, path: string, mutate: DocumentMutation<T>): Promise<T> {
+export function updateDocument<T>(
+  data: Pick<DataLayerInternals, "reviseDocument">,
+  path: string,
+  mutate: DocumentMutation<T>,
+): Promise<T> {
   return data.reviseDocument(path, mutating(path, mutate));
 }
 

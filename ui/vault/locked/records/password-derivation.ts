@@ -22,6 +22,13 @@ export function isArgon2idParameters(value: unknown): value is Argon2idParameter
   });
 }
 
+/** A server that asks for less work than we do could try passwords of its own quickly. */
+export function isEnoughPasswordWork(value: unknown): value is Argon2idParameters {
+  return (
+    isArgon2idParameters(value) && value.memMiB >= ARGON2ID_DEFAULTS.memMiB && value.iters >= ARGON2ID_DEFAULTS.iters
+  );
+}
+
 export interface PasswordDerivation {
   readonly password: string;
   readonly salt: Uint8Array;

@@ -1,0 +1,181 @@
+import { holding, isPositive, isText } from "../../../shared/account/checks";
+import type { ShareRoot } from "../../../shared/account/share-records";
+import { fromBase64, toBase64 } from "../../../shared/base64";
+import { sha256Hex } from "../../../shared/json/digest";
+import { asPlainObject } from "../../../shared/json/values";
+import { emptyRecord, ownValue } from "../../note/properties/plain-data";
+import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { updateDocument } from "../../vault/data-layer/writing/vault-documents";
+import type { SyncHandle } from "../records/sync-handle";
+import { ShareGenerationKeyStore } from "./generation-keys";
+import { createShareSigningKey, type ShareSigningKey } from "./generation-signature";
+import { generateShareKey } from "./key-envelopes";
+import { openRootMetadata, sealRootMetadata } from "./workspace-metadata";
+
+/** The keys of one's own shares, sealed with the vault's key. It syncs, so that each of the owner's devices has them. */
+export const SHARE_KEYS_PATH = `${VAULT_CONFIG_FOLDER}/share-keys.json`;
+
+export interface OwnerShareKeysPorts {
+  readonly documents: Pick<VaultDataLayer, "reviseDocument">;
+  readonly vault: Pick<SyncHandle, "encryptVaultSecret" | "decryptVaultSecret">;
+  readonly secrets: SecretStore;
+}
+
+interface StoredGeneration {
+  readonly keyGeneration: number;
+  readonly sealedB64: string;
+}
+
+/** By the digest of the key: two devices may have begun the same generation, and the server takes one of them. */
+type StoredGenerations = Record<string, unknown>;
+
+/**
+ * The owner's side of a share's keys. A key lies in the vault before the server hears of it: no device that is lost, and
+ * no server that answers with a key of its own, can come between the owner and the shared files.
+ */
+export class OwnerShareKeys {
+  constructor(private readonly ports: OwnerShareKeysPorts) {}
+
+  /** The keys that this device has of a share. */
+  on(shareSpaceId: string): ShareGenerationKeyStore {
+    return new ShareGenerationKeyStore(this.ports.secrets, shareSpaceId);
+  }
+
+  /** Makes what a new share begins with: the key that signs, and that of the first generation. */
+  async create(shareSpaceId: string): Promise<void> {
+    const signingKey = await createShareSigningKey();
+    const { privateKeyPkcs8, publicKeySpkiB64 } = signingKey;
+    const stored = { publicKeySpkiB64, sealedB64: await this.seal([shareSpaceId, "signing"], privateKeyPkcs8) };
+    privateKeyPkcs8.fill(0);
+    await this.update(shareSpaceId, (share) => {
+      share["signing"] = stored;
+    });
+    await this.prepare(shareSpaceId, 1);
+    await this.on(shareSpaceId).promote(1);
+  }
+
+  /** Makes the key of a coming generation, and gives its SHA-256. It waits among the candidates. */
+  async prepare(shareSpaceId: string, keyGeneration: number): Promise<string> {
+    const key = generateShareKey();
+    try {
+      const digest = sha256Hex(key);
+      const sealedB64 = await this.seal([shareSpaceId, keyGeneration], key);
+      await this.update(shareSpaceId, (share) => {
+        const generations: StoredGenerations = { ...asPlainObject(share["generations"]) };
+        generations[digest] = { keyGeneration, sealedB64 } satisfies StoredGeneration;
+        share["generations"] = generations;
+      });
+      await this.on(shareSpaceId).candidates().put(keyGeneration, key);
+      return digest;
+    } finally {
+      key.fill(0);
+    }
+  }
+
+  /**
+   * Has this device use the key with which a root was sealed: the one that the server's generation really has. False
+   * when the vault holds none that opens it; it may still be on its way from another device.
+   */
+  async install(root: ShareRoot): Promise<boolean> {
+    const { shareSpaceId, keyGeneration } = root;
+    const keys = this.on(shareSpaceId);
+    const share = await this.read(shareSpaceId);
+    const signer = readSigning(share)?.publicKeySpkiB64;
+    for (const stored of Object.values(asPlainObject(share["generations"]))) {
+      if (!isStoredGeneration(stored) || stored.keyGeneration !== keyGeneration) continue;
+      const key = await this.open([shareSpaceId, keyGeneration], stored.sealedB64);
+      try {
+        const lent = { withKey: <T>(_: number, work: (key: Uint8Array) => Promise<T>) => work(key) };
+        const opened = await openRootMetadata(lent, root).catch(() => null);
+        if (!opened || opened.publicKeySpkiB64 !== signer) continue;
+        await keys.put(keyGeneration, key);
+        return true;
+      } finally {
+        key.fill(0);
+      }
+    }
+    return false;
+  }
+
+  /** Seals the name of a root with a key of this device. */
+  async sealRoot(
+    root: Omit<ShareRoot, "encryptedMetadataB64">,
+    name: string,
+    keys: ShareGenerationKeyStore = this.on(root.shareSpaceId),
+  ): Promise<string> {
+    const signing = readSigning(await this.read(root.shareSpaceId));
+    if (!signing)
+      throw new Error("The key that signs this share is missing. It may still be on its way to this device.");
+    const privateKeyPkcs8 = await this.open([root.shareSpaceId, "signing"], signing.sealedB64);
+    const signingKey: ShareSigningKey = { privateKeyPkcs8, publicKeySpkiB64: signing.publicKeySpkiB64 };
+    try {
+      return await sealRootMetadata(keys, root, name, signingKey);
+    } finally {
+      privateKeyPkcs8.fill(0);
+    }
+  }
+
+  /** Forgets the keys of generations before this one, which nobody uses any more. */
+  forgetBefore(shareSpaceId: string, keyGeneration: number): Promise<void> {
+    return this.update(shareSpaceId, (share) => {
+      const generations = Object.entries(asPlainObject(share["generations"]));
+      share["generations"] = Object.fromEntries(
+        generations.filter(([, stored]) => !isStoredGeneration(stored) || stored.keyGeneration >= keyGeneration),
+      );
+    });
+  }
+
+  /** For a share that is no more. */
+  forget(shareSpaceId: string): Promise<void> {
+    return updateDocument(this.ports.documents, SHARE_KEYS_PATH, (document) => {
+      const changed = Object.hasOwn(document, shareSpaceId);
+      delete document[shareSpaceId];
+      return { changed, value: undefined };
+    });
+  }
+
+  private read(shareSpaceId: string): Promise<Readonly<Record<string, unknown>>> {
+    return updateDocument(this.ports.documents, SHARE_KEYS_PATH, (document) => ({
+      changed: false,
+      value: asPlainObject(ownValue(document, shareSpaceId)),
+    }));
+  }
+
+  private update(shareSpaceId: string, change: (share: Record<string, unknown>) => void): Promise<void> {
+    return updateDocument(this.ports.documents, SHARE_KEYS_PATH, (document) => {
+      const share = Object.assign(emptyRecord<unknown>(), ownValue(document, shareSpaceId));
+      change(share);
+      document[shareSpaceId] = share;
+      return { changed: true, value: undefined };
+    });
+  }
+
+  private async seal(name: readonly [string, string | number], key: Uint8Array): Promise<string> {
+    return toBase64(await this.ports.vault.encryptVaultSecret(bindingOf(name), key));
+  }
+
+  private open(name: readonly [string, string | number], sealedB64: string): Promise<Uint8Array> {
+    return this.ports.vault.decryptVaultSecret(bindingOf(name), fromBase64(sealedB64));
+  }
+}
+
+const isStoredGeneration = holding<StoredGeneration>({ keyGeneration: isPositive, sealedB64: isText });
+
+interface StoredSigningKey {
+  readonly publicKeySpkiB64: string;
+  readonly sealedB64: string;
+}
+
+const isStoredSigningKey = holding<StoredSigningKey>({ publicKeySpkiB64: isText, sealedB64: isText });
+
+function readSigning(share: Readonly<Record<string, unknown>>): StoredSigningKey | null {
+  const { signing } = share;
+  return isStoredSigningKey(signing) ? signing : null;
+}
+
+/** A key opens only as what it was sealed as. The text may never change. */
+function bindingOf([shareSpaceId, use]: readonly [string, string | number]): Uint8Array {
+  return new TextEncoder().encode(JSON.stringify(["quimbel own share key 1", shareSpaceId, use]));
+}
