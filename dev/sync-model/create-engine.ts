@@ -1,4 +1,4 @@
-import { FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
+import { createVaultEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { HandwritingMerger } from "../../ui/sync/records/merge-outcome";
 import type { CreateEngine } from "./engine";
 
@@ -12,4 +12,4 @@ const handwriting: HandwritingMerger = {
 const MAX_INLINE_CONTENT_LENGTH = 60;
 
 export const createModelEngine: CreateEngine = (ports) =>
-  new FileSyncEngine({ ...ports, handwriting, maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH });
+  createVaultEngine({ ...ports, handwriting, maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH });

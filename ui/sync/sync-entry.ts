@@ -14,7 +14,7 @@ import { DeviceSessionStore } from "./account/auth-session-store";
 import { HttpRequester } from "./account/http-requester";
 import { chooseServer, getDefaultServerUrl } from "./account/server-choice";
 import { WebSocketConnector } from "./account/socket-connector";
-import { FileSyncEngine } from "./engine/file-sync-engine";
+import { createVaultEngine } from "./engine/file-sync-engine";
 import type { WorkspaceSyncStatus } from "./records/sync-handle";
 import { showRewriteWarning } from "./rewrite-notice";
 import { readSyncBinding } from "./runner/binding-file";
@@ -93,7 +93,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
       isForeground: () => document.hasFocus(),
     },
     holdName,
-    createEngine: (options) => new FileSyncEngine(options),
+    createEngine: (options) => createVaultEngine(options),
     handwriting: handwritingMerger,
     askForDeletions,
   };

@@ -3,8 +3,11 @@ import { createTestCore, createTestVault, TEST_VAULT_KEY } from "../../../server
 import { vaultCredential } from "../../../shared/account/credentials";
 import type { VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { IVaultFs } from "../../../shared/fs/types";
-import { FileSyncEngine } from "../../../ui/sync/engine/file-sync-engine";
-import type { FileSyncEngineOptions } from "../../../ui/sync/engine/internals";
+import {
+  createVaultEngine,
+  type FileSyncEngine,
+  type FileSyncEngineOptions,
+} from "../../../ui/sync/engine/file-sync-engine";
 import type { SyncStateStore } from "../../../ui/sync/records/state-store";
 import { MemorySyncStateStore } from "../../../ui/sync/safety/memory-state-store";
 
@@ -22,7 +25,7 @@ export class BenchServer {
   ): Promise<FileSyncEngine> {
     const { vaultId, sessionToken } = this.vault;
     const line: { receive?: (frame: never) => void } = {};
-    const engine = new FileSyncEngine({
+    const engine = createVaultEngine({
       vaultId,
       deviceId,
       vaultKey: TEST_VAULT_KEY,

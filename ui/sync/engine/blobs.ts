@@ -6,14 +6,25 @@ import type {
 } from "../../../shared/account/vault-frames";
 import { BlobRefusedError, contentOfBlob, type SealedBlob } from "../safety/blobs";
 import type { SealedBytes } from "../safety/payload";
-import type { EngineInternals } from "./internals";
+import type { Questions } from "./questions";
+
+/** Brings sealed bytes to an address of the server, and back from one. */
+export interface BlobTransfer {
+  upload(url: string, bytes: SealedBytes): Promise<void>;
+  download(url: string): Promise<SealedBytes>;
+}
+
+interface BlobPorts {
+  readonly vaultId: string;
+  readonly transfer: BlobTransfer;
+  readonly questions: Questions;
+}
 
 export async function uploadContent(
-  { options, questions }: Pick<EngineInternals, "options" | "questions">,
+  { vaultId, transfer, questions }: BlobPorts,
   path: string,
   { blobRef, hash, size, bytes }: SealedBlob,
 ): Promise<void> {
-  const { vaultId, transfer } = options;
   const answer = await questions.ask(
     { type: "blob-upload-request", vaultId, fileId: path, hash, size },
     (frame): frame is BlobUploadResponse | BlobError =>
@@ -25,10 +36,9 @@ export async function uploadContent(
 
 /** The sealed content that a revision refers to; undefined when the path has a newer one. */
 export async function downloadContent(
-  { options, questions }: Pick<EngineInternals, "options" | "questions">,
+  { vaultId, transfer, questions }: BlobPorts,
   { path, revId, blobRef }: { readonly path: string; readonly revId: string; readonly blobRef: string },
 ): Promise<SealedBytes | undefined> {
-  const { vaultId, transfer } = options;
   const answer = await questions.ask(
     { type: "blob-download-request", vaultId, fileId: path, revId, blobRef },
     (frame): frame is BlobDownloadResponse | BlobError =>

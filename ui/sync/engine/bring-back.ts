@@ -5,7 +5,7 @@ import { LineLostError } from "./questions";
 
 /** Forgets that files were here, and fetches them anew. Those for which the line is too short come with the next one. */
 export async function bringBack(engine: EngineInternals): Promise<void> {
-  const { manifest, worklist, missing, questions, options } = engine;
+  const { manifest, worklist, missing, remote, options } = engine;
   const files = [...worklist.gone].filter((file) => !manifest.outgoing(file));
   const paths = files.map((file) => manifest.get(file)!.serverPath!);
   await manifest.write({ files: new Map(files.map((file) => [file, null])) });
@@ -13,7 +13,7 @@ export async function bringBack(engine: EngineInternals): Promise<void> {
   const lanes = new Lanes(MAX_IN_FLIGHT);
   for (const path of paths) {
     const fetched = lanes.run(async () => {
-      const revision = engine.line === "none" ? null : await questions.askForHead(path);
+      const revision = engine.line === "none" ? null : await remote.askForHead(path);
       if (revision) engine.receive(revision);
     });
     fetched.catch((error: unknown) => {

@@ -12,20 +12,19 @@ import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
 import { UnfinishedReports } from "../safety/unfinished-reports";
-import { uploadContent } from "./blobs";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
 import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
-import type { EngineInternals, FileSyncEngineOptions } from "./internals";
+import type { EngineInternals, EngineOptions } from "./internals";
 import { Lanes } from "./lanes";
-import { Lineages } from "./lineage";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
-import { LineLostError, Questions } from "./questions";
+import { LineLostError } from "./questions";
+import type { SyncRemote } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
@@ -33,20 +32,28 @@ import { scan } from "./scan";
 import { SetAside } from "./set-aside";
 import { settleApplying } from "./settle-applying";
 import { buildSubscribe } from "./subscribe";
+import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
 
+export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
+
 /** Keeps the files of one vault equal on the devices of a person. */
+export function createVaultEngine(options: FileSyncEngineOptions): FileSyncEngine {
+  return new FileSyncEngine(options, (manifest) => new VaultRemote(options, manifest));
+}
+
+/** Keeps a folder equal on all devices that have the same remote. */
 export class FileSyncEngine implements SyncEndpoint {
   private readonly engine: EngineInternals;
   private readonly loop: EngineLoop;
   private readonly quiet: QuietPaths;
   private readonly isStarted: Promise<void>;
 
-  constructor(options: FileSyncEngineOptions) {
+  constructor(options: EngineOptions, createRemote: (manifest: StoredManifest) => SyncRemote) {
     this.quiet = new QuietPaths({ ...options, onQuiet: (paths) => this.loop.look(paths) });
-    this.engine = this.createInternals(options);
+    this.engine = this.createInternals(options, createRemote);
     this.loop = new EngineLoop(this.engine);
     this.isStarted = this.start();
   }
@@ -128,14 +135,14 @@ export class FileSyncEngine implements SyncEndpoint {
     engine.line = isConnected ? "catching-up" : "none";
     if (!isConnected) {
       engine.incoming.clear();
-      engine.questions.lineLost();
+      engine.remote.lineLost();
     }
     engine.outbox.setConnected(isConnected);
   }
 
   handleServerMessage(frame: VaultServerFrame): void {
     const { engine, loop } = this;
-    if (engine.questions.take(frame)) return;
+    if (engine.remote.takeAnswer(frame)) return;
     switch (frame.type) {
       case "file-sync-catch-up":
         for (const revision of frame.revisions) engine.receive(revision);
@@ -179,7 +186,7 @@ export class FileSyncEngine implements SyncEndpoint {
     const { engine } = this;
     await engine.setAside.release(path);
     // Without a line, the next one brings it.
-    const revision = engine.line === "none" ? null : await engine.questions.askForHead(path);
+    const revision = engine.line === "none" ? null : await engine.remote.askForHead(path);
     if (revision) engine.receive(revision);
   }
 
@@ -204,16 +211,18 @@ export class FileSyncEngine implements SyncEndpoint {
     }
   }
 
-  private createInternals(options: FileSyncEngineOptions): EngineInternals {
+  private createInternals(
+    options: EngineOptions,
+    createRemote: (manifest: StoredManifest) => SyncRemote,
+  ): EngineInternals {
     const { vaultId, vault, state, handwriting, now, setTimer = setTimeout } = options;
     const manifest = new StoredManifest(state, vaultId);
-    const questions = new Questions(options);
-    const lineages = new Lineages(options, manifest, questions);
+    const remote = createRemote(manifest);
     const outbox: FileOutbox = new FileOutbox({
       ...options,
       manifest,
       onStateChange: () => options.onProgress?.(),
-      uploadBlob: (path, blob) => uploadContent({ options, questions }, path, blob),
+      wire: remote,
       // What may have arrived before goes first, also while there is news to take in.
       canPublish: ({ file }) => this.engine.line === "live" || outbox.mayHaveArrived(file),
     });
@@ -230,12 +239,13 @@ export class FileSyncEngine implements SyncEndpoint {
       outbox,
       worklist: new Worklist(manifest),
       incoming,
-      questions,
+      remote,
       downloads: new Lanes(MAX_DOWNLOADS),
       missing: new Map(),
       line: "none",
       now,
-      lineageOf: (revision) => lineages.of(revision),
+      addressing: remote.addressing,
+      lineageOf: (revision) => remote.lineageOf(revision),
       isSyncedHere: (path) => isSynced(path) && !ignoreRules.has(path),
       createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
       deletions: new DeletionQuestion({
@@ -245,6 +255,7 @@ export class FileSyncEngine implements SyncEndpoint {
       }),
       longFiles: new LongFiles({
         ...options,
+        remote,
         fs: vault.fs,
         lookNow: (paths) => this.loop.look(paths, true),
         lookLater: (paths, ms) => this.engine.lookLater(paths, ms),

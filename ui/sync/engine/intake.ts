@@ -45,10 +45,9 @@ function outgoingFor({ manifest }: EngineInternals, path: string, files: readonl
 
 async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
   if (item.kind === "revision") return takeRevision(engine, item);
-  const { incoming, manifest, options } = engine;
+  const { incoming, manifest, remote } = engine;
   if (item.kind === "page") {
-    const { vaultId } = options;
-    await options.send({ type: "file-sync-catch-up-ack", vaultId, catchUpId: item.catchUpId });
+    await remote.acknowledge(item.catchUpId);
     return incoming.remove(item);
   }
   // The server has lost them. They go up again.

@@ -1,4 +1,4 @@
-import type { FileRevision, VaultClientFrame } from "../../../shared/account/vault-frames";
+import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { RemoteApplyContext } from "../records/apply";
 import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
@@ -6,34 +6,26 @@ import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
-import type { SealedBytes } from "../safety/payload";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
 import type { IgnoreRules } from "./ignore-rules";
 import type { IncomingQueue } from "./incoming-queue";
 import type { Lanes } from "./lanes";
 import type { LongFiles } from "./long-files";
-import type { Questions } from "./questions";
+import type { SyncRemote } from "./remote";
 import type { Resting } from "./resting";
 import type { SetAside } from "./set-aside";
 import type { Worklist } from "./worklist";
 
-/** Brings sealed bytes to an address of the server, and back from one. */
-export interface BlobTransfer {
-  upload(url: string, bytes: SealedBytes): Promise<void>;
-  download(url: string): Promise<SealedBytes>;
-}
-
-export interface FileSyncEngineOptions {
+export interface EngineOptions {
+  /** Names what the engine remembers on this device. */
   readonly vaultId: string;
   readonly deviceId: string;
-  readonly vaultKey: Uint8Array;
   readonly vault: SyncedVault;
   readonly state: SyncStateStore;
   readonly handwriting: HandwritingMerger;
-  readonly transfer: BlobTransfer;
   /** Resolves once the line has taken the message. */
-  send(message: VaultClientFrame | Uint8Array): Promise<void>;
+  send(message: Uint8Array): Promise<void>;
   /** Called whenever there may be more or less to do than before. */
   onProgress?(): void;
   readonly askForDeletions?: AskForDeletions;
@@ -42,22 +34,20 @@ export interface FileSyncEngineOptions {
   now(): number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
-  /** Replaces the server's limit, above which sealed content goes beside the line. */
-  readonly maxInlineContentLength?: number;
   /** Replaces the secure random source. */
   readonly randomBytes?: (count: number) => Uint8Array;
 }
 
 /** What the modules of the engine share. All that changes records runs one after the other. */
 export interface EngineInternals extends RemoteApplyContext {
-  readonly options: FileSyncEngineOptions;
+  readonly options: EngineOptions;
   readonly manifest: StoredManifest;
   readonly unfinishedReports: UnfinishedReports;
   readonly ignoreRules: IgnoreRules;
   readonly outbox: FileOutbox;
   readonly worklist: Worklist;
   readonly incoming: IncomingQueue;
-  readonly questions: Questions;
+  readonly remote: SyncRemote;
   /** Of content that doesn't come with its revision. */
   readonly downloads: Lanes;
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */

@@ -2,7 +2,6 @@ import { type FileRevisionLineage, isFileRevisionLineage } from "../../../shared
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import type { ManifestStore } from "../records/manifest";
 import { openLineage } from "../safety/payload";
-import type { FileSyncEngineOptions } from "./internals";
 import type { Questions } from "./questions";
 
 /** Asks the server how revisions came about, and believes only what their authors sealed. */
@@ -11,7 +10,7 @@ export class Lineages {
   private last: { readonly revId: string; readonly ancestors: Promise<readonly RevisionAncestor[]> } | null = null;
 
   constructor(
-    private readonly options: FileSyncEngineOptions,
+    private readonly options: { readonly vaultId: string; readonly vaultKey: Uint8Array },
     private readonly manifest: ManifestStore,
     private readonly questions: Questions,
   ) {}

@@ -1,20 +1,17 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
-import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
 import type { ManifestEntry } from "../records/manifest";
-import { travelsAsBlob } from "../safety/blobs";
-import { hashLongContent, sealLongContent } from "../safety/long-content";
+import { hashLongContent } from "../safety/long-content";
 import type { SealedContent } from "../safety/payload";
 import { Lanes } from "./lanes";
+import type { SyncRemote } from "./remote";
 import type { Sight } from "./sight";
 
 const UNREADABLE_MS = 5000;
 
-export interface LongFilesPorts extends SealOptions {
+export interface LongFilesPorts {
   readonly fs: Pick<IVaultFs, "read">;
-  readonly vaultId: string;
-  readonly vaultKey: Uint8Array;
-  readonly maxInlineContentLength?: number;
+  readonly remote: Pick<SyncRemote, "travelsAsBlob" | "sealLongContent">;
   now(): number;
   /** Has the engine look into these files before anything else happens. */
   lookNow(paths: readonly string[]): void;
@@ -54,7 +51,7 @@ export class LongFiles {
   }
 
   isLong(path: string, size: number): boolean {
-    return travelsAsBlob(path, size, this.ports.maxInlineContentLength);
+    return this.ports.remote.travelsAsBlob(path, size);
   }
 
   /** What a file holds. Undefined while it is being read; the path is looked at again afterwards. */
@@ -122,13 +119,12 @@ export class LongFiles {
   private async seal(file: string, path: string, contentHash: string): Promise<void> {
     if (this.isOver) return;
     const { ports } = this;
-    const { vaultId, vaultKey } = ports;
     await ports.guard(file, async () => {
       const bytes = await ports.fs.read(path).catch((error: unknown) => {
         if (isMissingEntryError(error)) return null;
         throw error;
       });
-      const sealed = bytes && (await sealLongContent(vaultKey, { vaultId, file, bytes }, ports));
+      const sealed = bytes && (await ports.remote.sealLongContent({ file, bytes }));
       if (sealed?.contentHash === contentHash) this.sealed.set(file, sealed);
       else ports.lookNow([path]);
     });

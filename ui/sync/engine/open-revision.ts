@@ -1,7 +1,5 @@
 import { BlobRefusedError } from "../safety/blobs";
-import { decodeRevision } from "../safety/long-content";
-import { FilePayloadError, openFileMeta, type SealedBytes } from "../safety/payload";
-import { downloadContent } from "./blobs";
+import { FilePayloadError, type SealedBytes } from "../safety/payload";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
@@ -38,16 +36,15 @@ function failureOf(error: unknown): OpenedRevision | null {
 }
 
 async function open(engine: EngineInternals, item: WaitingRevision): Promise<OpenedRevision> {
-  const { vaultKey } = engine.options;
   const { received, isAnswer } = item;
-  const { path, revId, parentRevId, encryptedMeta } = received;
+  const { path, revId, parentRevId } = received;
   const reason = refusalOfPath(engine, path);
   if (reason) return { kind: "refused", problem: "path", reason };
-  const meta = await openFileMeta(vaultKey, received, encryptedMeta);
+  const meta = await engine.remote.openMeta(received);
   item.file = meta.file;
   const content = await contentOf(engine, item);
   if (content === undefined) return { kind: "gone" };
-  const { bytes } = await decodeRevision(vaultKey, received, content, encryptedMeta);
+  const { bytes } = await engine.remote.openRevision(received, content);
   return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) } };
 }
 
@@ -59,6 +56,6 @@ async function contentOf(
   if (deleted || encryptedContent !== null || !blobRef) return encryptedContent;
   // By then the line may be another one, which brings it again.
   return engine.downloads.run(async () =>
-    engine.incoming.has(item) ? downloadContent(engine, { path, revId, blobRef }) : undefined,
+    engine.incoming.has(item) ? engine.remote.download({ path, revId, blobRef }) : undefined,
   );
 }

@@ -11,8 +11,6 @@ import {
 } from "../records/conflict-resolution";
 import type { ManifestEntry } from "../records/manifest";
 import { syncedFileKind } from "../records/path-kinds";
-import { decodeRevision } from "../safety/long-content";
-import { downloadContent } from "./blobs";
 import type { EngineInternals } from "./internals";
 import { placeOf } from "./progress";
 
@@ -28,11 +26,11 @@ export async function fetchIncoming(
   const { conflict } = entry ?? {};
   if (!entry || conflict?.conflictId !== conflictId || !conflict.remote || engine.line === "none") return null;
   if (await keptVersion(engine, conflict)) return null;
-  const head = await engine.questions.askForHead(entry.serverPath ?? path);
+  const head = await engine.remote.askForHead(entry.serverPath ?? path);
   if (!head || head.revId !== conflict.remoteRevId) return null;
-  const { encryptedContent, encryptedMeta, blobRef, revId } = head;
-  const content = encryptedContent ?? (blobRef && (await downloadContent(engine, { path: head.path, revId, blobRef })));
-  return content ? (await decodeRevision(engine.options.vaultKey, head, content, encryptedMeta)).bytes : null;
+  const { encryptedContent, blobRef, revId } = head;
+  const content = encryptedContent ?? (blobRef && (await engine.remote.download({ path: head.path, revId, blobRef })));
+  return content ? (await engine.remote.openRevision(head, content)).bytes : null;
 }
 
 /**

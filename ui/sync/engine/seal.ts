@@ -4,14 +4,7 @@ import { MAX_SETTLED_SECTIONS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import type { OutgoingMove, OutgoingPut } from "../records/outbox";
 import { syncedFileKind } from "../records/path-kinds";
-import {
-  encodeFilePayload,
-  encodeMovePayload,
-  encodeSealedContent,
-  type SealedBytes,
-  type SealedContent,
-  sealContent,
-} from "../safety/payload";
+import type { SealedBytes, SealedContent } from "../safety/payload";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
 
@@ -37,8 +30,7 @@ export interface SealedPut {
 /** Seals a file's content as it was seen last. Null when it has changed since. Storing it is left to the caller. */
 export async function sealPut(engine: EngineInternals, step: Put): Promise<SealedPut | null> {
   const { entry, path } = step;
-  const { options, revisions, vault } = engine;
-  const { vaultId, vaultKey } = options;
+  const { remote, revisions, vault } = engine;
   const { file } = entry;
   const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
     if (isMissingEntryError(error)) return null;
@@ -48,7 +40,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, `sent ${head.clientSeq}`, bytes) : null;
-  return putOf(engine, step, await sealContent(vaultKey, { vaultId, file, bytes }, options), head, baseBytesRef);
+  return putOf(engine, step, await remote.sealContent({ file, bytes }), head, baseBytesRef);
 }
 
 /** What brings content to the server that is sealed already. */
@@ -59,42 +51,36 @@ export async function putOf(
   head = common(engine, entry.file),
   baseBytesRef: string | null = null,
 ): Promise<SealedPut> {
-  const { options, now } = engine;
-  const { vaultId, vaultKey } = options;
+  const { remote, now } = engine;
   const { file } = entry;
   const settles = settlesOf(entry);
-  const place = { vaultId, path, parentRevId: baseRevId, deleted: false };
-  const payload = { place, file, now: now(), ...settles };
-  const { encryptedMeta } = await encodeSealedContent(vaultKey, payload, content, options);
-  const { contentHash, size, compression } = content;
+  const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...settles }, content);
+  const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
   const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles };
-  return { put, content: content.content };
+  return { put, content: encryptedContent! };
 }
 
 export async function sealDeletion(
   engine: EngineInternals,
   { entry, path, baseRevId, movedTo }: Deletion,
 ): Promise<void> {
-  const { options, manifest, now } = engine;
+  const { remote, manifest, now } = engine;
   const { file } = entry;
   const settles = settlesOf(entry);
-  const { vaultId, vaultKey } = options;
-  const place = { vaultId, path, parentRevId: baseRevId, deleted: true };
-  const payload = { place, file, bytes: null, now: now(), ...settles, ...(movedTo !== undefined && { movedTo }) };
-  const { encryptedMeta, compression } = await encodeFilePayload(vaultKey, payload, options);
+  const deletion = { file, path, baseRevId, now: now(), ...settles, ...(movedTo !== undefined && { movedTo }) };
+  const { encryptedMeta, compression } = await remote.sealRevision(deletion, null);
   const what = { path, baseRevId, deleted: true, contentHash: null, size: 0, compression, baseBytesRef: null };
   const put: OutgoingPut = { ...common(engine, file), kind: "put", encryptedMeta, ...what, ...settles };
   await manifest.write({ outbox: new Map([[file, put]]) });
 }
 
 export async function sealMove(engine: EngineInternals, { entry, from, to }: Move): Promise<void> {
-  const { options, manifest, now } = engine;
-  const { vaultId, vaultKey } = options;
+  const { remote, manifest, now } = engine;
   const { file, baseHash, baseSize, baseCompression, serverRevId } = entry;
   const paths = { fromPath: from, toPath: to, fromBaseRevId: serverRevId! };
   const content = { contentHash: baseHash!, size: baseSize, compression: baseCompression };
-  const sealed = await encodeMovePayload(vaultKey, { vaultId, file, ...paths, content, now: now() }, options);
+  const sealed = await remote.sealMove({ file, ...paths, content, now: now() });
   const toBaseRevId = manifest.head(to)?.revId ?? null;
   const move: OutgoingMove = { ...common(engine, file), kind: "move", ...paths, toBaseRevId, ...sealed };
   await manifest.write({ outbox: new Map([[file, move]]) });

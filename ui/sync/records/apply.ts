@@ -22,6 +22,12 @@ export interface UnfinishedReportStore {
   end(conflictId: string): Promise<void>;
 }
 
+/**
+ * By what the server tells files apart: in a vault by their paths. In a shared folder each has an address of its own, made
+ * of its number, where a move is one more revision. Nobody else keeps two of them from having one path there.
+ */
+export type ServerAddressing = "by-path" | "by-file";
+
 /** What every step of the road of incoming files works with. */
 export interface RemoteApplyContext {
   readonly vault: SyncedVault;
@@ -29,6 +35,7 @@ export interface RemoteApplyContext {
   readonly revisions: RevisionStore;
   readonly unfinishedReports: UnfinishedReportStore;
   readonly handwriting: HandwritingMerger;
+  readonly addressing: ServerAddressing;
   now(): number;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;

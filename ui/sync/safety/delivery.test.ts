@@ -8,6 +8,7 @@ import { FileOutbox } from "./file-outbox";
 import { StoredManifest } from "./manifest-store";
 import { MemorySyncStateStore } from "./memory-state-store";
 import { QuietPaths } from "./quiet-paths";
+import { VaultWire } from "./vault-wire";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] }));
 afterEach(() => void vi.useRealTimers());
@@ -20,16 +21,18 @@ function openOutbox(state = new MemorySyncStateStore()) {
   const sent: FileRevisionPut[] = [];
   const line = { send: async () => {}, uploads: [] as string[], upload: async () => {} };
   const outbox = new FileOutbox({
-    vaultId: "v",
     manifest,
     send: (message) => {
       sent.push(JSON.parse(new TextDecoder().decode(message)));
       return line.send();
     },
-    uploadBlob: (path) => {
-      line.uploads.push(path);
-      return line.upload();
-    },
+    wire: new VaultWire({
+      vaultId: "v",
+      uploadBlob: (path) => {
+        line.uploads.push(path);
+        return line.upload();
+      },
+    }),
     now: () => Date.now(),
   });
   const seal = async (

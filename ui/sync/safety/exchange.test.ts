@@ -6,6 +6,7 @@ import { FileOutbox, type OutboxAnswer } from "./file-outbox";
 import { StoredManifest } from "./manifest-store";
 import { MemorySyncStateStore } from "./memory-state-store";
 import { decodeFilePayload, encodeFilePayload, encodeMovePayload, openFileMeta, openLineage } from "./payload";
+import { VaultWire } from "./vault-wire";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const vaultId = "vault-1";
@@ -15,11 +16,10 @@ function openSender(device: TestDevice) {
   const manifest = new StoredManifest(new MemorySyncStateStore(), vaultId);
   const answers: VaultServerFrame[] = [];
   const outbox = new FileOutbox({
-    vaultId,
     manifest,
+    wire: new VaultWire({ vaultId, uploadBlob: async () => {} }),
     send: async (message) =>
       void answers.push(...device.send(JSON.parse(new TextDecoder().decode(message)) as VaultClientFrame)),
-    uploadBlob: async () => {},
     now: () => 0,
   });
   outbox.setConnected(true);

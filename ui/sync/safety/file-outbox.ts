@@ -1,15 +1,10 @@
 import type { BlobErrorCode } from "../../../shared/account/codes";
-import { encodeClientFrame } from "../../../shared/account/encode-frame";
-import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type {
   FileRevisionAck,
   FileRevisionConflict,
-  FileRevisionPut,
-  FileRevisionRename,
   FileRevisionRenameAck,
   PutError,
 } from "../../../shared/account/vault-frames";
-import { toBase64 } from "../../../shared/base64";
 import { metrics } from "../../vault/fs/metrics";
 import {
   ANSWER_TIMEOUT_MS,
@@ -22,7 +17,7 @@ import {
 } from "../records/constants";
 import type { ManifestStore } from "../records/manifest";
 import type { FileOutboxEntry, OutboxBlockedReason, OutgoingPut } from "../records/outbox";
-import { BlobRefusedError, blobOfContent, type SealedBlob, travelsAsBlob } from "./blobs";
+import { BlobRefusedError } from "./blobs";
 import { EndpointDelivery, type SettleOutcome, WireCapacityError } from "./delivery";
 import type { SealedBytes } from "./payload";
 
@@ -36,19 +31,28 @@ export interface FileOutboxState {
   readonly blocked: number;
 }
 
+/** Sealed content that lies on the server by itself. */
+export type StoredBlob = Required<Pick<OutgoingPut, "blobRef" | "blobSize">>;
+
+/** How the entries of an outbox are said to the server. */
+export interface OutboxWire {
+  /** Whether so many sealed bytes go beside the line. */
+  travelsAsBlob(path: string, size: number): boolean;
+  /** The message for an entry. Content is null for a deletion, a move, and whatever went beside the line. */
+  encode(entry: FileOutboxEntry, content: Uint8Array | null): Uint8Array;
+  /** Brings an entry's content beside the line. */
+  upload(entry: OutgoingPut, content: SealedBytes): Promise<StoredBlob>;
+}
+
 export interface FileOutboxOptions {
-  readonly vaultId: string;
   readonly manifest: ManifestStore;
+  readonly wire: OutboxWire;
   /** Resolves once the line has taken the message. */
   send(message: Uint8Array): Promise<void>;
-  /** Resolves once the server has the bytes. */
-  uploadBlob(path: string, blob: SealedBlob): Promise<void>;
   /** Whether the entry may leave now. One that may not stays, and is asked about again with each pass. */
   canPublish?(entry: FileOutboxEntry): boolean;
   now(): number;
   onStateChange?(): void;
-  /** Longer sealed content goes beside the line. */
-  readonly maxInlineContentLength?: number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
 }
@@ -157,7 +161,7 @@ export class FileOutbox {
   /** Whether its content may be too long for the line. */
   private mayBeBlob(entry: FileOutboxEntry): boolean {
     if (entry.kind === "move" || entry.blobRef) return false;
-    return travelsAsBlob(entry.path, entry.size, this.options.maxInlineContentLength);
+    return this.options.wire.travelsAsBlob(entry.path, entry.size);
   }
 
   private entryOf(answer: OutboxAnswer): FileOutboxEntry | undefined {
@@ -178,50 +182,19 @@ export class FileOutbox {
     const { blockedReason, ...entry } = refused;
     // From now on the server may have it after all.
     if (blockedReason) await this.store(entry);
-    if (entry.kind === "move") return { bytes: encode(this.moveFrame(entry)), entry };
+    const { wire } = this.options;
+    if (entry.kind === "move") return { bytes: wire.encode(entry, null), entry };
     const content = entry.deleted || entry.blobRef ? null : await this.options.manifest.sealedContent(entry.file);
     if (!entry.deleted && !entry.blobRef && content === null) {
       // It is being replaced, or its content is gone: then the file is sealed anew.
       await this.store(entry, null);
       return null;
     }
-    const { maxInlineContentLength } = this.options;
-    if (content instanceof Blob || (content && travelsAsBlob(entry.path, content.length, maxInlineContentLength))) {
+    if (content instanceof Blob || (content && wire.travelsAsBlob(entry.path, content.length))) {
       void this.upload(entry, content);
       return null;
     }
-    return { bytes: encode(this.putFrame(entry, content)), entry };
-  }
-
-  private putFrame(entry: OutgoingPut, content: Uint8Array | null): FileRevisionPut {
-    const { path, baseRevId, clientSeq, encryptedMeta, deleted, blobRef, blobSize } = entry;
-    return {
-      type: "file-revision-put",
-      vaultId: this.options.vaultId,
-      path,
-      baseRevId,
-      clientSeq,
-      encryptedContent: content && toBase64(content),
-      ...(blobRef !== undefined && { blobRef }),
-      ...(blobSize !== undefined && { blobSize }),
-      encryptedMeta,
-      deleted,
-    };
-  }
-
-  private moveFrame(entry: Extract<FileOutboxEntry, { kind: "move" }>): FileRevisionRename {
-    const { fromPath, toPath, fromBaseRevId, toBaseRevId, clientSeq, encryptedMeta, encryptedMetaDelete } = entry;
-    return {
-      type: "file-revision-rename",
-      vaultId: this.options.vaultId,
-      fromPath,
-      toPath,
-      fromBaseRevId,
-      toBaseRevId,
-      clientSeq,
-      encryptedMeta,
-      encryptedMetaDelete,
-    };
+    return { bytes: wire.encode(entry, content), entry };
   }
 
   /** What the server will never take has to be told, and not tried for ever. */
@@ -242,14 +215,12 @@ export class FileOutbox {
 
   /** Beside the line, so that a video holds up no note. */
   private async upload(entry: OutgoingPut, content: SealedBytes): Promise<void> {
-    const { manifest, uploadBlob, now } = this.options;
+    const { manifest, wire, now } = this.options;
     this.uploads.add(entry.file);
     const isCurrent = () => manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
     try {
-      const blob = await blobOfContent(this.options.vaultId, content);
-      if (blob.size > ACCOUNT_LIMITS.maxBlobBytes) throw new WireCapacityError("field-too-large");
-      await uploadBlob(entry.path, blob);
-      if (isCurrent()) await this.store({ ...entry, blobRef: blob.blobRef, blobSize: blob.size });
+      const blob = await wire.upload(entry, content);
+      if (isCurrent()) await this.store({ ...entry, ...blob });
     } catch (error) {
       const attempts = entry.attempts + 1;
       const next = this.blockedBy(entry, error) ?? { ...entry, attempts, nextAttemptAt: now() + retryDelay(attempts) };
@@ -274,10 +245,4 @@ function withoutBlob(entry: FileOutboxEntry): FileOutboxEntry {
   if (entry.kind === "move") return entry;
   const { blobRef: _, blobSize: __, ...rest } = entry;
   return rest;
-}
-
-function encode(frame: FileRevisionPut | FileRevisionRename): Uint8Array {
-  const encoded = encodeClientFrame(frame);
-  if (!encoded.ok) throw new WireCapacityError(encoded.reason);
-  return encoded.bytes;
 }

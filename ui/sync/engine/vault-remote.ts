@@ -1,0 +1,102 @@
+import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
+import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
+import type { IncomingRevision, RevisionAncestor } from "../records/apply";
+import type { ManifestStore } from "../records/manifest";
+import { decodeRevision, sealLongContent } from "../safety/long-content";
+import {
+  encodeMovePayload,
+  encodeSealedContent,
+  type MovePayloadInput,
+  openFileMeta,
+  type SealedBytes,
+  type SealedContent,
+  sealContent,
+} from "../safety/payload";
+import { VaultWire } from "../safety/vault-wire";
+import { type BlobTransfer, downloadContent, uploadContent } from "./blobs";
+import { Lineages } from "./lineage";
+import { Questions } from "./questions";
+import type { ContentOfFile, RevisionToSeal, SyncRemote } from "./remote";
+
+export interface VaultRemoteOptions extends SealOptions {
+  readonly vaultId: string;
+  readonly vaultKey: Uint8Array;
+  readonly transfer: BlobTransfer;
+  /** Resolves once the line has taken the message. */
+  send(message: VaultClientFrame | Uint8Array): Promise<void>;
+  readonly setTimer?: (work: () => void, ms: number) => unknown;
+  readonly clearTimer?: (timer: unknown) => void;
+  /** Replaces the server's limit, above which sealed content goes beside the line. */
+  readonly maxInlineContentLength?: number;
+}
+
+/** A person's own vault on the server, in which files are told apart by their paths. */
+export class VaultRemote extends VaultWire implements SyncRemote {
+  readonly addressing = "by-path";
+  private readonly questions: Questions;
+  private readonly lineages: Lineages;
+
+  constructor(
+    private readonly options: VaultRemoteOptions,
+    manifest: ManifestStore,
+  ) {
+    const questions = new Questions(options);
+    super({ ...options, uploadBlob: (path, blob) => uploadContent({ ...options, questions }, path, blob) });
+    this.questions = questions;
+    this.lineages = new Lineages(options, manifest, questions);
+  }
+
+  sealContent(content: ContentOfFile): Promise<SealedContent> {
+    const { vaultKey, vaultId } = this.options;
+    return sealContent(vaultKey, { vaultId, ...content }, this.options);
+  }
+
+  sealLongContent(content: ContentOfFile): Promise<SealedContent> {
+    const { vaultKey, vaultId } = this.options;
+    return sealLongContent(vaultKey, { vaultId, ...content }, this.options);
+  }
+
+  sealRevision({ path, baseRevId, ...revision }: RevisionToSeal, content: SealedContent | null) {
+    const { vaultKey, vaultId } = this.options;
+    const place = { vaultId, path, parentRevId: baseRevId, deleted: content === null };
+    return encodeSealedContent(vaultKey, { place, ...revision }, content, this.options);
+  }
+
+  sealMove(move: Omit<MovePayloadInput, "vaultId">) {
+    const { vaultKey, vaultId } = this.options;
+    return encodeMovePayload(vaultKey, { vaultId, ...move }, this.options);
+  }
+
+  openMeta(received: FileRevision) {
+    return openFileMeta(this.options.vaultKey, received, received.encryptedMeta);
+  }
+
+  openRevision(received: FileRevision, content: string | SealedBytes | null) {
+    return decodeRevision(this.options.vaultKey, received, content, received.encryptedMeta);
+  }
+
+  lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]> {
+    return this.lineages.of(revision);
+  }
+
+  download(revision: Parameters<SyncRemote["download"]>[0]): Promise<SealedBytes | undefined> {
+    return downloadContent({ ...this.options, questions: this.questions }, revision);
+  }
+
+  askForHead(path: string): Promise<FileRevision | null> {
+    return this.questions.askForHead(path);
+  }
+
+  acknowledge(catchUpId: string): Promise<void> {
+    const { vaultId, send } = this.options;
+    return send({ type: "file-sync-catch-up-ack", vaultId, catchUpId });
+  }
+
+  takeAnswer(frame: VaultServerFrame): boolean {
+    return this.questions.take(frame);
+  }
+
+  lineLost(): void {
+    this.questions.lineLost();
+  }
+}
