@@ -82,12 +82,17 @@ export function calendarEventKeyOfNote({ type, custom }: IndexedEvent): string |
 
 /** Whether a header already says all that the provider says. */
 export function calendarProjectionMatches(frontmatter: NoteFrontmatter, projected: CalendarFrontmatter): boolean {
-  return Object.entries(projected).every(([key, value]) => jsonEqual(ownValue(frontmatter, key), value));
+  return saysAll(projected, (key) => ownValue(frontmatter, key));
 }
 
 /** The same for a note in the index, which holds some properties in fields and the others together. */
 export function calendarMetaMatchesProjection(meta: IndexedEvent, projected: CalendarFrontmatter): boolean {
   const read = (key: string) => (hasOwn(meta, key) ? meta[key as keyof IndexedEvent] : ownValue(meta.custom, key));
+  return saysAll(projected, read);
+}
+
+/** Every word that a person adds changes when a note was last updated. */
+function saysAll({ updated: _, ...projected }: CalendarFrontmatter, read: (key: string) => unknown): boolean {
   return Object.entries(projected).every(([key, value]) => jsonEqual(read(key), value));
 }
 

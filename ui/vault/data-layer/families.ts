@@ -1,4 +1,5 @@
 import { auditOperations } from "./audit/property-audit";
+import { calendarEventOperations } from "./calendar/calendar-events";
 import { assetOperations } from "./files/assets";
 import { rawFileOperations } from "./files/raw-files";
 import { sidecarOperations } from "./files/sidecars";
@@ -65,6 +66,7 @@ const families = [
   inkOperations,
   pluginOperations,
   importOperations,
+  calendarEventOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

@@ -7,6 +7,7 @@ import type { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import type { AssetOperations } from "./operations/assets";
 import type { AuditOperations } from "./operations/audit";
 import type { LinkBindingOperations } from "./operations/bindings";
+import type { CalendarEventOperations } from "./operations/calendar-events";
 import type { FlashcardOperations } from "./operations/flashcards";
 import type { HabitOperations } from "./operations/habits";
 import type { HistoryOperations, TrashEntry } from "./operations/history";
@@ -79,7 +80,8 @@ export interface DataLayerOperations
     LockedNoteOperations,
     InkOperations,
     PluginOperations,
-    ImportOperations {}
+    ImportOperations,
+    CalendarEventOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {

@@ -1,3 +1,4 @@
+import { CALENDAR_CHANGE_ORIGIN } from "../data-layer/operations/calendar-events";
 import { IMPORT_CHANGE_ORIGIN } from "../data-layer/operations/imports";
 
 /** Whose change it is: "device" is another device of the person's, "program" any other program. */
@@ -9,7 +10,7 @@ export interface ChangedBy {
 
 /** The one reading of an event's `origin`. The text itself is what plug-ins get to see. */
 export function changedBy(origin: string | undefined): ChangedBy {
-  if (origin === undefined) return { kind: "program", id: null };
+  if (origin === undefined || origin === CALENDAR_CHANGE_ORIGIN) return { kind: "program", id: null };
   if (origin === "sync") return { kind: "device", id: null };
   if (origin === IMPORT_CHANGE_ORIGIN) return { kind: "import", id: null };
   const [, plugin, assistant] = /^(?:plugin:(.+)|ai(?:-(.+))?)$/.exec(origin) ?? [];

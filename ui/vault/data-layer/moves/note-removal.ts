@@ -19,24 +19,30 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
   data.triggerDeferredScan();
   // Ink that is still on its way into its file belongs to the deleted note.
   await data.ink?.settleEditors(noteId);
-  const deleteInTurn = async () => {
-    await saveOpenBody(data, noteId);
-    const meta = requireNote(data, noteId);
-    const batch = createIndexChangeBatch(origin);
-    // An ink note's files are kept together by its own trash. A locked note's sealed text is kept as it is.
-    if (meta.type !== "ink") await data._snapshotNote(noteId, meta, "trash");
-    await data._trashNote(meta, batch);
-    data.index.removeNoteMeta(noteId);
-    data.ownWrites.delete(noteId);
-    data.index.links.removeNoteLinks(noteId);
-    data.index.links.refreshLinksForTitle(noteId, meta.title, null);
-    batch.indexedDocuments.set(noteId, { kind: "delete", id: noteId });
-    recordNoteDeleted(batch, meta, { origin });
-    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-    data.deps.onNoteDeleted?.(noteId);
-    if (data.index.isDuplicateNoteId(noteId)) await showCopy(data, noteId, notePath(meta));
-  };
-  await data._text(noteId).pause(() => data._lockedWrite(noteId, deleteInTurn));
+  await data._text(noteId).pause(() => data._lockedWrite(noteId, () => deleteInTurn(data, noteId, origin)));
+}
+
+export async function deleteInTurn(
+  data: DataLayerInternals,
+  noteId: string,
+  origin: string,
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  await saveOpenBody(data, noteId);
+  const meta = requireNote(data, noteId);
+  const batch = changeSet ?? createIndexChangeBatch(origin);
+  // An ink note's files are kept together by its own trash. A locked note's sealed text is kept as it is.
+  if (meta.type !== "ink") await data._snapshotNote(noteId, meta, "trash");
+  await data._trashNote(meta, batch);
+  data.index.removeNoteMeta(noteId);
+  data.ownWrites.delete(noteId);
+  data.index.links.removeNoteLinks(noteId);
+  data.index.links.refreshLinksForTitle(noteId, meta.title, null);
+  batch.indexedDocuments.set(noteId, { kind: "delete", id: noteId });
+  recordNoteDeleted(batch, meta, { origin });
+  if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  data.deps.onNoteDeleted?.(noteId);
+  if (data.index.isDuplicateNoteId(noteId)) await showCopy(data, noteId, notePath(meta));
 }
 
 /** Another file that claims the id of a deleted note was kept out of sight by it, and is the note now. */

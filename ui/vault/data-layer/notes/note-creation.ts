@@ -59,7 +59,7 @@ export async function createNote(
   const type = canonicalNoteType(givenType) ?? givenType;
   const subdir = knownFolder(data, givenSubdir ?? data.getSubdirForType(type));
   const title = titleOf(fields);
-  const plannedPath = joinPath(subdir, noteFilenameForTitle(title));
+  const plannedPath = joinPath(subdir, options.filename ?? noteFilenameForTitle(title));
   data.workspace.policy.assertCanMutate(plannedPath, "create");
   const givenId = typeof fields["id"] === "string" && fields["id"] !== "" ? fields["id"] : null;
   if (givenId !== null && (data.index.getNoteMeta(givenId) || data.index.isDuplicateNoteId(givenId))) {
@@ -125,7 +125,12 @@ export async function writeNewNote(
   fields: NoteFields,
   body: string,
   subdir: string,
-  { reuseSameIdFile = false, failIfExists = false, madeFrom }: Parameters<NoteOperations["_writeNewNote"]>[4] = {},
+  {
+    reuseSameIdFile = false,
+    failIfExists = false,
+    madeFrom,
+    filename: givenName,
+  }: Parameters<NoteOperations["_writeNewNote"]>[4] = {},
 ): Promise<NewNoteFile> {
   const id = typeof fields["id"] === "string" && fields["id"] !== "" ? fields["id"] : data.createId();
   data._assertLockedForNote(id);
@@ -133,7 +138,7 @@ export async function writeNewNote(
   const bytes = new TextEncoder().encode(
     madeFrom === undefined ? noteFileText(fm, body) : patchNoteFile(madeFrom, fm, body),
   );
-  const wanted = noteFilenameForTitle(titleOf(fields));
+  const wanted = givenName ?? noteFilenameForTitle(titleOf(fields));
   const hash = await hashOf(bytes);
   const options = { failIfExists, ...(reuseSameIdFile && { noteId: id }) };
   data.index.markNoteWriteStarted(id);

@@ -185,7 +185,12 @@ export async function doUpdate(
     }
     options.beforeWrite?.();
 
-    const frontmatter = overlay(file.frontmatter, change.fields ?? {}, meta, new Date(data.now()).toISOString());
+    const frontmatter = overlay(
+      file.frontmatter,
+      change.fields ?? {},
+      meta,
+      change.updated ?? new Date(data.now()).toISOString(),
+    );
     const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
     const bytes = await encodeInSlices(patchNoteFile(file.rawText, frontmatter, body));
     // Whoever types in a long note must not wait for all of this at a time.

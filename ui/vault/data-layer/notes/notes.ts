@@ -6,7 +6,7 @@ import {
   versionRetentionDays,
 } from "../history/note-history";
 import type { DataLayerInternals } from "../internals";
-import { deleteNote, trashNote } from "../moves/note-removal";
+import { deleteInTurn, deleteNote, trashNote } from "../moves/note-removal";
 import {
   moveDrawingFile,
   moveSidecarTo,
@@ -36,6 +36,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     setValues: (...args) => setValues(data, ...args),
     _doUpdate: (...args) => doUpdate(data, ...args),
     delete_: (...args) => deleteNote(data, ...args),
+    _deleteInTurn: (...args) => deleteInTurn(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),
     keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
     keepPresentVersion: (noteId, source) => keepPresentVersion(data, noteId, source),

@@ -63,6 +63,8 @@ export interface NoteRevision {
   /** The body was made from the file's, so that no words of the file go. */
   readonly keepsText?: boolean;
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
+  /** When the note counts as changed, in place of now: an ISO time. */
+  readonly updated?: string;
 }
 
 export interface UpdateOptions {
@@ -100,6 +102,8 @@ export interface CreateNoteOptions {
   readonly reuseSameIdFile?: boolean;
   /** Fails where a file of this name is, in place of adding a number. */
   readonly failIfExists?: boolean;
+  /** The name of its file, in place of one made of the title. */
+  readonly filename?: string;
   /** The file of a note that this one is made from: where both headers say the same, it is written as it is there. */
   readonly madeFrom?: string | undefined;
   readonly progress?: LinkRewriteProgress;
@@ -179,6 +183,8 @@ export interface NoteOperations {
   ): Promise<void>;
   /** Moves a note with all that belongs to it into the trash. */
   delete_(noteId: string, origin?: string): Promise<void>;
+  /** The same for a caller that has the note's turn, and paused its text before. With a batch, the caller commits it. */
+  _deleteInTurn(noteId: string, origin: string, changeSet?: IndexChangeBatch): Promise<void>;
   /** The core of every removal. The caller has the note's turn and records the note itself. */
   _trashNote(meta: NoteMeta, changeSet?: IndexChangeBatch, bytes?: Uint8Array): Promise<void>;
 
@@ -222,7 +228,7 @@ export interface NoteOperations {
     fields: NoteFields,
     body: string,
     subdir: string,
-    options?: Pick<CreateNoteOptions, "failIfExists" | "madeFrom" | "reuseSameIdFile">,
+    options?: Pick<CreateNoteOptions, "failIfExists" | "filename" | "madeFrom" | "reuseSameIdFile">,
   ): Promise<NewNoteFile>;
   /** Gives a Markdown file of another program an id, and leaves all else in it as it is. */
   _adoptBareFile(path: string, subdir: string, filename: string, changeSet?: IndexChangeBatch): Promise<string>;

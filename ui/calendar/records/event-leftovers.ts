@@ -1,0 +1,36 @@
+import { CALENDAR_DEFAULT_USER_BODY } from "../../../shared/calendar/constants";
+import type { NoteFrontmatter } from "../../note/text/records";
+import {
+  calendarProjectionFromFrontmatter,
+  calendarUserFrontmatter,
+  computeCalendarProjectionHash,
+} from "./event-frontmatter";
+import { MANAGED_BODY_PLACEHOLDER, splitManagedCalendarBody } from "./managed-body";
+
+// What becomes of the note of an event that is gone.
+
+/** Whether a person has put anything into the note. A block that somebody damaged counts as theirs. */
+export function holdsOwnWords(frontmatter: NoteFrontmatter, body: string): boolean {
+  const own = (splitManagedCalendarBody(body)?.bodyTemplate ?? body).replace(MANAGED_BODY_PLACEHOLDER, "").trim();
+  if (own !== "" && own !== CALENDAR_DEFAULT_USER_BODY.trim()) return true;
+  return Object.values(calendarUserFrontmatter(frontmatter)).some(
+    (value) => value !== null && value !== undefined && value !== "" && !(Array.isArray(value) && value.length === 0),
+  );
+}
+
+/** What the note says once the event is cancelled. Null when it says so, or isn't whole. */
+export function cancelledCalendarNote(
+  frontmatter: NoteFrontmatter,
+  body: string,
+): { readonly fields: NoteFrontmatter; readonly body: string } | null {
+  const projection = calendarProjectionFromFrontmatter(frontmatter);
+  const parts = splitManagedCalendarBody(body);
+  if (!projection || !parts || projection.calendarStatus === "cancelled") return null;
+  const status = { calendarStatus: "cancelled" } as const;
+  const managedBody = parts.managedBody.replace(/\nStatus: \w+(?=\n)/, "\nStatus: cancelled");
+  const calendarProjectionHash = computeCalendarProjectionHash({ ...projection, ...status }, managedBody);
+  return {
+    fields: { ...status, calendarProjectionHash },
+    body: parts.bodyTemplate.replace(MANAGED_BODY_PLACEHOLDER, () => managedBody),
+  };
+}

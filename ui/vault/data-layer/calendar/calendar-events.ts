@@ -1,0 +1,106 @@
+import { CALENDAR_MAX_RECONCILE_OPERATIONS } from "../../../../shared/calendar/constants";
+import { type CalendarReconcileOperation, isCalendarReconcileOperation } from "../../../calendar/records/operations";
+import {
+  CalendarReconcileConflict,
+  calendarEventKeyOfNote,
+  calendarOperationIdentity,
+  calendarReconcileError,
+  calendarRecordExpired,
+} from "../../../calendar/records/reconciliation";
+import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import type { DataLayerInternals } from "../internals";
+import {
+  CALENDAR_CHANGE_ORIGIN,
+  type CalendarEventOperations,
+  type CalendarReconcileEntry,
+  type CalendarReconcileOutcome,
+  type CalendarReconcileResult,
+} from "../operations/calendar-events";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { EventRetention } from "./event-retention";
+import { removeEvent } from "./remove-event";
+import { takeInEvent } from "./take-in-event";
+
+export function calendarEventOperations(data: DataLayerInternals): CalendarEventOperations {
+  const retention = new EventRetention(data);
+  return {
+    reconcileCalendarEvents: (operations, { signal } = {}) => reconcile(data, retention, operations, signal),
+    purgeExpiredCalendarEvents: (now = data.now()) => retention.purge(now),
+    setCalendarEventRetentionDays: (days) => retention.setDays(days),
+    getCalendarEventKey(noteId) {
+      const meta = data.index.isDuplicateNoteId(noteId) ? null : data.index.getNoteMeta(noteId);
+      return meta && calendarEventKeyOfNote(meta);
+    },
+  };
+}
+
+async function reconcile(
+  data: DataLayerInternals,
+  retention: EventRetention,
+  operations: readonly CalendarReconcileOperation[],
+  signal: AbortSignal | undefined,
+): Promise<CalendarReconcileResult> {
+  assertOperations(operations);
+  const check = data.workspace.guard();
+  // Until then, a note may be elsewhere or gone without the index knowing.
+  await data._runDeferredScan();
+  const results: CalendarReconcileEntry[] = [];
+  const batch = createIndexChangeBatch(CALENDAR_CHANGE_ORIGIN);
+  const cutoff = retention.cutoff(data.now());
+  let checkpointSafe = true;
+  try {
+    for (const operation of operations) {
+      check();
+      const entry = signal?.aborted ? ABORTED : await carryOut(data, operation, batch, cutoff);
+      results.push({ version: 1, ...calendarOperationIdentity(operation), ...entry });
+      if (entry.outcome === "failed") {
+        checkpointSafe = false;
+        break;
+      }
+    }
+  } finally {
+    if (hasIndexChanges(batch)) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  }
+  return { version: 1, checkpointSafe, results };
+}
+
+function assertOperations(operations: readonly CalendarReconcileOperation[]): void {
+  if (!Array.isArray(operations)) throw new TypeError("Calendar reconciliation operations must be an array.");
+  if (operations.length > CALENDAR_MAX_RECONCILE_OPERATIONS) {
+    throw new RangeError(`Calendar reconciliation accepts at most ${CALENDAR_MAX_RECONCILE_OPERATIONS} operations.`);
+  }
+  if (!operations.every(isCalendarReconcileOperation)) {
+    throw new TypeError("Calendar reconciliation received an invalid or unsupported operation.");
+  }
+}
+
+type Outcome = Pick<CalendarReconcileEntry, "outcome" | "error">;
+
+const ABORTED: Outcome = {
+  outcome: "failed",
+  error: { code: "aborted", message: "Calendar reconciliation was aborted.", retryable: true },
+};
+
+async function carryOut(
+  data: DataLayerInternals,
+  operation: CalendarReconcileOperation,
+  batch: IndexChangeBatch,
+  cutoff: number,
+): Promise<Outcome> {
+  const outcomeOf = async (): Promise<CalendarReconcileOutcome> => {
+    if (operation.kind === "tombstone") return removeEvent(data, operation.change, batch, data.now());
+    return calendarRecordExpired(operation.record, cutoff) ? "unchanged" : takeInEvent(data, operation.record, batch);
+  };
+  try {
+    return { outcome: await outcomeOf(), error: null };
+  } catch (error) {
+    // A note that somebody made their own must not keep all other events out.
+    if (error instanceof CalendarReconcileConflict) {
+      return { outcome: "conflict", error: calendarReconcileError(error.code, error, false) };
+    }
+    const isRefused = error instanceof WorkspacePolicyError;
+    const code = isRefused ? `workspace-${error.code}` : "calendar-write-failed";
+    return { outcome: "failed", error: calendarReconcileError(code, error, !isRefused) };
+  }
+}
