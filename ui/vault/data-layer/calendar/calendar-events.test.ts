@@ -1,9 +1,9 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { CALENDAR_DEFAULT_USER_BODY } from "../../../../shared/calendar/constants";
-import type { CalendarEventRecord } from "../../../calendar/records/feed-records";
-import { calendarEventNoteId } from "../../../calendar/records/identity";
-import { calendarChangeToOperation } from "../../../calendar/records/operations";
-import { sampleEvent } from "../../../calendar/records/sample-event";
+import type { CalendarEventRecord } from "../../../../shared/calendar/feed-records";
+import { calendarEventNoteId } from "../../../../shared/calendar/identity";
+import { calendarChangeToOperation } from "../../../../shared/calendar/operations";
+import { sampleEvent } from "../../../../shared/calendar/sample-event";
 import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 
 const opened: TestVault[] = [];

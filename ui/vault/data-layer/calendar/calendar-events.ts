@@ -1,5 +1,5 @@
 import { CALENDAR_MAX_RECONCILE_OPERATIONS } from "../../../../shared/calendar/constants";
-import { type CalendarReconcileOperation, isCalendarReconcileOperation } from "../../../calendar/records/operations";
+import { type CalendarReconcileOperation, isCalendarReconcileOperation } from "../../../../shared/calendar/operations";
 import {
   CalendarReconcileConflict,
   calendarEventKeyOfNote,

@@ -4,8 +4,8 @@ import {
   CALENDAR_MAX_RECONCILE_OPERATIONS,
   CALENDAR_MIN_EVENT_RETENTION_DAYS,
 } from "../../../../shared/calendar/constants";
+import { buildCalendarFeedTombstone } from "../../../../shared/calendar/operations";
 import { nextTurn } from "../../../../shared/fs/next-turn";
-import { buildCalendarFeedTombstone } from "../../../calendar/records/operations";
 import { calendarNoteExpired } from "../../../calendar/records/reconciliation";
 import { DAY_MS } from "../../history/records/constants";
 import { agreedTime } from "../../history/retention-clock";

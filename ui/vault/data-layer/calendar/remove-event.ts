@@ -1,8 +1,8 @@
+import type { CalendarTombstoneChange } from "../../../../shared/calendar/feed-records";
+import { calendarEventNoteId } from "../../../../shared/calendar/identity";
 import { joinPath } from "../../../../shared/fs/paths";
 import { cancelledCalendarNote, holdsOwnWords } from "../../../calendar/records/event-leftovers";
 import { calendarEventFolder } from "../../../calendar/records/event-note";
-import type { CalendarTombstoneChange } from "../../../calendar/records/feed-records";
-import { calendarEventNoteId } from "../../../calendar/records/identity";
 import { CalendarReconcileConflict, calendarNoteExpired } from "../../../calendar/records/reconciliation";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";

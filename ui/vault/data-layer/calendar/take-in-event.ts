@@ -1,3 +1,4 @@
+import type { CalendarEventRecord } from "../../../../shared/calendar/feed-records";
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
 import type { CalendarFrontmatter } from "../../../calendar/records/event-frontmatter";
@@ -6,7 +7,6 @@ import {
   calendarEventFolder,
   projectCalendarEventNote,
 } from "../../../calendar/records/event-note";
-import type { CalendarEventRecord } from "../../../calendar/records/feed-records";
 import {
   assertManagedCalendarNote,
   CalendarReconcileConflict,
