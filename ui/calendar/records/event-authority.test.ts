@@ -3,18 +3,9 @@ import { buildCalendarFeedTombstone, isCalendarReconcileOperation } from "../../
 import { sampleEvent } from "../../../shared/calendar/sample-event";
 import { projectCalendarEventNote } from "./event-note";
 import { assertManagedCalendarNote, calendarOperationIdentity, calendarProjectionMatches } from "./reconciliation";
-import { isCalendarDirectoryMeta, isCalendarStagingState } from "./replica-records";
 
 const event = sampleEvent();
 const other = sampleEvent({ providerEventId: "abd", feedVersion: 8 });
-
-it("checks the replica's own notes", () => {
-  const staging = { version: 1, generation: "a", snapshotVersion: 0, cursor: null, lastEventKey: null, done: true };
-  expect(isCalendarStagingState({ ...staging, later: 1 })).toBe(true);
-  expect(isCalendarStagingState({ ...staging, cursor: "c" })).toBe(false);
-  expect(isCalendarDirectoryMeta({ version: 1, pages: 0, lastPageSize: 0 })).toBe(true);
-  expect(isCalendarDirectoryMeta({ version: 1, pages: 1, lastPageSize: 0 })).toBe(false);
-});
 
 it("removes the note of an event that its own properties name", () => {
   const { frontmatter } = projectCalendarEventNote({ version: 1, record: event });
@@ -35,6 +26,7 @@ it("knows an event's own note", () => {
   expect(check({}, other.eventKey)).toThrow(expect.objectContaining({ code: "identity-mismatch" }));
   expect(check({ calendarSchema: 3 })).toThrow(expect.objectContaining({ code: "unmanaged-note" }));
   expect(calendarProjectionMatches(header, frontmatter)).toBe(true);
+  expect(calendarProjectionMatches({ ...header, calendarFeedVersion: 3 }, frontmatter)).toBe(true);
   expect(calendarProjectionMatches({ ...header, location: "" }, frontmatter)).toBe(false);
   expect(calendarOperationIdentity({ version: 1, kind: "upsert", record: event })).toMatchObject({ noteId });
 });

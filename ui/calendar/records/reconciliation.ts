@@ -80,20 +80,33 @@ export function calendarEventKeyOfNote({ type, custom }: IndexedEvent): string |
   return type === "event" && ownValue(custom, "calendarManaged") === true ? managedEventKey(custom!) : null;
 }
 
+/** Properties that tell nobody anything of the event: providers touch events without changing them. */
+const BOOKKEEPING: readonly (keyof CalendarFrontmatter)[] = [
+  "calendarFeedVersion",
+  "calendarProviderUpdatedAt",
+  "calendarProjectionHash",
+];
+
 /** Whether a header already says all that the provider says. */
 export function calendarProjectionMatches(frontmatter: NoteFrontmatter, projected: CalendarFrontmatter): boolean {
-  return saysAll(projected, (key) => ownValue(frontmatter, key));
+  return saysAll(projected, (key) => ownValue(frontmatter, key), BOOKKEEPING);
 }
 
-/** The same for a note in the index, which holds some properties in fields and the others together. */
+/** Whether a note is known to say it, also in its body: the digest tells. */
 export function calendarMetaMatchesProjection(meta: IndexedEvent, projected: CalendarFrontmatter): boolean {
-  const read = (key: string) => (hasOwn(meta, key) ? meta[key as keyof IndexedEvent] : ownValue(meta.custom, key));
-  return saysAll(projected, read);
+  // The index holds some properties in fields and the others together.
+  return saysAll(projected, (key) =>
+    hasOwn(meta, key) ? meta[key as keyof IndexedEvent] : ownValue(meta.custom, key),
+  );
 }
 
 /** Every word that a person adds changes when a note was last updated. */
-function saysAll({ updated: _, ...projected }: CalendarFrontmatter, read: (key: string) => unknown): boolean {
-  return Object.entries(projected).every(([key, value]) => jsonEqual(read(key), value));
+function saysAll(
+  { updated: _, ...projected }: CalendarFrontmatter,
+  read: (key: string) => unknown,
+  except: readonly string[] = [],
+): boolean {
+  return Object.entries(projected).every(([key, value]) => except.includes(key) || jsonEqual(read(key), value));
 }
 
 export function calendarRecordExpired({ start, end, allDay, timezone }: CalendarEventRecord, cutoff: number): boolean {
