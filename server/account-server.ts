@@ -14,11 +14,13 @@ import { mailToFiles, mailToProgram } from "./mail/senders";
 import { createRealWorld } from "./ports";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { type CoreOptions, createServerCore } from "./server-core";
+import { readServerKey } from "./server-key";
 import { type Settings, SettingsError } from "./settings";
 import { SyncSockets } from "./sync/sockets";
 
 const HOUR = 60 * 60_000;
 const LOOK_MS = 2000;
+const CALENDAR_LOOK_MS = 5000;
 
 export interface RunningServer {
   /** Where people reach it. */
@@ -34,6 +36,7 @@ export function filesIn(folder: string) {
     records: path.join(folder, "records.db"),
     blobs: path.join(folder, "blobs"),
     mail: path.join(folder, "mail"),
+    key: path.join(folder, "server.key"),
   };
 }
 
@@ -43,6 +46,7 @@ export async function startAccountServer(
   onError: (error: unknown) => void,
 ): Promise<RunningServer> {
   await mkdir(settings.folder, { recursive: true, mode: 0o700 });
+  const key = await readServerKey(filesIn(settings.folder).key);
   const database = openRecords(filesIn(settings.folder).records);
   // A video may take its time.
   const server = createServer({ requestTimeout: HOUR, headersTimeout: 20_000 });
@@ -59,7 +63,7 @@ export async function startAccountServer(
   let knownVersion = recordsVersion(database);
   const { port } = server.address() as AddressInfo;
   const address = settings.address ?? `http://127.0.0.1:${port}`;
-  const core = createServerCore(coreOptions(settings, database, address, onError));
+  const core = createServerCore({ ...coreOptions(settings, database, address, onError), key });
   const { proxies } = settings;
   const basePath = new URL(address).pathname.replace(/\/$/, "");
   const sockets = new SyncSockets({ lines: core.lines, onError });
@@ -70,8 +74,9 @@ export async function startAccountServer(
       sockets.accept(request, stream, head, callerAddress(request, proxies));
     } else stream.end("HTTP/1.1 404 Not Found\r\n\r\n");
   });
-  const { blobs, world } = core;
-  const tidy = () => cleanUp({ database, blobs, world, inTurns: inSlices }).then(() => core.lines.recheck(), onError);
+  const { blobs, world, calendars } = core;
+  const tidy = () =>
+    cleanUp({ database, blobs, world, inTurns: inSlices, calendars }).then(() => core.lines.recheck(), onError);
   let tidying = tidy();
   const timers = [
     setInterval(() => {
@@ -83,7 +88,9 @@ export async function startAccountServer(
       if (version !== knownVersion) core.lines.recheck();
       knownVersion = version;
     }, LOOK_MS),
+    setInterval(() => calendars.importer.wake(), CALENDAR_LOOK_MS),
   ];
+  calendars.importer.wake();
   return {
     address,
     port,
@@ -96,6 +103,7 @@ export async function startAccountServer(
         server.closeAllConnections();
       });
       await tidying;
+      await calendars.importer.close();
       database.close();
     },
   };
@@ -106,8 +114,8 @@ function coreOptions(
   database: RecordsDatabase,
   address: string,
   onError: (error: unknown) => void,
-): CoreOptions {
-  const { folder, sendmail, mailFrom: from, hasWaitlist } = settings;
+): Omit<CoreOptions, "key"> {
+  const { folder, sendmail, mailFrom: from, hasWaitlist, calendarProviders } = settings;
   const files = filesIn(folder);
   return {
     database,
@@ -124,6 +132,7 @@ function coreOptions(
     sendMail: sendmail ? mailToProgram(sendmail, { from, onError }) : mailToFiles(files.mail, { from, onError }),
     address,
     hasWaitlist,
+    calendarProviders,
     freeBytes: () => {
       const { bavail, bsize } = statfsSync(folder);
       // What was deleted leaves room within the records.

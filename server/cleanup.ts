@@ -1,4 +1,5 @@
 import type { BlobStore } from "./blobs/blob-store";
+import type { Calendars } from "./calendar/calendars";
 import type { World } from "./ports";
 import { AccountRecords } from "./records/account-records";
 import { CleanupRecords } from "./records/cleanup-records";
@@ -19,17 +20,19 @@ export interface CleanupOptions {
   readonly database: RecordsDatabase;
   readonly blobs: BlobStore;
   readonly world: World;
+  readonly calendars: Pick<Calendars, "feeds">;
   /** Goes through steps while others get their turns. */
   inTurns(steps: Iterable<unknown>): Promise<void>;
 }
 
 /** Takes away what nobody needs any more. It runs every hour. */
-export async function cleanUp({ database, blobs, world, inTurns }: CleanupOptions): Promise<void> {
+export async function cleanUp({ database, blobs, world, calendars, inTurns }: CleanupOptions): Promise<void> {
   const records = new CleanupRecords(database);
   const streams = new StreamRecords(database);
   const now = world.now();
   new AccountRecords(database).removeExpired(now);
   new VaultRecords(database).removeExpired(now);
+  await inTurns(calendars.feeds.tidy());
   await inTurns(records.removeStreams());
   await inTurns(records.shortenHistories(REVISIONS_PER_PATH));
   await inTurns(records.removeContents(now - CONTENT_MS));

@@ -5,6 +5,7 @@ import { normalizeEmail } from "../shared/account/credentials";
 import { filesIn } from "./account-server";
 import { BlobFiles } from "./blobs/blob-files";
 import { AccountRecords } from "./records/account-records";
+import { CalendarVaultRecords } from "./records/calendar-vault-records";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { StreamRecords } from "./records/stream-records";
 import { VaultRecords } from "./records/vault-records";
@@ -59,6 +60,7 @@ export const COMMANDS: Readonly<Record<string, (folder: string, argument: string
     return withRecords(folder, async (database) => {
       const streams = new StreamRecords(database);
       streams.liftAllClocks();
+      new CalendarVaultRecords(database).restartFeeds();
       // The files may be older than the records. Whoever has them sends them again.
       for (const { stream, hash } of streams.allBlobs()) {
         if (!(await blobs.has(stream, hash))) streams.forgetBlob(stream, hash);

@@ -2,6 +2,8 @@ import { Accounts } from "./accounts/accounts";
 import { Vaults } from "./accounts/vaults";
 import { BlobGrants } from "./blobs/blob-grants";
 import type { BlobStore } from "./blobs/blob-store";
+import { Calendars } from "./calendar/calendars";
+import type { CalendarProviderSettings } from "./calendar/provider-settings";
 import type { SendMail } from "./mail/mail";
 import type { World } from "./ports";
 import { AccountRecords } from "./records/account-records";
@@ -23,6 +25,10 @@ export interface CoreOptions {
   /** Where people reach the server. */
   readonly address: string;
   readonly hasWaitlist?: boolean;
+  /** Seals what others gave in trust: without it, the records don't open their calendars. */
+  readonly key: Uint8Array;
+  /** None unless given. */
+  readonly calendarProviders?: CalendarProviderSettings;
   /** What is free on the disk. */
   freeBytes(): number;
   /** Told of what must not happen. */
@@ -36,6 +42,7 @@ export interface CoreOptions {
 export interface ServerCore {
   readonly accounts: Accounts;
   readonly vaults: Vaults;
+  readonly calendars: Calendars;
   readonly lines: VaultLines;
   readonly grants: BlobGrants;
   readonly blobs: BlobStore;
@@ -45,6 +52,7 @@ export interface ServerCore {
 
 export function createServerCore(options: CoreOptions): ServerCore {
   const { database, blobs, world, turns, sendMail, address, hasWaitlist = false, freeBytes, onError } = options;
+  const { key, calendarProviders: providers = {} } = options;
   const streams = new StreamRecords(database);
   const accounts = new Accounts({ records: new AccountRecords(database), world, sendMail, address, hasWaitlist });
   const vaults = new Vaults({ records: new VaultRecords(database), streams, world });
@@ -53,5 +61,7 @@ export function createServerCore(options: CoreOptions): ServerCore {
   const grants = new BlobGrants(address, world);
   const context = { records: streams, rules, roomFor, grants, world, turns };
   const lines = new VaultLines({ accounts, vaults, context, onError });
-  return { accounts, vaults, lines, grants, blobs, streams, world };
+  const ownerOf = (vaultId: string) => vaults.ownerOf(vaultId);
+  const calendars = new Calendars({ database, world, key, providers, address, ownerOf, onError });
+  return { accounts, vaults, calendars, lines, grants, blobs, streams, world };
 }

@@ -1,5 +1,7 @@
 import os from "node:os";
 import path from "node:path";
+import { outsideAddress } from "../shared/stand-in";
+import { type CalendarProviderSettings, readProviderSettings } from "./calendar/provider-settings";
 
 export interface Settings {
   /** Holds everything that the server keeps. */
@@ -13,6 +15,7 @@ export interface Settings {
   readonly mailFrom: string;
   readonly hasWaitlist: boolean;
   readonly proxies: readonly string[];
+  readonly calendarProviders: CalendarProviderSettings;
 }
 
 export class SettingsError extends Error {
@@ -29,6 +32,8 @@ export function readSettings(env: NodeJS.ProcessEnv, home: string = os.homedir()
   if (address !== null && (!/^https?:/.test(address) || !URL.canParse(address))) {
     throw new SettingsError("QUIMBEL_SERVER_ADDRESS must begin with https:// or http://.");
   }
+  // One local server may stand in for the web.
+  const standIn = env["QUIMBEL_STAND_IN"]?.trim() || null;
   return {
     folder: path.resolve(get("FOLDER") ?? path.join(home, "quimbel-server")),
     host: get("HOST") ?? "127.0.0.1",
@@ -38,5 +43,6 @@ export function readSettings(env: NodeJS.ProcessEnv, home: string = os.homedir()
     mailFrom: get("MAIL_FROM") ?? `quimbel@${address === null ? "localhost" : new URL(address).hostname}`,
     hasWaitlist: get("WAITLIST") === "1",
     proxies: (get("PROXIES") ?? "").split(/[\s,]+/).filter((proxy) => proxy !== ""),
+    calendarProviders: readProviderSettings(get, (address) => outsideAddress(address, standIn)),
   };
 }

@@ -9,6 +9,7 @@ import type {
 } from "../shared/account/vault-frames";
 import { atOnce } from "../shared/slices";
 import type { BlobStore } from "./blobs/blob-store";
+import type { CalendarProviderSettings } from "./calendar/provider-settings";
 import type { Mail } from "./mail/mail";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { createServerCore, type ServerCore } from "./server-core";
@@ -52,11 +53,12 @@ export interface TestCoreOptions {
   readonly seed?: number;
   /** When what has come in is stored; at once unless given. */
   readonly soon?: Turns["soon"];
+  readonly calendarProviders?: CalendarProviderSettings;
 }
 
 /** A server in this process, with nothing left to chance. */
 export function createTestCore(options: TestCoreOptions = {}): TestCore {
-  const { database = openRecords(":memory:"), seed = 0, soon = (work) => work() } = options;
+  const { database = openRecords(":memory:"), seed = 0, soon = (work) => work(), calendarProviders = {} } = options;
   const fate = { now: 1_000_000, freeBytes: Number.MAX_SAFE_INTEGER };
   const mails: Mail[] = [];
   let drawn = 0;
@@ -75,6 +77,8 @@ export function createTestCore(options: TestCoreOptions = {}): TestCore {
     turns: { soon, through: atOnce },
     sendMail: (mail) => mails.push(mail),
     address: "https://sync.example.org",
+    key: new Uint8Array(32),
+    calendarProviders,
     freeBytes: () => fate.freeBytes,
     onError: (error) => {
       throw error;

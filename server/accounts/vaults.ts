@@ -63,6 +63,11 @@ export class Vaults {
     return this.records.vault(vaultId)?.userId === userId;
   }
 
+  /** The vault's account; null when there is no such vault. */
+  ownerOf(vaultId: string): string | null {
+    return this.records.vault(vaultId)?.userId ?? null;
+  }
+
   /** The account's own vault. */
   own(userId: string, vaultId: string): StoredVault {
     const vault = this.records.vault(vaultId);

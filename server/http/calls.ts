@@ -1,32 +1,12 @@
-import { ACCOUNT_CALLS, type AccountCall, type AccountCallName, type PathIds } from "../../shared/account/calls";
-import type { Caller } from "../accounts/accounts";
+import { ACCOUNT_CALLS, type AccountCallName } from "../../shared/account/calls";
 import { CallError } from "../call-error";
 import type { ServerCore } from "../server-core";
-
-type Calls = typeof ACCOUNT_CALLS;
-type Parts<Name extends AccountCallName> =
-  Calls[Name] extends AccountCall<infer Path, infer Body, infer Answer>
-    ? { readonly path: Path; readonly body: Body; readonly answer: Answer }
-    : never;
-
-export interface CallRequest<Name extends AccountCallName = AccountCallName> {
-  readonly ids: Readonly<Record<PathIds<Parts<Name>["path"]>, string>>;
-  /** It has passed the call's check. */
-  readonly body: Parts<Name>["body"];
-  /** Where the call comes from, for counting tries. */
-  readonly from: string;
-  /** Who is signed in. Refuses everybody else. */
-  caller(): Caller;
-}
-
-type Handlers = {
-  readonly [Name in AccountCallName]: (
-    request: CallRequest<Name>,
-  ) => Parts<Name>["answer"] extends null ? void : Parts<Name>["answer"];
-};
+import { createCalendarCallHandlers } from "./calendar-calls";
+import type { Handlers } from "./call-request";
 
 /** What each call does. */
-export function createCallHandlers({ accounts, vaults, lines, streams }: ServerCore): Handlers {
+export function createCallHandlers(core: ServerCore): Handlers {
+  const { accounts, vaults, lines, streams } = core;
   return {
     register: ({ body, from }) => accounts.register(body, from),
     login: ({ body, from }) => accounts.login(body, from),
@@ -61,6 +41,8 @@ export function createCallHandlers({ accounts, vaults, lines, streams }: ServerC
       throw new CallError("gone", "Files are sent one by one, and sealed.");
     },
     redeemPairingCode: ({ body, from }) => vaults.redeemPairingCode(body.token, from),
+
+    ...createCalendarCallHandlers(core),
   };
 }
 

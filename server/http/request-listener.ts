@@ -6,10 +6,14 @@ import type { BlobGrant } from "../blobs/blob-grants";
 import { CallError } from "../call-error";
 import { isFullError } from "../records/database";
 import type { ServerCore } from "../server-core";
+import { providerOf } from "./calendar-calls";
+import { streamCalendarFeed } from "./calendar-stream";
+import type { CallRequest } from "./call-request";
 import { callerAddress } from "./caller-address";
-import { type CallRequest, createCallHandlers, findCall } from "./calls";
+import { createCallHandlers, findCall } from "./calls";
 import { CONFIRMED_PAGE, confirmPage, HOME_PAGE, LINK_OVER_PAGE, RESET_PAGE } from "./pages";
 import { targetOf } from "./request-target";
+import { sendSignInPage } from "./sign-in-page";
 
 /** How long a client may take to send the few bytes of a call. */
 const BODY_MS = 30_000;
@@ -42,16 +46,23 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
     if (method === "GET" && path === "/reset") return sendPage(response, RESET_PAGE);
     if (method === "GET" && path === "/verify") return sendPage(response, confirmPage(query.get("token") ?? ""));
     if (method === "POST" && path === "/verify") return confirm(request, response);
+    const [, provider] = /^\/calendar\/providers\/(\w+)\/oauth\/callback$/.exec(path) ?? [];
+    if (provider !== undefined && method === "GET") {
+      return sendSignInPage(response, await core.calendars.signIn.finish(providerOf(provider), query));
+    }
+    const caller = () => core.accounts.authorise(/^Bearer (.+)$/i.exec(request.headers.authorization ?? "")?.[1] ?? "");
+    const [, vaultId] = /^\/calendar\/vaults\/([\w-]+)\/feed\/stream$/.exec(path) ?? [];
+    if (vaultId !== undefined && method === "GET") return streamCalendarFeed(core, caller(), vaultId, response);
     const found = findCall(method, path);
     if (!found) throw new CallError("not_found", "There is nothing at this address.");
     const { body: check } = ACCOUNT_CALLS[found.name];
     const body = check ? readJson(await readBody(request)) : null;
     if (check && !check(body)) throw new CallError("bad_request", "The server doesn't understand this call.");
-    const caller = () => core.accounts.authorise(/^Bearer (.+)$/i.exec(request.headers.authorization ?? "")?.[1] ?? "");
     // The table of handlers has one for exactly this call's ids and body.
     const handle = handlers[found.name] as (request: CallRequest<never>) => unknown;
-    const result = handle({
+    const result = await handle({
       ids: found.ids,
+      query,
       body,
       from: callerAddress(request, proxies),
       caller,

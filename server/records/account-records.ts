@@ -80,6 +80,7 @@ export class AccountRecords {
   removeAccount(userId: string): void {
     this.endSessions(userId);
     this.statements.removeMailTokens.run(userId);
+    this.statements.removeCalendarConnections.run(userId);
     this.statements.removeAccount.run(userId);
   }
 
@@ -159,6 +160,7 @@ function prepareStatements(database: RecordsDatabase) {
     ),
     setVerified: database.prepare<[number, string]>("UPDATE accounts SET email_verified_at = ? WHERE user_id = ?"),
     authoriseSync: database.prepare<[string]>("UPDATE accounts SET sync_authorised = 1 WHERE user_id = ?"),
+    removeCalendarConnections: database.prepare<[string]>("DELETE FROM calendar_connections WHERE user_id = ?"),
     removeAccount: database.prepare<[string]>("DELETE FROM accounts WHERE user_id = ?"),
 
     session: database.prepare<[string], StoredSession>(

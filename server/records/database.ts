@@ -1,4 +1,5 @@
 import Database from "better-sqlite3";
+import { CALENDAR_SCHEMA } from "./calendar-schema";
 
 export type RecordsDatabase = Database.Database;
 
@@ -119,6 +120,7 @@ const SCHEMA = [
   ) WITHOUT ROWID;
   CREATE INDEX unused_blobs ON blobs (unused_since) WHERE unused_since IS NOT NULL;
   `,
+  CALENDAR_SCHEMA,
 ];
 
 /** The records of a server, in a file, or in memory for `":memory:"` and for the bytes of a database. */

@@ -26,7 +26,7 @@ export interface NewRevision extends Omit<StoredRevision, "clock" | "revId" | "c
 export const REVISION_BYTES = 1024;
 
 /** No server stores as many revisions between two backups. */
-const RESTORED_LIFT = 1_000_000_000;
+export const RESTORED_LIFT = 1_000_000_000;
 
 const COLUMNS = `clock, rev_id AS revId, revisions.address, parent_rev_id AS parentRevId, merge_parent_rev_id AS mergeParentRevId,
   content_id AS contentId, blob_hash AS blobHash, meta, author, created_at AS createdAt`;

@@ -45,6 +45,7 @@ export class VaultRecords {
 
   removeVault(vaultId: string): void {
     this.statements.removeCodes.run(vaultId);
+    for (const statement of this.statements.removeCalendars) statement.run(vaultId);
     this.statements.removeVault.run(vaultId);
   }
 
@@ -86,6 +87,9 @@ function prepareStatements(database: RecordsDatabase) {
       `UPDATE vaults SET wrapped_key = @wrappedKey, kdf_params = @kdfParams, salt = @salt WHERE vault_id = @vaultId`,
     ),
     removeVault: database.prepare<[string]>("DELETE FROM vaults WHERE vault_id = ?"),
+    removeCalendars: ["calendar_events", "calendar_sources", "calendar_rules", "calendar_vaults"].map((table) =>
+      database.prepare<[string]>(`DELETE FROM ${table} WHERE vault_id = ?`),
+    ),
     addCode: database.prepare<[Uint8Array, string, number, number]>(
       "INSERT INTO pairing_codes (code_hash, vault_id, uses_left, expires_at) VALUES (?, ?, ?, ?)",
     ),

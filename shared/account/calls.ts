@@ -1,6 +1,6 @@
+import { CALENDAR_CALLS } from "./calendar-calls";
 import {
   base64UpTo,
-  type Check,
   filledTextUpTo,
   holding,
   isFlag,
@@ -14,6 +14,7 @@ import {
   orNull,
 } from "./checks";
 import { isPasswordProofs } from "./credentials";
+import { call } from "./define-call";
 import { ACCOUNT_LIMITS } from "./limits";
 
 /*
@@ -104,25 +105,7 @@ const isSessionTokens = holding<SessionTokens>(tokens);
 const isNewSession = holding<NewSession>({ ...tokens, userId: isId });
 const isVaultKeyWrapping = holding<VaultKeyWrapping>(wrapping);
 
-export interface AccountCall<Path extends string = string, Body = unknown, Answer = unknown> {
-  readonly method: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
-  /** Parts that begin with a colon stand for ids. */
-  readonly path: Path;
-  /** Null where none is sent. */
-  readonly body: Check<Body> | null;
-  /** Null where none comes back. */
-  readonly answer: Check<Answer> | null;
-}
-
-function call<Path extends string, Body = null, Answer = null>(
-  method: AccountCall["method"],
-  path: Path,
-  { body = null, answer = null }: { readonly body?: Check<Body> | null; readonly answer?: Check<Answer> | null } = {},
-): AccountCall<Path, Body, Answer> {
-  return { method, path, body, answer };
-}
-
-/** Every call, by the name that it has in the client. Shared folders and calendars add theirs. */
+/** Every call, by the name that it has in the client. Shared folders add theirs. */
 export const ACCOUNT_CALLS = {
   register: call("POST", "/auth/register", { body: isPasswordLogin, answer: isNewSession }),
   login: call("POST", "/auth/login", { body: isPasswordLogin, answer: isNewSession }),
@@ -170,6 +153,8 @@ export const ACCOUNT_CALLS = {
     body: holding<{ token: string }>({ token: isToken }),
     answer: holding<PairedVault>({ ...wrapping, vaultId: isId }),
   }),
+
+  ...CALENDAR_CALLS,
 } as const;
 
 export type AccountCallName = keyof typeof ACCOUNT_CALLS;

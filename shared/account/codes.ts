@@ -17,12 +17,17 @@ export const CALL_FAILURES = {
   /** The same account has it already, with the same key: as good as done. */
   vault_exists: 409,
   vault_is_shared: 409,
+  limit_reached: 409,
+  /** The provider of calendars wants the person to sign in there again. */
+  reauthorization_required: 409,
   gone: 410,
   invite_expired: 410,
   invite_revoked: 410,
   membership_ended: 410,
   /** `Retry-After` says when to come back, in seconds. */
   rate_limited: 429,
+  /** The provider of calendars doesn't answer as it should. */
+  provider_unavailable: 424,
   server_error: 500,
   /** The server's own disk. */
   storage_full: 507,

@@ -1,36 +1,22 @@
-import {
-  ACCOUNT_CALLS,
-  type AccountCall,
-  type AccountCallName,
-  type AccountRecord,
-  accountPath,
-  type NewVault,
-  type NewWrapping,
-  type PairedVault,
-  type PathIds,
-  type SessionTokens,
-  type SharingKeyState,
-  type VaultKeyWrapping,
-  type VaultSummary,
+import type {
+  AccountCallName,
+  AccountRecord,
+  NewVault,
+  NewWrapping,
+  PairedVault,
+  SessionTokens,
+  SharingKeyState,
+  VaultKeyWrapping,
+  VaultSummary,
 } from "../../../shared/account/calls";
 import { normalizeEmail, readResetLink } from "../../../shared/account/credentials";
 import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
 import type { AuthSession } from "../records/auth-session";
 import { AccountError } from "./account-error";
+import { CalendarApiClient } from "./calendar-client";
 import type { HttpRequester } from "./http-requester";
 import { checkNewPassword, provePassword } from "./passwords";
-
-type Calls = typeof ACCOUNT_CALLS;
-type PartsOf<Name extends AccountCallName> =
-  Calls[Name] extends AccountCall<infer Path, infer Body, infer Answer>
-    ? { readonly ids: Readonly<Record<PathIds<Path>, string>>; readonly body: Body; readonly answer: Answer }
-    : never;
-
-interface CallInput<Name extends AccountCallName> {
-  readonly token?: string;
-  readonly ids?: PartsOf<Name>["ids"];
-  readonly body?: PartsOf<Name>["body"];
-}
+import { type CallAnswer, type CallInput, sendCall } from "./send-call";
 
 export interface Credentials {
   readonly email: string;
@@ -42,7 +28,7 @@ export interface OwnAccount extends AccountRecord {
 }
 
 export interface AccountClientPorts {
-  readonly http: Pick<HttpRequester, "request" | "address">;
+  readonly http: Pick<HttpRequester, "request" | "requestStream" | "address">;
   /** Passwords are stretched here, beside the window. */
   readonly derive: DerivePasswordKey;
   readonly now?: () => number;
@@ -50,10 +36,13 @@ export interface AccountClientPorts {
 
 /** The calls of the account server. What needs an account takes the session's token first. */
 export class AccountApiClient {
+  /** The calls that concern other people's calendars. */
+  readonly calendar: CalendarApiClient;
   private readonly now: () => number;
 
   constructor(private readonly ports: AccountClientPorts) {
     this.now = ports.now ?? Date.now;
+    this.calendar = new CalendarApiClient(ports.http);
   }
 
   /** Where the server is. */
@@ -135,14 +124,8 @@ export class AccountApiClient {
     return this.call("redeemPairingCode", { body: { token: code } });
   }
 
-  private async call<Name extends AccountCallName>(
-    name: Name,
-    { token, ids, body }: CallInput<Name>,
-  ): Promise<PartsOf<Name>["answer"]> {
-    const { method, path, answer: check }: AccountCall = ACCOUNT_CALLS[name];
-    const answer = await this.ports.http.request(method, accountPath(path, ids ?? {}), { token, body });
-    if (check && !check(answer)) throw new AccountError("AccountAnswerError", "invalid_answer");
-    return (check ? answer : null) as PartsOf<Name>["answer"];
+  private call<Name extends AccountCallName>(name: Name, input: CallInput<Name>): Promise<CallAnswer<Name>> {
+    return sendCall(this.ports.http, name, input);
   }
 
   private prove(email: string, password: string): Promise<string> {

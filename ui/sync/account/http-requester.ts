@@ -24,31 +24,12 @@ export class HttpRequester {
   }
 
   /** The parsed answer; undefined when it is empty. */
-  async request(method: string, path: string, { body, token, signal }: CallOptions = {}): Promise<unknown> {
-    if (this.address === "") throw new AccountError("AccountTransportError", "no_server");
+  async request(method: string, path: string, options: CallOptions = {}): Promise<unknown> {
     const late = AbortSignal.timeout(this.timeoutMs);
-    const answer = async () => {
-      const response = await fetch(this.address + path, {
-        method,
-        headers: {
-          ...(body !== undefined && { "Content-Type": "application/json" }),
-          ...(token !== undefined && { Authorization: `Bearer ${token}` }),
-        },
-        ...(body !== undefined && { body: JSON.stringify(body) }),
-        signal: signal ? AbortSignal.any([signal, late]) : late,
-        // A login must not be carried on to wherever an answer leads.
-        redirect: "error",
-        credentials: "omit",
-        cache: "no-store",
-      });
-      return { response, text: await response.text() };
-    };
-    const { response, text } = await answer().catch((cause: unknown) => {
-      signal?.throwIfAborted();
-      throw new AccountError("AccountTransportError", late.aborted ? "timeout" : "unreachable", undefined, {
-        cause: messageOf(cause),
-      });
-    });
+    const { response, text } = await this.send(method, path, options, late, async (response) => ({
+      response,
+      text: await response.text(),
+    }));
     if (!response.ok) throw errorOfAnswer(response.status, text, response.headers.get("Retry-After"));
     if (response.status === 204 || text === "") return undefined;
     try {
@@ -56,5 +37,51 @@ export class HttpRequester {
     } catch {
       throw new AccountError("AccountAnswerError", "invalid_answer", undefined, { status: response.status });
     }
+  }
+
+  /** An answer that goes on for as long as its reader listens. */
+  async requestStream(path: string, { token, signal }: Pick<CallOptions, "token" | "signal">): Promise<Response> {
+    const late = new AbortController();
+    const timer = setTimeout(() => late.abort(), this.timeoutMs);
+    const options = { token, signal, accept: "text/event-stream" };
+    const { response, text } = await this.send("GET", path, options, late.signal, async (response) => {
+      clearTimeout(timer);
+      return { response, text: response.ok ? "" : await response.text() };
+    }).finally(() => clearTimeout(timer));
+    if (!response.ok) throw errorOfAnswer(response.status, text, response.headers.get("Retry-After"));
+    return response;
+  }
+
+  private async send<Result>(
+    method: string,
+    path: string,
+    { body, token, signal, accept }: CallOptions & { readonly accept?: string },
+    late: AbortSignal,
+    read: (response: Response) => Promise<Result>,
+  ): Promise<Result> {
+    if (this.address === "") throw new AccountError("AccountTransportError", "no_server");
+    const answer = async () =>
+      read(
+        await fetch(this.address + path, {
+          method,
+          headers: {
+            ...(accept !== undefined && { Accept: accept }),
+            ...(body !== undefined && { "Content-Type": "application/json" }),
+            ...(token !== undefined && { Authorization: `Bearer ${token}` }),
+          },
+          ...(body !== undefined && { body: JSON.stringify(body) }),
+          signal: signal ? AbortSignal.any([signal, late]) : late,
+          // A login must not be carried on to wherever an answer leads.
+          redirect: "error",
+          credentials: "omit",
+          cache: "no-store",
+        }),
+      );
+    return answer().catch((cause: unknown) => {
+      signal?.throwIfAborted();
+      throw new AccountError("AccountTransportError", late.aborted ? "timeout" : "unreachable", undefined, {
+        cause: messageOf(cause),
+      });
+    });
   }
 }

@@ -1,0 +1,21 @@
+import {
+  CALENDAR_DEFAULT_DAYS_AHEAD,
+  CALENDAR_DEFAULT_DAYS_BACK,
+  CALENDAR_EVENT_RETENTION_DAYS,
+} from "../../shared/calendar/constants";
+import type { CalendarVaultSettings } from "../../shared/calendar/service-records";
+import type { StoredCalendarVault } from "../records/calendar-vault-records";
+
+const DEFAULT_SETTINGS: CalendarVaultSettings = {
+  version: 1,
+  paused: false,
+  daysBack: CALENDAR_DEFAULT_DAYS_BACK,
+  daysAhead: CALENDAR_DEFAULT_DAYS_AHEAD,
+  retentionDays: CALENDAR_EVENT_RETENTION_DAYS,
+  selectedCalendars: [],
+};
+
+/** What a person chose for a vault. They have passed the settings' check on their way in. */
+export function readVaultSettings({ settings }: Pick<StoredCalendarVault, "settings">): CalendarVaultSettings {
+  return settings === "" ? DEFAULT_SETTINGS : (JSON.parse(settings) as CalendarVaultSettings);
+}
