@@ -19,6 +19,7 @@ import { type Settings, SettingsError } from "./settings";
 import { SyncSockets } from "./sync/sockets";
 
 const HOUR = 60 * 60_000;
+const MINUTE = 60_000;
 const LOOK_MS = 2000;
 const CALENDAR_LOOK_MS = 5000;
 
@@ -66,7 +67,7 @@ export async function startAccountServer(
   const core = createServerCore({ ...coreOptions(settings, database, address, onError), key });
   const { proxies } = settings;
   const basePath = new URL(address).pathname.replace(/\/$/, "");
-  const sockets = new SyncSockets({ lines: core.lines, onError });
+  const sockets = new SyncSockets({ openLine: core.openLine, onError });
   server.on("request", createRequestListener({ core, basePath, proxies, onError }));
   server.on("upgrade", (request, stream, head) => {
     stream.on("error", () => {});
@@ -76,16 +77,17 @@ export async function startAccountServer(
   });
   const { blobs, world, calendars } = core;
   const tidy = () =>
-    cleanUp({ database, blobs, world, inTurns: inSlices, calendars }).then(() => core.lines.recheck(), onError);
+    cleanUp({ database, blobs, world, inTurns: inSlices, calendars }).then(() => core.recheck(), onError);
   let tidying = tidy();
   const timers = [
     setInterval(() => {
       tidying = tidy();
     }, HOUR),
+    setInterval(() => core.rotations.dropIdle(), MINUTE),
     setInterval(() => {
       // A command beside the server has changed the records, and perhaps removed an account.
       const version = recordsVersion(database);
-      if (version !== knownVersion) core.lines.recheck();
+      if (version !== knownVersion) core.recheck();
       knownVersion = version;
     }, LOOK_MS),
     setInterval(() => calendars.importer.wake(), CALENDAR_LOOK_MS),
@@ -96,7 +98,7 @@ export async function startAccountServer(
     port,
     close: async () => {
       for (const timer of timers) clearInterval(timer);
-      core.lines.flush();
+      core.writes.flush();
       sockets.close();
       await new Promise((resolve) => {
         server.close(resolve);

@@ -10,6 +10,7 @@ import { cleanUp } from "./cleanup";
 import { COMMANDS } from "./commands";
 import { openRecords } from "./records/database";
 import { createTestCore, createTestVault, TEST_PASSWORD, type TestCore, TestDevice } from "./test-core";
+import { TestPerson } from "./test-shares";
 
 const DAY = 24 * 60 * 60_000;
 
@@ -94,6 +95,41 @@ it("removes an account, lets one in, and says what it doesn't know", async () =>
   await expect(COMMANDS["remove"]!(folder, "anna@example.org")).rejects.toThrow("no account");
   await expect(COMMANDS["admit"]!(path.join(folder, "none"), "a")).rejects.toThrow("No server");
   core.database.close();
+});
+
+it("removes what an account shares, and takes it out of what others share", async () => {
+  const core = createTestCore({ database: openRecords(path.join(folder, "records.db")) });
+  const [anna, bert] = [new TestPerson(core, "anna"), new TestPerson(core, "bert")];
+  anna.share("share-1");
+  bert.share("share-2");
+  for (const [owner, guest, share] of [
+    [anna, bert, "share-1"],
+    [bert, anna, "share-2"],
+  ] as const) {
+    core.invitations.accept(guest.userId, owner.invite(guest, "editor", share));
+  }
+  const device = bert.connect();
+  device.store("a", null, "text");
+  await COMMANDS["remove"]!(folder, anna.email);
+  core.recheck();
+  expect(device.closed).toBe("membership_ended");
+  await tidy(core);
+  expect([count(core, "streams"), count(core, "contents")]).toEqual([2, 0]);
+  expect(core.shares.list(bert.userId, null).shareSpaces).toMatchObject([
+    { shareSpaceId: "share-2", memberCount: 1, keyState: { status: "rotation-required" } },
+  ]);
+  core.database.close();
+});
+
+it("gives no number of a key twice after a backup was restored", async () => {
+  const core = createTestCore({ database: openRecords(path.join(folder, "records.db")) });
+  const anna = new TestPerson(core, "anna");
+  anna.share();
+  core.database.close();
+  await COMMANDS["restored"]!(folder, "");
+  const restored = createTestCore({ database: openRecords(path.join(folder, "records.db")), seed: 1 });
+  expect(restored.rotations.prepare(anna.userId, "share-1").nextGeneration).toBeGreaterThan(1000);
+  restored.database.close();
 });
 
 it("goes on from a backup that was made while it ran, and asks again for files that aren't in it", async () => {

@@ -1,9 +1,11 @@
+import { LIFETIMES } from "../shared/account/limits";
 import type { BlobStore } from "./blobs/blob-store";
 import type { Calendars } from "./calendar/calendars";
 import type { World } from "./ports";
 import { AccountRecords } from "./records/account-records";
 import { CleanupRecords } from "./records/cleanup-records";
 import type { RecordsDatabase } from "./records/database";
+import { InviteRecords } from "./records/invite-records";
 import { StreamRecords } from "./records/stream-records";
 import { VaultRecords } from "./records/vault-records";
 
@@ -33,6 +35,8 @@ export async function cleanUp({ database, blobs, world, calendars, inTurns }: Cl
   new AccountRecords(database).removeExpired(now);
   new VaultRecords(database).removeExpired(now);
   await inTurns(calendars.feeds.tidy());
+  // Until then whoever follows an old invitation hears that it has expired.
+  new InviteRecords(database).removeExpired(now - LIFETIMES.invitation);
   await inTurns(records.removeStreams());
   await inTurns(records.shortenHistories(REVISIONS_PER_PATH));
   await inTurns(records.removeContents(now - CONTENT_MS));

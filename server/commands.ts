@@ -3,13 +3,20 @@ import { copyFile, link, mkdir, readdir } from "node:fs/promises";
 import path from "node:path";
 import { normalizeEmail } from "../shared/account/credentials";
 import { filesIn } from "./account-server";
+import { Vaults } from "./accounts/vaults";
 import { BlobFiles } from "./blobs/blob-files";
+import { createRealWorld } from "./ports";
 import { AccountRecords } from "./records/account-records";
 import { CalendarVaultRecords } from "./records/calendar-vault-records";
 import { openRecords, type RecordsDatabase } from "./records/database";
+import { InviteRecords } from "./records/invite-records";
+import { ShareRecords } from "./records/share-records";
+import { SharingKeyRecords } from "./records/sharing-key-records";
 import { StreamRecords } from "./records/stream-records";
 import { VaultRecords } from "./records/vault-records";
 import { SettingsError } from "./settings";
+import { Shares } from "./shares/shares";
+import { SharingKeys } from "./shares/sharing-keys";
 
 /** What whoever runs a server can do beside it, by its name. Each gives what to say in the end. */
 export const COMMANDS: Readonly<Record<string, (folder: string, argument: string) => Promise<string>>> = {
@@ -20,6 +27,8 @@ export const COMMANDS: Readonly<Record<string, (folder: string, argument: string
       const { userId } = findAccount(accounts, email);
       const [vaults, streams] = [new VaultRecords(database), new StreamRecords(database)];
       accounts.transaction(() => {
+        openShares(database).leaveAll(userId);
+        new SharingKeyRecords(database).remove(userId);
         for (const { vaultId, streamId } of vaults.vaultsOf(userId)) {
           vaults.removeVault(vaultId);
           streams.disown(streamId);
@@ -61,6 +70,7 @@ export const COMMANDS: Readonly<Record<string, (folder: string, argument: string
       const streams = new StreamRecords(database);
       streams.liftAllClocks();
       new CalendarVaultRecords(database).restartFeeds();
+      openShares(database).renewAllKeys();
       // The files may be older than the records. Whoever has them sends them again.
       for (const { stream, hash } of streams.allBlobs()) {
         if (!(await blobs.has(stream, hash))) streams.forgetBlob(stream, hash);
@@ -82,6 +92,22 @@ async function withRecords<Result>(
   } finally {
     database.close();
   }
+}
+
+function openShares(database: RecordsDatabase): Shares {
+  const world = createRealWorld();
+  const streams = new StreamRecords(database);
+  const accounts = new AccountRecords(database);
+  return new Shares({
+    records: new ShareRecords(database),
+    invites: new InviteRecords(database),
+    streams,
+    vaults: new Vaults({ records: new VaultRecords(database), streams, world }),
+    keys: new SharingKeys({ records: new SharingKeyRecords(database), accounts, world }),
+    world,
+    // The server sees by itself that its records have changed.
+    onChange: () => {},
+  });
 }
 
 function findAccount(accounts: AccountRecords, email: string) {

@@ -1,3 +1,5 @@
+import { isShareClientFrame } from "../shared/account/share-frames";
+import { isVaultClientFrame } from "../shared/account/vault-frames";
 import { Accounts } from "./accounts/accounts";
 import { Vaults } from "./accounts/vaults";
 import { BlobGrants } from "./blobs/blob-grants";
@@ -8,12 +10,22 @@ import type { SendMail } from "./mail/mail";
 import type { World } from "./ports";
 import { AccountRecords } from "./records/account-records";
 import type { RecordsDatabase } from "./records/database";
+import { InviteRecords } from "./records/invite-records";
+import { ShareRecords } from "./records/share-records";
+import { SharingKeyRecords } from "./records/sharing-key-records";
 import { StreamRecords } from "./records/stream-records";
 import { VaultRecords } from "./records/vault-records";
+import { Invitations } from "./shares/invitations";
+import { KeyRotations } from "./shares/key-rotations";
+import { Shares } from "./shares/shares";
+import { SharingKeys } from "./shares/sharing-keys";
 import { RevisionRules } from "./streams/revision-rules";
 import { createRoom } from "./streams/room";
 import type { Turns } from "./sync/peer";
+import { ShareLines } from "./sync/share-lines";
+import type { OpenLine } from "./sync/sync-socket";
 import { VaultLines } from "./sync/vault-lines";
+import { WriteQueue } from "./sync/write-queue";
 
 export interface CoreOptions {
   /** `openRecords(":memory:")` where nothing has to last. */
@@ -37,31 +49,75 @@ export interface CoreOptions {
 
 /**
  * All that the server does, without a socket or a port: devices in the same process get the very same answers. Calls go
- * to `accounts` and `vaults`, and frames to the lines that `lines` opens.
+ * to `accounts`, `vaults` and those beside them, and frames to the lines that `lines` and `shareLines` open.
  */
 export interface ServerCore {
   readonly accounts: Accounts;
   readonly vaults: Vaults;
+  readonly sharingKeys: SharingKeys;
+  readonly shares: Shares;
+  readonly invitations: Invitations;
+  readonly rotations: KeyRotations;
   readonly calendars: Calendars;
   readonly lines: VaultLines;
+  readonly shareLines: ShareLines;
+  readonly openLine: OpenLine;
+  readonly writes: WriteQueue;
   readonly grants: BlobGrants;
   readonly blobs: BlobStore;
   readonly streams: StreamRecords;
   readonly world: World;
+  /** Ends the lines of whoever may no longer be there. To be called when accounts or vaults have changed. */
+  recheck(): void;
 }
 
 export function createServerCore(options: CoreOptions): ServerCore {
   const { database, blobs, world, turns, sendMail, address, hasWaitlist = false, freeBytes, onError } = options;
   const { key, calendarProviders: providers = {} } = options;
   const streams = new StreamRecords(database);
-  const accounts = new Accounts({ records: new AccountRecords(database), world, sendMail, address, hasWaitlist });
+  const accountRecords = new AccountRecords(database);
+  const accounts = new Accounts({ records: accountRecords, world, sendMail, address, hasWaitlist });
   const vaults = new Vaults({ records: new VaultRecords(database), streams, world });
   const roomFor = createRoom({ records: streams, world, freeBytes });
   const rules = new RevisionRules(streams, world, roomFor);
   const grants = new BlobGrants(address, world);
-  const context = { records: streams, rules, roomFor, grants, world, turns };
-  const lines = new VaultLines({ accounts, vaults, context, onError });
+  const writes = new WriteQueue(streams, turns, onError);
+  const context = { records: streams, rules, roomFor, grants, writes, world, turns };
+  const lines = new VaultLines({ accounts, vaults, context });
+  const keys = new SharingKeys({ records: new SharingKeyRecords(database), accounts: accountRecords, world });
+  const shareRecords = new ShareRecords(database);
+  const invites = new InviteRecords(database);
+  const shares = new Shares({
+    records: shareRecords,
+    invites,
+    streams,
+    vaults,
+    keys,
+    world,
+    onChange: (shareId) => shareLines.recheck(shareId),
+  });
+  const shareLines = new ShareLines({ accounts, shares, context });
+  const invitations = new Invitations({
+    records: invites,
+    accounts: accountRecords,
+    shareRecords,
+    shares,
+    keys,
+    world,
+  });
+  const rotations = new KeyRotations({ records: shareRecords, invites, streams, shares, keys, world });
   const ownerOf = (vaultId: string) => vaults.ownerOf(vaultId);
   const calendars = new Calendars({ database, world, key, providers, address, ownerOf, onError });
-  return { accounts, vaults, calendars, lines, grants, blobs, streams, world };
+  const recheck = () => {
+    lines.recheck();
+    shareLines.recheck();
+  };
+  const openLine: OpenLine = (peer, frame) => {
+    if (isVaultClientFrame(frame) && frame.type === "file-sync-subscribe") return lines.open(peer, frame);
+    if (isShareClientFrame(frame) && frame.type === "share-file-sync-subscribe") return shareLines.open(peer, frame);
+    peer.close("bad_request");
+    return null;
+  };
+  const books = { accounts, vaults, sharingKeys: keys, shares, invitations, rotations, calendars };
+  return { ...books, lines, shareLines, openLine, writes, grants, blobs, streams, world, recheck };
 }

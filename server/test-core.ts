@@ -1,20 +1,14 @@
 import { Readable } from "node:stream";
 import { VAULT_CAPABILITIES } from "../shared/account/capabilities";
 import { passwordProof, vaultCredential, vaultKeyHash } from "../shared/account/credentials";
-import type {
-  FileRevisionPut,
-  FileSyncSubscribe,
-  VaultClientFrame,
-  VaultServerFrame,
-} from "../shared/account/vault-frames";
+import type { FileRevisionPut, FileSyncSubscribe, VaultServerFrame } from "../shared/account/vault-frames";
 import { atOnce } from "../shared/slices";
 import type { BlobStore } from "./blobs/blob-store";
 import type { CalendarProviderSettings } from "./calendar/provider-settings";
 import type { Mail } from "./mail/mail";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { createServerCore, type ServerCore } from "./server-core";
-import type { Turns } from "./sync/peer";
-import type { VaultLine } from "./sync/vault-line";
+import type { Line, Peer, Turns } from "./sync/peer";
 
 /** Blobs that last as long as the test. */
 export class MemoryBlobs implements BlobStore {
@@ -111,31 +105,46 @@ export function createTestVault(core: ServerCore, vaultId = "vault-1", email = "
   return { vaultId, userId, sessionToken, connect };
 }
 
-/** A device whose frames arrive at once. */
-export class TestDevice {
-  readonly frames: VaultServerFrame[] = [];
+/** The other end of a line, whose frames arrive at once. */
+export class TestEnd<Frame extends { readonly type: string }> {
+  readonly frames: Frame[] = [];
   closed: string | null = null;
-  private readonly line: VaultLine;
+
+  private readonly line: Line | null;
+
+  constructor(open: (peer: Peer<Frame>) => Line | null) {
+    this.line = open({
+      send: (frame, onSent) => {
+        this.frames.push(frame);
+        onSent?.();
+      },
+      close: (reason) => {
+        this.closed = reason;
+      },
+    });
+  }
+
+  /** What the server answers to a frame. */
+  send(frame: object): readonly Frame[] {
+    const before = this.frames.length;
+    this.line?.receive(frame);
+    return this.frames.slice(before);
+  }
+
+  leave(): void {
+    this.line?.leave();
+  }
+}
+
+/** A device at work on a vault. */
+export class TestDevice extends TestEnd<VaultServerFrame> {
   private seq = 0;
 
   constructor(
     core: ServerCore,
     readonly subscribe: FileSyncSubscribe,
   ) {
-    const peer = {
-      send: (frame: VaultServerFrame) => void this.frames.push(frame),
-      close: (reason: string) => {
-        this.closed = reason;
-      },
-    };
-    this.line = core.lines.open(peer, subscribe);
-  }
-
-  /** What the server answers to a frame. */
-  send(frame: VaultClientFrame): readonly VaultServerFrame[] {
-    const before = this.frames.length;
-    this.line.receive(frame);
-    return this.frames.slice(before);
+    super((peer) => core.lines.open(peer, subscribe));
   }
 
   put(path: string, baseRevId: string | null, text: string | null, more: Partial<FileRevisionPut> = {}) {
@@ -159,9 +168,5 @@ export class TestDevice {
     const answer = this.put(path, baseRevId, text);
     if (answer.type !== "file-revision-ack") throw new Error(`The server answered ${JSON.stringify(answer)}`);
     return answer.revId;
-  }
-
-  leave(): void {
-    this.line.leave();
   }
 }

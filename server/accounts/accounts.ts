@@ -111,10 +111,9 @@ export class Accounts {
     this.records.transaction(() => this.records.endSession(sessionId));
   }
 
-  me({ userId }: Caller): AccountRecord {
+  me({ userId }: Caller): Omit<AccountRecord, "sharingKeyState"> {
     const { email, emailVerifiedAt, syncAuthorised } = this.account(userId);
-    const sharingKeyState = "not-registered";
-    return { userId, email, emailVerifiedAt, syncAuthorised: syncAuthorised === 1, sharingKeyState };
+    return { userId, email, emailVerifiedAt, syncAuthorised: syncAuthorised === 1 };
   }
 
   /** Refuses accounts that still wait to be let in. */

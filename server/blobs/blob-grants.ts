@@ -10,6 +10,8 @@ export interface BlobGrant {
   readonly size: number;
   /** It ends with the session of whoever asked. */
   readonly caller: Caller;
+  /** In a share, also with their membership. */
+  readonly shareSpaceId?: string;
 }
 
 const MAX_GRANTS = 100_000;

@@ -3,23 +3,28 @@ import { CallError } from "../call-error";
 import type { ServerCore } from "../server-core";
 import { createCalendarCallHandlers } from "./calendar-calls";
 import type { Handlers } from "./call-request";
+import { createShareCallHandlers } from "./share-calls";
 
 /** What each call does. */
 export function createCallHandlers(core: ServerCore): Handlers {
-  const { accounts, vaults, lines, streams } = core;
+  const { accounts, vaults, sharingKeys, shares, streams } = core;
   return {
     register: ({ body, from }) => accounts.register(body, from),
     login: ({ body, from }) => accounts.login(body, from),
     refresh: ({ body }) => accounts.refresh(body.refreshToken),
     logout: ({ caller }) => {
       accounts.logout(caller());
-      lines.recheck();
+      core.recheck();
     },
-    me: ({ caller }) => accounts.me(caller()),
+    me: ({ caller }) => ({ ...accounts.me(caller()), sharingKeyState: sharingKeys.state(caller().userId) }),
     requestReset: ({ body }) => accounts.requestReset(body.email),
     resetPassword: ({ body }) => {
-      streams.transaction(() => vaults.endPairing(accounts.resetPassword(body.resetToken, body.newPassword)));
-      lines.recheck();
+      streams.transaction(() => {
+        const userId = accounts.resetPassword(body.resetToken, body.newPassword);
+        vaults.endPairing(userId);
+        sharingKeys.markLost(userId);
+      });
+      core.recheck();
     },
     requestVerification: ({ caller }) => accounts.requestVerification(caller()),
     verifyEmail: ({ body }) => accounts.verifyEmail(body.token),
@@ -31,8 +36,12 @@ export function createCallHandlers(core: ServerCore): Handlers {
     },
     renameVault: ({ caller, ids, body }) => vaults.rename(caller().userId, ids.vaultId, body.name),
     deleteVault: ({ caller, ids }) => {
+      vaults.own(caller().userId, ids.vaultId);
+      if (shares.isVaultShared(ids.vaultId)) {
+        throw new CallError("vault_is_shared", "Folders of this vault are shared. Stop sharing them first.");
+      }
       vaults.remove(caller().userId, ids.vaultId);
-      lines.recheck();
+      core.recheck();
     },
     getVaultWrapping: ({ caller, ids }) => vaults.wrapping(caller().userId, ids.vaultId),
     replaceVaultWrapping: ({ caller, ids, body }) => vaults.replaceWrapping(caller().userId, ids.vaultId, body),
@@ -42,6 +51,7 @@ export function createCallHandlers(core: ServerCore): Handlers {
     },
     redeemPairingCode: ({ body, from }) => vaults.redeemPairingCode(body.token, from),
 
+    ...createShareCallHandlers(core),
     ...createCalendarCallHandlers(core),
   };
 }

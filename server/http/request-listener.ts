@@ -121,8 +121,13 @@ function allow(response: ServerResponse): void {
 
 function findGrant(core: ServerCore, name: string, kind: BlobGrant["kind"]): BlobGrant {
   const grant = core.grants.find(name, kind);
-  if (grant && core.accounts.isSignedIn(grant.caller)) return grant;
+  if (grant && core.accounts.isSignedIn(grant.caller) && isStillIn(core, grant)) return grant;
   throw new CallError("not_found", "This address is no longer good.");
+}
+
+/** Whoever was removed from a share gets nothing of it by an address from before. */
+function isStillIn({ shares }: ServerCore, { caller, shareSpaceId }: BlobGrant): boolean {
+  return shareSpaceId === undefined || shares.find(caller.userId, shareSpaceId) !== null;
 }
 
 async function takeBlob(core: ServerCore, name: string, request: IncomingMessage, response: ServerResponse) {

@@ -1,5 +1,6 @@
 import Database from "better-sqlite3";
 import { CALENDAR_SCHEMA } from "./calendar-schema";
+import { SHARE_SCHEMA } from "./share-schema";
 
 export type RecordsDatabase = Database.Database;
 
@@ -121,6 +122,7 @@ const SCHEMA = [
   CREATE INDEX unused_blobs ON blobs (unused_since) WHERE unused_since IS NOT NULL;
   `,
   CALENDAR_SCHEMA,
+  SHARE_SCHEMA,
 ];
 
 /** The records of a server, in a file, or in memory for `":memory:"` and for the bytes of a database. */

@@ -65,6 +65,10 @@ export class StreamRecords {
     return this.statements.revision.get(stream, clock);
   }
 
+  newest(stream: number): StoredRevision | undefined {
+    return this.statements.newest.get(stream);
+  }
+
   /** The revision that was made of the same request, if there is one. */
   repeated(stream: number, repeatHash: Uint8Array): StoredRevision | undefined {
     return this.statements.repeated.get(stream, repeatHash);
@@ -179,6 +183,9 @@ function prepareStatements(database: RecordsDatabase) {
     ),
     revision: database.prepare<[number, number], StoredRevision>(
       `SELECT ${COLUMNS} FROM revisions WHERE stream_id = ? AND clock = ?`,
+    ),
+    newest: database.prepare<[number], StoredRevision>(
+      `SELECT ${COLUMNS} FROM revisions WHERE stream_id = ? ORDER BY clock DESC LIMIT 1`,
     ),
     repeated: database.prepare<[number, Uint8Array], StoredRevision>(
       `SELECT ${COLUMNS} FROM revisions WHERE stream_id = ? AND repeat_hash = ?`,

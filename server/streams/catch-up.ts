@@ -24,8 +24,8 @@ export interface CatchUpPage<Change> {
 export interface PageOptions<Change> {
   readonly maxRevisions: number;
   readonly maxBytes: number;
-  /** A revision as it goes into a frame, and what it takes there. */
-  render(revision: StoredRevision): { readonly change: Change; readonly bytes: number };
+  /** A revision as it goes into a frame, and what it takes there. Null for what isn't for the device. */
+  render(revision: StoredRevision): { readonly change: Change; readonly bytes: number } | null;
 }
 
 /** Finds out what a device lacks, and gives it page by page in the order of the stream. */
@@ -57,6 +57,11 @@ export class CatchUp {
   /** About how many revisions are still to come. */
   get remaining(): number {
     return Math.max(0, this.records.countHeads(this.stream, this.clock) - this.settled.size);
+  }
+
+  /** The revision up to which the device has everything with the pages so far. `resume` goes on there. */
+  get cursor(): string | null {
+    return this.records.revision(this.stream, this.clock)?.revId ?? null;
   }
 
   /** Takes in what a device has, or one part of it. */
@@ -101,11 +106,11 @@ export class CatchUp {
       if (clocks.length === 0) return { changes, isLast: true };
       for (const clock of clocks) {
         const revision = this.settled.has(clock) ? undefined : this.records.revision(this.stream, clock);
-        if (revision) {
-          const { change, bytes } = render(revision);
-          room -= bytes;
+        const rendered = revision && render(revision);
+        if (rendered) {
+          room -= rendered.bytes;
           if (room < 0 && changes.length > 0) return { changes, isLast: false };
-          changes.push(change);
+          changes.push(rendered.change);
         }
         this.settled.delete(clock);
         this.clock = clock;

@@ -4,8 +4,7 @@ import { WebSocketServer } from "ws";
 import { ACCOUNT_LIMITS } from "../../shared/account/limits";
 import { FairTurns } from "./fair-turns";
 import { FrameEncoder } from "./frame-text";
-import { SyncSocket } from "./sync-socket";
-import type { VaultLines } from "./vault-lines";
+import { type OpenLine, SyncSocket } from "./sync-socket";
 
 /** Sockets of one address that haven't said yet what they are for. */
 const MAX_NEW_SOCKETS = 50;
@@ -16,7 +15,7 @@ const LOOK_MS = 60_000;
 const GOODBYE_MS = 1000;
 
 export interface SocketsOptions {
-  readonly lines: VaultLines;
+  readonly openLine: OpenLine;
   /** Told of what must not happen. */
   onError(error: unknown): void;
 }
@@ -50,10 +49,10 @@ export class SyncSockets {
     });
     stream.once("close", settle);
     this.server.handleUpgrade(request, stream, head, (webSocket) => {
-      const { lines, onError } = this.options;
+      const { openLine, onError } = this.options;
       const { turns, encoder } = this;
       const hold = (bytes: number) => this.hold(bytes);
-      const context = { lines, turns, encoder, hold, onSubscribed: settle, onError };
+      const context = { openLine, turns, encoder, hold, onSubscribed: settle, onError };
       const socket = new SyncSocket(webSocket, stream, from, context);
       this.sockets.add(socket);
       webSocket.once("close", () => this.sockets.delete(socket));

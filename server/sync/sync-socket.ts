@@ -2,13 +2,11 @@ import type { Duplex } from "node:stream";
 import type { WebSocket } from "ws";
 import type { SocketCloseReason } from "../../shared/account/codes";
 import { ACCOUNT_LIMITS } from "../../shared/account/limits";
-import { isVaultClientFrame, type VaultServerFrame } from "../../shared/account/vault-frames";
+import { isPlainObject } from "../../shared/json/values";
 import { CallError } from "../call-error";
 import type { FairTurns, Worker } from "./fair-turns";
 import { decodeFrame, type FrameEncoder } from "./frame-text";
-import type { Peer } from "./peer";
-import type { VaultLine } from "./vault-line";
-import type { VaultLines } from "./vault-lines";
+import type { Line, Peer } from "./peer";
 
 /** How long a socket may stay before it says what it is for. */
 const IDLE_MS = 10_000;
@@ -19,9 +17,12 @@ const BUSY_BYTES = 1024 * 1024;
 /** The code for what the application decides. The reason says more. */
 const CLOSE_CODE = 4000;
 
+/** The line that a first frame asks for; null when the other end was told why there is none. */
+export type OpenLine = (peer: Peer<object>, frame: unknown) => Line | null;
+
 /** What all sockets share. */
 export interface SocketContext {
-  readonly lines: VaultLines;
+  readonly openLine: OpenLine;
   readonly turns: FairTurns;
   readonly encoder: FrameEncoder;
   /** Counts what is kept in memory for a socket, or no longer. */
@@ -33,9 +34,9 @@ export interface SocketContext {
 }
 
 /** The socket of a device. Whatever comes in is looked at before it counts, and ends this socket alone. */
-export class SyncSocket implements Peer<VaultServerFrame>, Worker {
+export class SyncSocket implements Peer<object>, Worker {
   private heldBytes = 0;
-  private line: VaultLine | null = null;
+  private line: Line | null = null;
   private isClosed = false;
   private isGone = false;
   private waiting: Buffer[] = [];
@@ -71,10 +72,10 @@ export class SyncSocket implements Peer<VaultServerFrame>, Worker {
   }
 
   get owner(): string {
-    return this.line?.vault.caller.userId ?? this.from;
+    return this.line?.caller.userId ?? this.from;
   }
 
-  send(frame: VaultServerFrame): void {
+  send(frame: object, onSent?: () => void): void {
     if (this.isClosed) return;
     if (this.webSocket.bufferedAmount > MAX_UNREAD_BYTES) {
       this.drop();
@@ -88,6 +89,7 @@ export class SyncSocket implements Peer<VaultServerFrame>, Worker {
     this.webSocket.send(text, () => {
       this.hold(-text.length);
       this.goOn();
+      onSent?.();
     });
   }
 
@@ -151,15 +153,14 @@ export class SyncSocket implements Peer<VaultServerFrame>, Worker {
   private take(message: Buffer): void {
     try {
       const frame = decodeFrame(message);
-      if (!isVaultClientFrame(frame)) this.close("bad_request");
+      if (isPlainObject(frame) && frame["type"] === "ping") this.send({ type: "pong" });
       else if (this.line) this.line.receive(frame);
-      else if (frame.type === "ping") this.send({ type: "pong" });
-      else if (frame.type === "file-sync-subscribe") {
-        this.line = this.context.lines.open(this, frame);
-        if (this.isClosed) this.line.leave();
+      else {
+        this.line = this.context.openLine(this, frame);
+        if (this.isClosed) this.line?.leave();
         clearTimeout(this.idle);
         this.context.onSubscribed();
-      } else this.close("bad_request");
+      }
     } catch (error) {
       if (!(error instanceof CallError)) this.context.onError(error);
       this.close(error instanceof CallError ? toReason(error) : "server_error");

@@ -10,18 +10,9 @@ import type {
   VaultServerFrame,
 } from "../../shared/account/vault-frames";
 import type { Caller } from "../accounts/accounts";
-import type { BlobGrants } from "../blobs/blob-grants";
-import type { StreamRecords } from "../records/stream-records";
-import { isDeletion, type RevisionRules, type RoomFor } from "../streams/revision-rules";
+import { isDeletion } from "../streams/revision-rules";
+import type { LineContext } from "./line-context";
 import { toFileRevision } from "./vault-frames";
-
-/** What the questions of a device are answered from. */
-export interface VaultSources {
-  readonly records: StreamRecords;
-  readonly rules: RevisionRules;
-  readonly roomFor: RoomFor;
-  readonly grants: BlobGrants;
-}
 
 /** A vault that somebody has shown to be theirs. */
 export interface OpenedVault {
@@ -33,7 +24,7 @@ export interface OpenedVault {
 export type VaultQuestion = FileHeadsGet | FileRevisionLineageGet | BlobUploadRequest | BlobDownloadRequest;
 
 export function answerVaultQuestion(
-  sources: VaultSources,
+  sources: LineContext,
   vault: OpenedVault,
   question: VaultQuestion,
 ): readonly VaultServerFrame[] {
@@ -49,13 +40,13 @@ export function answerVaultQuestion(
   }
 }
 
-function headOf({ records }: VaultSources, { vaultId, stream }: OpenedVault, path: string): VaultServerFrame {
+function headOf({ records }: LineContext, { vaultId, stream }: OpenedVault, path: string): VaultServerFrame {
   const head = records.head(stream, path);
   return { type: "file-head", vaultId, path, revision: head ? toFileRevision(records, vaultId, head) : null };
 }
 
 function lineageOf(
-  { rules }: VaultSources,
+  { rules }: LineContext,
   { vaultId, stream }: OpenedVault,
   { requestId, path, headRevId, stopAtRevId }: FileRevisionLineageGet,
 ): VaultServerFrame {
@@ -69,7 +60,7 @@ function lineageOf(
 }
 
 function offerUpload(
-  { roomFor, grants }: VaultSources,
+  { roomFor, grants }: LineContext,
   { vaultId, stream, caller }: OpenedVault,
   { fileId, hash, size }: BlobUploadRequest,
 ): VaultServerFrame {
@@ -81,7 +72,7 @@ function offerUpload(
 }
 
 function offerDownload(
-  { records, grants }: VaultSources,
+  { records, grants }: LineContext,
   { vaultId, stream, caller }: OpenedVault,
   { fileId, revId, blobRef }: BlobDownloadRequest,
 ): VaultServerFrame {

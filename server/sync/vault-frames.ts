@@ -3,9 +3,7 @@ import { hashOfVaultBlob, vaultBlobRef } from "../../shared/account/revision-nam
 import type { FileRevision, FileRevisionPut, FileRevisionRename } from "../../shared/account/vault-frames";
 import type { StoredRevision, StreamRecords } from "../records/stream-records";
 import { isDeletion, type MoveRequest, type PutRequest } from "../streams/revision-rules";
-
-/** Room for the members of a revision and a frame besides the long ones. */
-const FRAME_OVERHEAD = 1024;
+import { FRAME_OVERHEAD, readContent } from "./sealed-content";
 
 /** A stored revision as the devices of its vault get it. Its content is read, unless the caller has it. */
 export function toFileRevision(
@@ -29,10 +27,6 @@ export function toFileRevision(
     serverClock: clock,
     createdAt,
   };
-}
-
-function readContent(records: StreamRecords, { contentId }: StoredRevision): string | null {
-  return contentId === null ? null : (records.content(contentId)?.toString("base64") ?? null);
 }
 
 /** At most what a revision takes in a frame, in bytes. */

@@ -1,46 +1,28 @@
 import { VAULT_CAPABILITIES } from "../../shared/account/capabilities";
 import type { SocketCloseReason } from "../../shared/account/codes";
 import { ACCOUNT_LIMITS } from "../../shared/account/limits";
-import type {
-  FileRevisionPut,
-  FileRevisionRename,
-  FileRewriteAdvisory,
-  FileSyncCatchUpAck,
-  FileSyncSubscribe,
-  VaultClientFrame,
-  VaultServerFrame,
+import {
+  type FileRevisionPut,
+  type FileRevisionRename,
+  type FileRewriteAdvisory,
+  type FileSyncCatchUpAck,
+  type FileSyncSubscribe,
+  isVaultClientFrame,
+  type VaultClientFrame,
+  type VaultServerFrame,
 } from "../../shared/account/vault-frames";
-import type { World } from "../ports";
+import type { Caller } from "../accounts/accounts";
 import type { StoredRevision } from "../records/stream-records";
 import { CatchUp } from "../streams/catch-up";
 import type { Refusal } from "../streams/revision-rules";
-import type { Peer, Turns } from "./peer";
-import { answerVaultQuestion, type OpenedVault, type VaultSources } from "./vault-answers";
+import type { LineContext } from "./line-context";
+import type { Line, Peer } from "./peer";
+import { answerVaultQuestion, type OpenedVault } from "./vault-answers";
 import { sizeInFrame, toFileRevision, toMoveRequest, toPutRequest } from "./vault-frames";
-
-/** What every line has of the server. */
-export interface LineContext extends VaultSources {
-  readonly world: World;
-  readonly turns: Turns;
-}
-
-/** A put or a move that waits to be stored. */
-export interface PendingWrite {
-  readonly line: VaultLine;
-  /** What it holds, in bytes. */
-  readonly size: number;
-  /** Runs within a transaction, perhaps twice. Gives what is to be said once everything is on the disk. */
-  store(): () => void;
-  /** Says that the disk has no room for it. */
-  refuse(): void;
-}
 
 /** All lines together. */
 export interface LineHub {
   readonly context: LineContext;
-  write(write: PendingWrite): void;
-  /** Stores what waits, and answers it. */
-  flush(): void;
   /** Tells the other lines of the vault what this one has stored, with so many sealed bytes. */
   publish(from: VaultLine, revision: StoredRevision, size: number, news: () => VaultServerFrame): void;
   forget(line: VaultLine): void;
@@ -55,7 +37,7 @@ const CAPABILITIES: readonly string[] = Object.values(VAULT_CAPABILITIES).filter
  * One device at work on one vault. It tells what it has, gets what it lacks page by page, and from then on whatever
  * others store. A frame that no client of ours sends ends the line.
  */
-export class VaultLine {
+export class VaultLine implements Line {
   private readonly context: LineContext;
   private readonly deviceId: string;
   private readonly capabilities: readonly string[];
@@ -84,7 +66,21 @@ export class VaultLine {
     return this.state !== "ended";
   }
 
-  receive(frame: VaultClientFrame): void {
+  get caller(): Caller {
+    return this.vault.caller;
+  }
+
+  get stream(): number {
+    return this.vault.stream;
+  }
+
+  receive(frame: unknown): void {
+    if (isVaultClientFrame(frame)) this.take(frame);
+    else this.end("bad_request");
+  }
+
+  /** Takes a frame that was looked at. */
+  take(frame: VaultClientFrame): void {
     if (!this.isOpen) return;
     if (frame.type === "ping") this.peer.send({ type: "pong" });
     else if (frame.vaultId !== this.vault.vaultId) this.end("bad_request");
@@ -92,7 +88,7 @@ export class VaultLine {
     else if (frame.type === "file-revision-rename") this.move(frame);
     else {
       // What came before is answered before.
-      this.hub.flush();
+      this.context.writes.flush();
       if (frame.type === "file-sync-subscribe") this.takeInventory(frame);
       else if (frame.type === "file-sync-catch-up-ack") this.takeAck(frame);
       else for (const answer of answerVaultQuestion(this.context, this.vault, frame)) this.peer.send(answer);
@@ -179,7 +175,7 @@ export class VaultLine {
       return;
     }
     const { vaultId, path, clientSeq } = frame;
-    this.hub.write({
+    this.context.writes.add({
       line: this,
       size: request.content?.length ?? 0,
       store: () => {
@@ -204,7 +200,7 @@ export class VaultLine {
   private move(frame: FileRevisionRename): void {
     const request = toMoveRequest(frame, this.deviceId);
     const { vaultId, fromPath, toPath, clientSeq } = frame;
-    this.hub.write({
+    this.context.writes.add({
       line: this,
       size: 0,
       store: () => {

@@ -296,7 +296,7 @@ it.each([
     (turn: number) => (turn % 2 ? "{ a: 1 }" : "a"),
     1,
   ],
-  ["says nothing while two people write in one note", (turn: number) => "word ".repeat(turn), 0],
+  ["says nothing while two people write in one note", (turn: number) => "word ".repeat(turn + 1), 0],
 ])("%s", (_, textOf, count) => {
   const { connect } = createTestVault(createTestCore());
   const devices = [connect("one"), connect("two")] as const;

@@ -16,6 +16,7 @@ import {
 import { isPasswordProofs } from "./credentials";
 import { call } from "./define-call";
 import { ACCOUNT_LIMITS } from "./limits";
+import { SHARE_CALLS } from "./share-calls";
 
 /*
  * The calls of the account server: JSON below its address, with the session's token as bearer. An answer without a
@@ -105,7 +106,7 @@ const isSessionTokens = holding<SessionTokens>(tokens);
 const isNewSession = holding<NewSession>({ ...tokens, userId: isId });
 const isVaultKeyWrapping = holding<VaultKeyWrapping>(wrapping);
 
-/** Every call, by the name that it has in the client. Shared folders add theirs. */
+/** Every call, by the name that it has in the client. */
 export const ACCOUNT_CALLS = {
   register: call("POST", "/auth/register", { body: isPasswordLogin, answer: isNewSession }),
   login: call("POST", "/auth/login", { body: isPasswordLogin, answer: isNewSession }),
@@ -154,6 +155,7 @@ export const ACCOUNT_CALLS = {
     answer: holding<PairedVault>({ ...wrapping, vaultId: isId }),
   }),
 
+  ...SHARE_CALLS,
   ...CALENDAR_CALLS,
 } as const;
 

@@ -49,6 +49,8 @@ export type SocketCloseReason =
   /** The vault's key isn't the one that the vault was made with. */
   | "forbidden"
   | "membership_ended"
+  /** The shared folder has a new key. The next socket speaks with it. */
+  | "key_changed"
   /** A frame that no client of ours sends. */
   | "bad_request"
   /** Nobody subscribed in time. */

@@ -19,18 +19,26 @@ export function clockOfRevision(revId: string): number | null {
   return digits !== undefined && Number.isSafeInteger(clock) ? clock : null;
 }
 
-function vaultBlobFolder(vaultId: string): string {
-  return `vaults/${vaultId}/`;
-}
-
 /** How revisions of a vault refer to sealed bytes with this SHA-256. */
 export function vaultBlobRef(vaultId: string, hash: string): string {
-  return vaultBlobFolder(vaultId) + hash;
+  return `vaults/${vaultId}/${hash}`;
 }
 
 /** The SHA-256 of the sealed bytes that a reference stands for; null for a reference that isn't this vault's. */
 export function hashOfVaultBlob(vaultId: string, blobRef: string): string | null {
-  const folder = vaultBlobFolder(vaultId);
+  return hashIn(blobRef, vaultBlobRef(vaultId, ""));
+}
+
+/** The same for shared folders. */
+export function shareBlobRef(shareSpaceId: string, hash: string): string {
+  return `shares/${shareSpaceId}/${hash}`;
+}
+
+export function hashOfShareBlob(shareSpaceId: string, blobRef: string): string | null {
+  return hashIn(blobRef, shareBlobRef(shareSpaceId, ""));
+}
+
+function hashIn(blobRef: string, folder: string): string | null {
   const hash = blobRef.slice(folder.length);
   return blobRef.startsWith(folder) && isSha256(hash) ? hash : null;
 }

@@ -160,9 +160,14 @@ export interface ShareSyncRejected {
   readonly retryAfterMs: number | null;
 }
 
+/** Pages come one after another, unasked. Live revisions start after the one that is `done`. */
 export interface ShareSyncCatchUp extends ShareScope {
   readonly type: "share-file-sync-catch-up";
   readonly revisions: readonly ShareFileRevision[];
+  /**
+   * The `resumeCursor` of a later connection that is to go on after this page. It is the id of a revision, so that the
+   * id of any live revision serves as well, once all before it are stored.
+   */
   readonly nextCursor: string | null;
   readonly done: boolean;
   readonly serverClock: number;
@@ -204,6 +209,7 @@ export interface ShareBlobDownload extends ShareRequest {
   readonly expiresInMs: number;
 }
 
+/** Comes after the last page, and whenever one of its members has changed. */
 export interface ShareSyncStatus extends ShareScope {
   readonly type: "share-file-sync-status";
   readonly keyStatus: ShareKeyState["status"];

@@ -123,6 +123,16 @@ export interface ShareSpaceInvite {
   readonly awaitingApproval?: boolean;
 }
 
+/** Somebody who is to be invited once there is a sharing key for their address. */
+export interface PendingShareInvite {
+  readonly pendingInviteId: string;
+  readonly shareSpaceId: string;
+  readonly email: string;
+  readonly role: InviteeRole;
+  readonly expiresAt: number;
+  readonly createdAt: number;
+}
+
 /** An invitation as the invited person sees it. */
 export interface ShareInvite {
   readonly inviteId: string;

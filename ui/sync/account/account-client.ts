@@ -17,6 +17,7 @@ import { CalendarApiClient } from "./calendar-client";
 import type { HttpRequester } from "./http-requester";
 import { checkNewPassword, provePassword } from "./passwords";
 import { type CallAnswer, type CallInput, sendCall } from "./send-call";
+import { ShareApiClient } from "./share-client";
 
 export interface Credentials {
   readonly email: string;
@@ -38,11 +39,14 @@ export interface AccountClientPorts {
 export class AccountApiClient {
   /** The calls that concern other people's calendars. */
   readonly calendar: CalendarApiClient;
+  /** Those that concern shared folders. */
+  readonly shares: ShareApiClient;
   private readonly now: () => number;
 
   constructor(private readonly ports: AccountClientPorts) {
     this.now = ports.now ?? Date.now;
     this.calendar = new CalendarApiClient(ports.http);
+    this.shares = new ShareApiClient(ports.http);
   }
 
   /** Where the server is. */

@@ -8,6 +8,7 @@ import { utf8ToBytes } from "@noble/hashes/utils.js";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type RunningServer, startAccountServer } from "../../../server/account-server";
 import { readSettings } from "../../../server/settings";
+import { testBundle, wrapFor } from "../../../server/test-shares";
 import { vaultCredential } from "../../../shared/account/credentials";
 import { WriteQueues } from "../../../shared/write-queues";
 import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
@@ -46,11 +47,11 @@ function device(now = () => Date.now()) {
 }
 
 /** E-mails are written after their call was answered. */
-function linkInMail(link: RegExp): Promise<string> {
+function linkInMail(link: RegExp, group = 0): Promise<string> {
   return vi.waitFor(async () => {
     const all = await readdir(path.join(folder, "mail"));
     const mails = await Promise.all(all.map((name) => readFile(path.join(folder, "mail", name), "utf8")));
-    return link.exec(mails.join("\n"))![0];
+    return link.exec(mails.join("\n"))![group]!;
   });
 }
 
@@ -93,6 +94,80 @@ it("takes a new password by the link of the e-mail, and every other device is si
     sharingKeyState: "not-registered",
     syncAuthorised: true,
   });
+});
+
+it("shares a folder, and gives it a new key once somebody has left", async () => {
+  const shareSpaceId = "share-1";
+  const join = async (name: string) => {
+    const { client } = device();
+    const email = `${name}@example.org`;
+    const { userId, sessionToken: token } = await client.register({ email, password: "slow brown kettle" });
+    await expect(client.shares.registerAccountSharingKeyBundle(token, testBundle(name))).rejects.toMatchObject({
+      code: "email_unverified",
+    });
+    const link = await linkInMail(new RegExp(`To: ${email}[^]*?(?<=\\n)(http.*/verify\\?token=.*)`), 1);
+    await fetch(link, { method: "POST", body: new URL(link).searchParams });
+    const { bundle } = await client.shares.registerAccountSharingKeyBundle(token, testBundle(name));
+    expect(await client.shares.fetchAccountSharingKeyBundle(token)).toMatchObject({ bundle });
+    return { client, token, email, userId, keyVersion: 1, fingerprint: bundle.fingerprint };
+  };
+  const [owner, guest] = [await join("olga"), await join("gert")];
+  const { client, token } = owner;
+  const vault = { vaultId: "vault-2", name: "Personal", vaultKeyHash: "a".repeat(64) };
+  await client.createVault(token, { ...vault, wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AAAA" });
+  const ownerWrapping = wrapFor(owner, shareSpaceId);
+  await client.shares.createShareSpace(token, { shareSpaceId, originVaultId: vault.vaultId, ownerWrapping });
+  const root = { rootScopeId: "root-1", encryptedMetadataB64: "AAAA" };
+  await client.shares.addShareRoot(token, {
+    shareSpaceId,
+    ...root,
+    keyGeneration: 1,
+    acknowledgeAllMembersGainAccess: true,
+  });
+  await expect(client.deleteVault(token, vault.vaultId)).rejects.toMatchObject({ code: "vault_is_shared" });
+
+  const waiting = await client.shares.createPendingShareInvite(token, {
+    shareSpaceId,
+    email: guest.email,
+    role: "viewer",
+  });
+  expect(await client.shares.listPendingShareInvites(token, shareSpaceId)).toEqual({ pendingInvites: [waiting] });
+  const { publicKey } = await client.shares.resolveShareInviteeKey(token, { shareSpaceId, email: guest.email });
+  const offer = {
+    inviteeUserId: guest.userId,
+    role: "viewer",
+    expiresAt: waiting.expiresAt,
+    sealedNote: "note",
+  } as const;
+  await client.shares.createShareInvite(token, { shareSpaceId, ...offer, wrapping: wrapFor(publicKey, shareSpaceId) });
+  await client.shares.deletePendingShareInvite(token, shareSpaceId, waiting.pendingInviteId);
+  expect((await client.shares.listShareInvites(token, shareSpaceId, null)).invites).toHaveLength(1);
+
+  const { invites } = await guest.client.shares.listReceivedShareInvites(guest.token);
+  expect(invites).toMatchObject([{ ownerEmail: owner.email, sealedNote: "note" }]);
+  await guest.client.shares.acceptShareInviteById(guest.token, invites[0]!.inviteId);
+  expect((await guest.client.shares.listShareSpaces(guest.token, null)).shareSpaces).toMatchObject([{ shareSpaceId }]);
+  expect(await guest.client.shares.getShareWorkspaceControl(guest.token, shareSpaceId)).toMatchObject({
+    roots: [root],
+  });
+  await client.shares.setShareMemberRole(token, { shareSpaceId, userId: guest.userId, role: "editor" });
+  const wrapping = { role: "editor", membershipState: "active", wrapping: { recipientUserId: guest.userId } };
+  expect(await guest.client.shares.getCallerShareWrapping(guest.token, shareSpaceId)).toMatchObject(wrapping);
+  await client.shares.removeShareMember(token, { shareSpaceId, userId: guest.userId });
+  await expect(guest.client.shares.getCallerShareWrapping(guest.token, shareSpaceId)).rejects.toMatchObject({
+    name: "AccountGoneError",
+    code: "membership_ended",
+  });
+
+  const { nextGeneration, memberPublicKeys } = await client.shares.getShareKeyRotationPreparation(token, shareSpaceId);
+  await client.shares.beginShareKeyRotation(token, { shareSpaceId, nextGeneration, keyCommitment: "a".repeat(64) });
+  const memberWrappings = memberPublicKeys.map((key) => wrapFor(key, shareSpaceId, nextGeneration));
+  const rotation = { keyGeneration: nextGeneration, memberWrappings, rootMetadata: [root] };
+  await client.shares.completeShareKeyRotation(token, { shareSpaceId, ...rotation });
+  const { details } = await client.shares.getShareSpace(token, shareSpaceId);
+  expect(details.shareSpace.keyState).toMatchObject({ status: "active", activeGeneration: nextGeneration });
+  await client.shares.deleteShareSpace(token, shareSpaceId);
+  await client.deleteVault(token, vault.vaultId);
 });
 
 it("counts by the server's clock, and renews a token that the server finds too old", async () => {
