@@ -52,6 +52,7 @@ it.each([
   ["---\nid: n1\n---\ntext", "n1", { ok: true }],
   ["no header", undefined, { ok: true }],
   ["---\nid: n2\nprivate: true\n---\n", "n1", { ok: false, code: "private-note" }],
+  ["---\nid: n1\nlocked: 1\nlockedKey: k\n---\n", "n1", { ok: false, code: "private-note" }],
   ["---\nid: n2\n---\n", "n1", { ok: false, code: "note-identity-changed" }],
   ["\xff\xfe", undefined, { ok: false, code: "malformed-note" }],
 ])("judges the note %j", (text, id, admission) => {

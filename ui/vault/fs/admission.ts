@@ -1,4 +1,5 @@
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { classifyVaultPath, extensionOf } from "./classification";
 
 const DEFAULT_MAX_ASSET_BYTES = 100 * 1024 * 1024;
@@ -16,7 +17,8 @@ export type AssetAdmission =
 export function checkNoteAdmission(bytes: Uint8Array, expectedNoteId?: string): NoteAdmission {
   try {
     const { data } = parseFrontmatter(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
-    if (data.private === true) return { ok: false, code: "private-note" };
+    // A locked note says that it is private, but any program can take that line out.
+    if (data.private === true || isLockedNoteHeader(data)) return { ok: false, code: "private-note" };
     if (expectedNoteId !== undefined && data.id !== expectedNoteId) return { ok: false, code: "note-identity-changed" };
     return { ok: true };
   } catch {

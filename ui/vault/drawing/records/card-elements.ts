@@ -52,7 +52,7 @@ function ownLinkOfCopy(element: PlainObject): string | null {
   }
 }
 
-function isCardLink(link: unknown): boolean {
+export function isCardLink(link: unknown): boolean {
   if (typeof link !== "string" || !link.startsWith(DRAWING_CARD_LINK_PREFIX)) return false;
   try {
     return drawingCardLink(decodeURIComponent(link.slice(DRAWING_CARD_LINK_PREFIX.length))) === link;

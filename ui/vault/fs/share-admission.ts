@@ -1,0 +1,195 @@
+import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { asPlainObject, isPlainObject } from "../../../shared/json/values";
+import { INK_LIMITS } from "../../ink/records/constants";
+import { inkSidecarPaths } from "../../ink/records/note-paths";
+import type { LinkTargetSpec } from "../../note/links/records";
+import { parseShareLinkBinding } from "../../note/links/share-link-bindings";
+import { extractWikilinks } from "../../note/links/wikilinks";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { checkAssetAdmission, checkNoteAdmission } from "./admission";
+import { classifyVaultPath, type SidecarKind } from "./classification";
+import { validateSidecarBytes } from "./sidecar-validation";
+
+/** What the index tells of a note. */
+export interface ShareNote {
+  readonly id: string;
+  readonly path: string;
+  readonly private: boolean;
+}
+
+export interface ShareAdmissionContext {
+  /** The shared folders here; the empty path is the whole vault. */
+  readonly roots: readonly string[];
+  /** The vault to which links of shared notes belong. */
+  readonly originVaultId?: string;
+  noteAtPath(path: string): ShareNote | null;
+  noteById(noteId: string): ShareNote | null;
+  /** The note whose handwriting lies at this path. */
+  inkOwnerAtPath?(path: string): ShareNote | null;
+  /** More than one file has the id. */
+  isDuplicate(noteId: string): boolean;
+  /** The id of the note that a link leads to. */
+  resolveLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;
+  read(path: string): Promise<Uint8Array>;
+}
+
+/** A file that may not leave this device. Its message is the code. */
+export class ShareAdmissionError extends Error {
+  override readonly name = "ShareAdmissionError";
+
+  constructor(readonly code: string) {
+    super(code);
+  }
+}
+
+const MAX_SIDECAR_BYTES = 100 * 1024 * 1024 - 28;
+export const MAX_COLLABORATIVE_LINKS_BYTES = 1024 * 1024;
+const SIDECAR_LIMITS: Partial<Record<SidecarKind, number>> = {
+  ink: INK_LIMITS.bytes,
+  links: MAX_COLLABORATIVE_LINKS_BYTES,
+};
+
+/**
+ * Decides whether a file may go to those who share its folder, and gives the very bytes that it looked at; null for a
+ * deletion. Refuses with a `ShareAdmissionError`.
+ */
+export async function admitShareContent(
+  context: ShareAdmissionContext,
+  path: string,
+  bytes: Uint8Array | null,
+): Promise<Uint8Array | null> {
+  if (rootOf(context, path) === null) return refuse("outside-share-root");
+  const place = classifyVaultPath(path);
+  const { category } = place;
+  if (category !== "ordinary-note" && category !== "ordinary-asset" && category !== "note-sidecar") {
+    return refuse("unshareable-content");
+  }
+  if (bytes === null) return null;
+  if (category === "ordinary-note") await admitNote(context, path, bytes);
+  else if (category === "note-sidecar") await admitSidecar(context, path, place.sidecarKind, bytes);
+  else {
+    const asset = checkAssetAdmission(path, bytes);
+    if (!asset.ok) return refuse(asset.code);
+  }
+  return bytes;
+}
+
+/** The first shared folder that the path lies in. A shared folder doesn't lie in itself. */
+function rootOf({ roots }: ShareAdmissionContext, path: string): string | null {
+  if (validateVaultRelativePath(path) === null) return null;
+  return roots.find((root) => path !== root && isInFolder(path, root)) ?? null;
+}
+
+async function admitNote(context: ShareAdmissionContext, path: string, bytes: Uint8Array): Promise<void> {
+  const admission = checkNoteAdmission(bytes, context.noteAtPath(path)?.id);
+  if (!admission.ok) refuse(admission.code);
+  const { data, content } = readNote(bytes);
+  const { id } = data;
+  if (typeof id !== "string" || id.trim() === "") return refuse("missing-note-identity");
+  const other = context.noteById(id);
+  const isTaken =
+    context.isDuplicate(id) ||
+    (other !== null && other.path !== path && (await holdsIdentity(context, other.path, id)));
+  if (isTaken) return refuse("duplicate-note-identity");
+  for (const link of extractWikilinks(content)) {
+    const target = context.resolveLink?.(id, link) ?? null;
+    if (target !== null && context.isDuplicate(target)) return refuse("duplicate-note-identity");
+  }
+}
+
+/** Whether a file has the id by now. One that can't be read may well have it. */
+async function holdsIdentity(context: ShareAdmissionContext, path: string, id: string): Promise<boolean> {
+  try {
+    return readNote(await context.read(path)).data["id"] === id;
+  } catch (error) {
+    return !(error instanceof Error && error.name === "NotFoundError");
+  }
+}
+
+async function admitSidecar(
+  context: ShareAdmissionContext,
+  path: string,
+  kind: SidecarKind,
+  bytes: Uint8Array,
+): Promise<void> {
+  if (bytes.length > (SIDECAR_LIMITS[kind] ?? MAX_SIDECAR_BYTES)) return refuse("sidecar-too-large");
+  const owner =
+    kind === "ink" ? (context.inkOwnerAtPath?.(path) ?? null) : context.noteAtPath(path.replace(SIDECAR_ENDING, ".md"));
+  const isOut = !owner || owner.private || context.isDuplicate(owner.id) || rootOf(context, owner.path) === null;
+  const text = isOut ? null : await context.read(owner.path).catch(() => null);
+  if (isOut || !text || !checkNoteAdmission(text, owner.id).ok) return refuse("sidecar-owner-unavailable");
+  if (kind === "ink") return admitHandwriting(context, path, bytes, { owner, text });
+  if (kind === "links") checkCollaborativeLinks(context, owner, bytes);
+  const result = validateSidecarBytes({
+    path,
+    bytes,
+    accessibleNoteIds: { has: (id) => isShared(context, id) && !context.isDuplicate(id) },
+    isApprovedAssetPath: (asset) =>
+      rootOf(context, asset) !== null && classifyVaultPath(asset).category === "ordinary-asset",
+  });
+  if (!result.ok) return refuse(result.code);
+  // A note may have become private since the index last saw it.
+  for (const id of result.targetNoteIds) {
+    const target = context.noteById(id);
+    if (!target || !checkNoteAdmission(await context.read(target.path), id).ok) return refuse("private-sidecar-target");
+  }
+}
+
+const SIDECAR_ENDING = /\.(?:canvas\.json|blocks\.json|outline\.json|links\.json|excalidraw)$/i;
+
+function admitHandwriting(
+  context: ShareAdmissionContext,
+  path: string,
+  bytes: Uint8Array,
+  { owner, text }: { readonly owner: ShareNote; readonly text: Uint8Array },
+): void {
+  const { type, inkFile } = readNote(text).data;
+  const pair = inkSidecarPaths({
+    type: String(type ?? ""),
+    subdir: "",
+    filename: owner.path,
+    ...(inkFile !== undefined && { inkFile }),
+  });
+  if (pair?.sidecarPath !== path || rootOf(context, path) !== rootOf(context, owner.path)) {
+    refuse("sidecar-owner-unavailable");
+  }
+  const accessibleNoteIds = new Set([owner.id]);
+  const { ok } = validateSidecarBytes({ path, bytes, accessibleNoteIds, expectedOwnerNoteId: owner.id });
+  if (!ok) refuse("invalid-ink");
+}
+
+function checkCollaborativeLinks(context: ShareAdmissionContext, owner: ShareNote, bytes: Uint8Array): void {
+  const { noteId, bindings } = asPlainObject(readJson(bytes));
+  if (noteId !== owner.id || !isPlainObject(bindings)) refuse("invalid-collaborative-links");
+  for (const [key, value] of Object.entries(bindings)) {
+    const binding = parseShareLinkBinding(key, value);
+    const isSound =
+      binding?.sourceNoteId === owner.id &&
+      (binding.state !== "target" ||
+        ((context.originVaultId === undefined || binding.target.originVaultId === context.originVaultId) &&
+          isShared(context, binding.target.noteId)));
+    if (!isSound) refuse("invalid-collaborative-links");
+  }
+}
+
+/** Whether the members of the share may know that this note exists. */
+function isShared(context: ShareAdmissionContext, noteId: string): boolean {
+  const note = context.noteById(noteId);
+  return note !== null && !note.private && rootOf(context, note.path) !== null;
+}
+
+function readNote(bytes: Uint8Array) {
+  return parseFrontmatter(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+}
+
+function readJson(bytes: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+  } catch {
+    return null;
+  }
+}
+
+function refuse(code: string): never {
+  throw new ShareAdmissionError(code);
+}
