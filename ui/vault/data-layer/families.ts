@@ -30,6 +30,7 @@ import { referenceOperations } from "./references/references";
 import { placementOperations } from "./settings/placements";
 import { savedViewOperations } from "./settings/saved-views";
 import { settingsOperations } from "./settings/settings-documents";
+import { sharingOperations } from "./workspace/sharing";
 import { workspaceOperations } from "./workspace/workspace";
 import { writeOperations } from "./writing/writes";
 
@@ -67,6 +68,7 @@ const families = [
   pluginOperations,
   importOperations,
   calendarEventOperations,
+  sharingOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

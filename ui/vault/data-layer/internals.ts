@@ -26,6 +26,7 @@ import type { ReferenceOperations } from "./operations/references";
 import type { RenameOperations } from "./operations/renames";
 import type { SearchSourceOperations } from "./operations/search-sources";
 import type { SettingsOperations } from "./operations/settings";
+import type { SharingOperations } from "./operations/sharing";
 import type { SidecarOperations } from "./operations/sidecars";
 import type { TaskOperations } from "./operations/tasks";
 import type { TextOperations } from "./operations/texts";
@@ -81,7 +82,8 @@ export interface DataLayerOperations
     InkOperations,
     PluginOperations,
     ImportOperations,
-    CalendarEventOperations {}
+    CalendarEventOperations,
+    SharingOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {

@@ -38,6 +38,9 @@ export const INLINE_TAGS_PATH = `${STATE_FOLDER}/inline-tags.json`;
 /** How far imports have come, one file for each run. */
 export const IMPORT_RUNS_FOLDER = `${STATE_FOLDER}/import-runs`;
 
+/** Where links of a shared workspace lead, as its owner says. */
+export const SHARE_LINK_BINDINGS_PATH = `${VAULT_CONFIG_FOLDER}/share-link-bindings.json`;
+
 /** What was typed into notes before the vault was open, until they have it. */
 export const TYPED_AHEAD_FOLDER = `${STATE_FOLDER}/typed-ahead`;
 

@@ -40,9 +40,8 @@ export function resolveLinkedFile(
   }
   const key = readable(index.lookupFile(target));
   if (source !== null) {
-    const { sharedScope } = data;
-    if (!sharedScope?.resolveSharedLink) return { key, stable: false };
-    return { key: readable(sharedScope.resolveSharedLink(source, spec)), stable: true };
+    const bound = data.sharedScope?.resolveSharedLink?.(source, spec);
+    return bound === undefined ? { key, stable: false } : { key: readable(bound), stable: true };
   }
   // Without a source, a title that two notes share says nothing.
   const isOnlyOne = target.includes("/") || data.resolveAllForTitle(target).length === 1;

@@ -42,7 +42,7 @@ export interface WorkspaceOperations {
   getPersonalPluginVaultIdentity(): string | null;
 }
 
-/** What a shared workspace adds; absent until sharing is installed. */
+/** What a shared workspace adds. */
 export interface SharedScope {
   /** Whether a Markdown path counts among the shared notes. */
   admitsNotePath(path: string): boolean;
@@ -51,7 +51,7 @@ export interface SharedScope {
   rememberedNote(noteId: string): { readonly path: string; readonly type: string } | null;
   /** Why the content of a file beside a shared note can't be trusted; null when it can. */
   sidecarProblem?(path: string, value: unknown): string | null;
-  /** The note that a link of a shared note leads to, by the rules its owner shares. */
-  resolveSharedLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;
+  /** The note that a link of a shared note leads to, as its owner says. Undefined where the link's title decides. */
+  resolveSharedLink?(sourceNoteId: string, target: LinkTargetSpec): string | null | undefined;
   loadCollaborativeNoteLinks(meta: NoteMeta, force?: boolean): Promise<void>;
 }

@@ -1,0 +1,38 @@
+import type { ShareLinkDocument } from "../../../note/links/share-link-bindings";
+
+/** What would leave with folders that somebody is about to share. */
+export interface ShareContentPreview {
+  readonly noteCount: number;
+  /** Everything but notes and what belongs to them. */
+  readonly assetCount: number;
+  readonly bytes: number;
+  /** What stays on the owner's own devices, with a `ShareAdmissionError`'s code. */
+  readonly heldBack: readonly { readonly path: string; readonly code: string }[];
+}
+
+/** What leaves the vault for people with whom folders are shared, and what comes from them. */
+export interface SharingOperations {
+  /**
+   * The bytes of a file of this vault that may go to the members of the folders `roots`; null for a deletion. Throws a
+   * `ShareAdmissionError` for a file that has to stay. A note without an id gets one, and can go then.
+   */
+  prepareOwnerSharePublication(
+    path: string,
+    bytes: Uint8Array | null,
+    roots: readonly string[],
+  ): Promise<Uint8Array | null>;
+  /** Looks at all files of the folders as their publication would, and changes nothing. */
+  previewOwnerShare(
+    roots: readonly string[],
+    options?: { readonly signal?: AbortSignal; readonly onProgress?: (files: number) => void },
+  ): Promise<ShareContentPreview>;
+  /** Where links inside the folders lead, without a word of what isn't shared. */
+  buildOwnerShareScopeLinkProjection(roots: readonly string[]): Promise<{ readonly document: ShareLinkDocument }>;
+
+  /** `prepareOwnerSharePublication` for a member, who publishes to the folders of the open workspace. */
+  prepareSharedWorkspacePublication(path: string, bytes: Uint8Array | null): Promise<Uint8Array | null>;
+  /** Whether a file beside a shared note may be taken in from another member. */
+  validateSharedIncomingSidecar(path: string, bytes: Uint8Array): boolean;
+  /** Takes in where the owner says that links lead. */
+  applyOwnerShareLinkProjection(bytes: Uint8Array): Promise<void>;
+}

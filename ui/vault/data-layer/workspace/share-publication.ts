@@ -1,0 +1,143 @@
+import { isMarkdownPath } from "../../../../shared/fs/paths";
+import { Slices } from "../../../../shared/slices";
+import { projectOwnerBinding } from "../../../note/links/share-link-bindings";
+import { checkAssetAdmission } from "../../fs/admission";
+import { classifyVaultPath } from "../../fs/classification";
+import {
+  admitShareContent,
+  type ShareAdmissionContext,
+  ShareAdmissionError,
+  type ShareNote,
+} from "../../fs/share-admission";
+import { NotePrivacyProbe } from "../../index/note-privacy";
+import { fileKeyOf, notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import { ownerVaultId } from "../links/vault-link-bindings";
+import { resolveWikilink } from "../links/wikilink-resolution";
+import type { ShareContentPreview, SharingOperations } from "../operations/sharing";
+
+/** What the admission of a file asks of the vault. */
+export function shareAdmissionContext(data: DataLayerInternals, roots: readonly string[]): ShareAdmissionContext {
+  const { index, workspace } = data;
+  const find = (meta: NoteMeta | null): ShareNote | null =>
+    meta && { id: meta.id, path: notePath(meta), private: meta.private === true };
+  return {
+    roots,
+    originVaultId: workspace.policy.originVaultId ?? ownerVaultId(data),
+    noteAtPath: (path) => find(index.getNoteMetaByPath(path)),
+    noteById: (noteId) => find(index.getNoteMeta(noteId)),
+    inkOwnerAtPath(path) {
+      const [owner, ...others] = index.listInkSidecarOwners(path);
+      return owner === undefined || others.length > 0 ? null : find(index.getNoteMeta(owner));
+    },
+    isDuplicate: (noteId) => index.isDuplicateNoteId(noteId),
+    resolveLink: (sourceNoteId, link) => resolveWikilink(data, link, { sourceNoteId }).noteId,
+    read: (path) => data.fs.read(path),
+  };
+}
+
+export async function prepareOwnerSharePublication(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array | null,
+  roots: readonly string[],
+): Promise<Uint8Array | null> {
+  assertOwnersVault(data);
+  try {
+    return await admitShareContent(shareAdmissionContext(data, roots), path, bytes);
+  } catch (error) {
+    if (error instanceof ShareAdmissionError && error.code === "missing-note-identity") {
+      // Whoever asks may have the file's turn, for which this has to wait. The file is published once it has changed.
+      data.ensureId(fileKeyOf(path)).catch((cause) => console.warn("A shared note got no id", cause));
+    }
+    throw error;
+  }
+}
+
+type PreviewOptions = Parameters<SharingOperations["previewOwnerShare"]>[1];
+
+export async function previewOwnerShare(
+  data: DataLayerInternals,
+  roots: readonly string[],
+  { signal, onProgress }: PreviewOptions = {},
+): Promise<ShareContentPreview> {
+  assertOwnersVault(data);
+  const context = shareAdmissionContext(data, roots);
+  const heldBack: ShareContentPreview["heldBack"][number][] = [];
+  const preview = { noteCount: 0, assetCount: 0, bytes: 0 };
+  const slices = new Slices();
+  let files = 0;
+  for (const root of roots) {
+    for await (const { path, kind, size } of data.backgroundFs.walk(root)) {
+      signal?.throwIfAborted();
+      if (kind !== "file") continue;
+      const { category } = classifyVaultPath(path);
+      const code = await refusalOf(data, context, path, size);
+      if (code) heldBack.push({ path, code });
+      else {
+        preview.bytes += size;
+        if (category === "ordinary-asset") preview.assetCount += 1;
+        else if (isMarkdownPath(path)) preview.noteCount += 1;
+      }
+      onProgress?.(++files);
+      if (slices.due()) await slices.rest();
+    }
+  }
+  return { ...preview, heldBack };
+}
+
+async function refusalOf(
+  data: DataLayerInternals,
+  context: ShareAdmissionContext,
+  path: string,
+  size: number,
+): Promise<string | null> {
+  try {
+    // Nobody wants to wait until each video has been read.
+    const asset = classifyVaultPath(path).category === "ordinary-asset" ? checkAssetAdmission(path, size) : null;
+    if (asset) return asset.ok ? null : asset.code;
+    await admitShareContent(context, path, await data.backgroundFs.read(path));
+    return null;
+  } catch (error) {
+    if (!(error instanceof ShareAdmissionError)) return "unreadable";
+    // It gets one on its way.
+    return error.code === "missing-note-identity" ? null : error.code;
+  }
+}
+
+export async function buildOwnerShareScopeLinkProjection(
+  data: DataLayerInternals,
+  roots: readonly string[],
+): ReturnType<SharingOperations["buildOwnerShareScopeLinkProjection"]> {
+  assertOwnersVault(data);
+  const { records } = data.getLinkBindings();
+  const isShared = sharedNoteProbe(data, roots);
+  const document: Record<string, unknown> = { __schema: 1 };
+  const accessible = new Set<string>();
+  const slices = new Slices();
+  for (const binding of records) {
+    if (binding.state === "tombstone" || !(await isShared(binding.sourceNoteId))) continue;
+    accessible.add(binding.sourceNoteId);
+    if (binding.state === "target" && (await isShared(binding.target.noteId))) accessible.add(binding.target.noteId);
+    const shared = projectOwnerBinding(binding, accessible, ownerVaultId(data));
+    if (shared) document[shared.key] = shared;
+    if (slices.due()) await slices.rest();
+  }
+  return { document };
+}
+
+/** Tells whether the members of the folders may know of a note. Where the index is behind, its file is read. */
+function sharedNoteProbe(data: DataLayerInternals, roots: readonly string[]): (noteId: string) => Promise<boolean> {
+  const { fs, index } = data;
+  const probe = new NotePrivacyProbe({ fs, isIndexTrusted: true, getNoteMeta: (noteId) => index.getNoteMeta(noteId) });
+  return async (noteId) => {
+    const known = await probe.probeNotePrivacy(noteId);
+    const isInside = known.path !== null && roots.some((root) => root === "" || known.path?.startsWith(`${root}/`));
+    return isInside && !known.private && !index.isDuplicateNoteId(noteId);
+  };
+}
+
+function assertOwnersVault({ workspace }: DataLayerInternals): void {
+  if (!workspace.isPersonal) throw new Error("Owner workspace required");
+}

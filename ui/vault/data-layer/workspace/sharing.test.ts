@@ -1,0 +1,84 @@
+import { expect, it, vi } from "vitest";
+import { noteText, openTestVault } from "../test-vault";
+import { SHARE_LINK_BINDINGS_PATH } from "../vault-files";
+import { createSharedWorkspacePolicy } from "./workspace-policies";
+
+const ROOTS = ["Team"];
+const encode = (text: string) => new TextEncoder().encode(text);
+
+const OWNED = {
+  "Team/Road.md": noteText("road", "Road", "[[Plan]] [[Diary]]"),
+  "Team/Plan.md": noteText("plan", "Plan", "ours"),
+  "Team/Bare.md": "written elsewhere",
+  "Team/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+  "Team/run.sh": "rm",
+  "Team/photo.png": "no picture, but nobody reads it before it goes",
+  "Diary.md": noteText("diary", "Diary", "dear"),
+};
+
+/** A member's window: the shared folders under names of their own. */
+async function openShared(files: Record<string, string>, role: "editor" | "viewer" = "editor") {
+  const vault = await openTestVault(files, { personalVaultIdentity: "member" });
+  const { data } = vault;
+  data.setWorkspaceContext({
+    ...{ kind: "shared-workspace", shareSpaceId: "s", originVaultId: "v", role, keyGeneration: 1 },
+    ...{ controlManifestGeneration: 1, active: true, authorization: "online-confirmed" },
+  });
+  const roots = [{ rootScopeId: "r", localMountPath: "Ours" }];
+  data.setWorkspacePolicy(createSharedWorkspacePolicy({ originVaultId: "v", role, controlGeneration: 1, roots }));
+  return vault;
+}
+
+it("shows before a folder is shared what goes and what stays, and gives notes of other programs an id on their way", async () => {
+  const { data, fs } = await openTestVault(OWNED);
+  expect(await data.previewOwnerShare(ROOTS)).toMatchObject({
+    noteCount: 3,
+    assetCount: 1,
+    heldBack: [
+      { path: "Team/Secret.md", code: "private-note" },
+      { path: "Team/run.sh", code: "unshareable-content" },
+    ],
+  });
+  const path = "Team/Bare.md";
+  const publish = async () => data.prepareOwnerSharePublication(path, await fs.read(path), ROOTS);
+  await expect(publish()).rejects.toThrow("missing-note-identity");
+  await vi.waitFor(publish);
+});
+
+it("tells members where links lead, and nothing of notes that aren't theirs", async () => {
+  const owner = await openTestVault(OWNED, { personalVaultIdentity: "v" });
+  await owner.data.prepareVaultForSharing();
+  const { document } = await owner.data.buildOwnerShareScopeLinkProjection(ROOTS);
+  const projection = JSON.stringify(document);
+  expect(projection).toContain('"noteId":"plan"');
+  expect(projection).not.toContain('"diary"');
+
+  const { data, text } = await openShared({
+    "Ours/Road.md": OWNED["Team/Road.md"],
+    "Ours/Plan.md": OWNED["Team/Plan.md"],
+    "Ours/Old/Plan.md": noteText("old", "Plan", "another note of this title"),
+    "Ours/Old/Diary.md": noteText("theirs", "Diary", "of a member"),
+  });
+  await data.applyOwnerShareLinkProjection(encode(projection));
+  const follow = (target: string) => data._resolveWikilinkNoteId({ target }, { sourceNoteId: "road" }).noteId;
+  expect([follow("Plan"), follow("Diary")]).toEqual(["plan", null]);
+
+  await expect(data.applyOwnerShareLinkProjection(encode('{"__schema":2}'))).rejects.toThrow("Invalid share link");
+  await expect(owner.data.applyOwnerShareLinkProjection(encode("{}"))).rejects.toThrow("Shared workspace required");
+  expect(await text(SHARE_LINK_BINDINGS_PATH)).toBe(projection);
+});
+
+it("lets members publish what they may change, and takes in only files that lead nowhere else", async () => {
+  const files = { "Ours/Road.md": OWNED["Team/Road.md"], "Mine.md": noteText("mine", "Mine", "") };
+  const { data } = await openShared(files);
+  const bytes = encode(files["Ours/Road.md"]);
+  expect(await data.prepareSharedWorkspacePublication("Ours/Road.md", bytes)).toBe(bytes);
+  await expect(data.prepareSharedWorkspacePublication("Mine.md", bytes)).rejects.toThrow("outside the folders");
+  const viewer = await openShared(files, "viewer");
+  await expect(viewer.data.prepareSharedWorkspacePublication("Ours/Road.md", bytes)).rejects.toThrow("not change");
+
+  const canvas = (id: string) =>
+    encode(JSON.stringify({ nodes: [{ props: { target: { kind: "meta", id } } }], edges: [] }));
+  expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", canvas("road"))).toBe(true);
+  expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", canvas("mine"))).toBe(false);
+});

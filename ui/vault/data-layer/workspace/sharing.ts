@@ -1,0 +1,31 @@
+import { admitShareContent } from "../../fs/share-admission";
+import type { DataLayerInternals } from "../internals";
+import type { SharingOperations } from "../operations/sharing";
+import {
+  buildOwnerShareScopeLinkProjection,
+  prepareOwnerSharePublication,
+  previewOwnerShare,
+  shareAdmissionContext,
+} from "./share-publication";
+import { SharedLinks } from "./shared-links";
+
+/** What leaves for shared folders, and what comes from them. */
+export function sharingOperations(data: DataLayerInternals): SharingOperations {
+  const links = new SharedLinks(data);
+  data.sharedScope = links;
+  return {
+    prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
+    previewOwnerShare: (...args) => previewOwnerShare(data, ...args),
+    buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
+    async prepareSharedWorkspacePublication(path, bytes) {
+      const { context, policy } = data.workspace;
+      if (context.kind !== "shared-workspace") throw new Error("Shared workspace required");
+      policy.assertCanMutate(path, bytes === null ? "delete" : "update");
+      const roots = policy.roots.filter(({ state = "active" }) => state === "active");
+      const places = roots.map(({ localMountPath }) => localMountPath);
+      return admitShareContent(shareAdmissionContext(data, places), path, bytes);
+    },
+    validateSharedIncomingSidecar: (path, bytes) => links.accepts(path, bytes),
+    applyOwnerShareLinkProjection: (bytes) => links.applyProjection(bytes),
+  };
+}
