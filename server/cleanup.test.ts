@@ -10,7 +10,7 @@ import { cleanUp } from "./cleanup";
 import { COMMANDS } from "./commands";
 import { openRecords } from "./records/database";
 import { createTestCore, createTestVault, TEST_PASSWORD, type TestCore, TestDevice } from "./test-core";
-import { TestPerson } from "./test-shares";
+import { ROOT, TestPerson } from "./test-shares";
 
 const DAY = 24 * 60 * 60_000;
 
@@ -70,6 +70,22 @@ it("takes away blobs that nobody has referred to for a month, and all of a vault
   const left = ["streams", "revisions", "heads", "contents", "blobs"].map((table) => count(core, table));
   expect(left).toEqual([0, 0, 0, 0, 0]);
   expect(await core.blobs.read(1, used)).toBeNull();
+});
+
+it("takes away what was in a folder that is no longer shared, and nothing of the others", async () => {
+  const core = createTestCore();
+  const anna = new TestPerson(core, "anna");
+  anna.share();
+  const metadata = { encryptedMetadataB64: "AAAA", keyGeneration: 1, acknowledgeAllMembersGainAccess: true };
+  core.shares.addRoot(anna.userId, "share-1", { rootScopeId: `${ROOT}0`, ...metadata });
+  const device = anna.connect();
+  for (let file = 0; file < 300; file++) device.store(`${file}`, null, "text");
+  device.put("kept", null, "kept", { rootScopeId: `${ROOT}0` });
+  core.shares.removeRoot(anna.userId, "share-1", ROOT);
+  await tidy(core);
+  core.fate.now += 2 * DAY;
+  await tidy(core);
+  expect([count(core, "heads"), count(core, "contents")]).toEqual([1, 1]);
 });
 
 let folder: string;

@@ -38,6 +38,7 @@ export async function cleanUp({ database, blobs, world, calendars, inTurns }: Cl
   // Until then whoever follows an old invitation hears that it has expired.
   new InviteRecords(database).removeExpired(now - LIFETIMES.invitation);
   await inTurns(records.removeStreams());
+  await inTurns(records.removeUnsharedFiles(now));
   await inTurns(records.shortenHistories(REVISIONS_PER_PATH));
   await inTurns(records.removeContents(now - CONTENT_MS));
   await inTurns(records.removeBlobs(now - BLOB_MS));

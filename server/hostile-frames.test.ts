@@ -3,7 +3,10 @@ import { connect } from "node:net";
 import { expect, it } from "vitest";
 import { createRandom } from "../dev/sample-vault/sample-vault";
 import type { VaultClientFrame } from "../shared/account/vault-frames";
+import { decodeFrame } from "./sync/frame-text";
+import { createTestCore } from "./test-core";
 import { signUp, startTestServer, subscribeFrame, TestSocket } from "./test-server";
+import { ROOT, TestPerson } from "./test-shares";
 
 /** How many broken frames are sent. For a night there may be a million. */
 const FRAMES = Number(process.env["QUIMBEL_HOSTILE_FRAMES"] ?? 3000);
@@ -29,7 +32,11 @@ function soundFrames(vaultId: string, token: string): readonly VaultClientFrame[
 }
 
 /** Breaks a frame in one of many ways, or leaves it whole. */
-function breakFrame(random: () => number, frames: readonly VaultClientFrame[], foreign: string): string | Uint8Array {
+function breakFrame(
+  random: () => number,
+  frames: readonly { readonly type: string }[],
+  foreign: string,
+): string | Uint8Array {
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]!;
   const odd = () =>
     pick<() => unknown>([
@@ -106,6 +113,46 @@ it(`lets ${FRAMES} broken frames cost nobody but their sender anything`, { timeo
   await server.close();
   expect(server.errors).toEqual([]);
   expect(connections).toBeGreaterThan(10);
+});
+
+it("lets broken frames of a shared folder cost nobody but their sender anything", () => {
+  const core = createTestCore();
+  const [anna, guest] = [new TestPerson(core, "anna"), new TestPerson(core, "guest")];
+  for (const share of ["share-1", "share-2"]) anna.share(share);
+  anna.letIn(guest, "editor");
+  const device = anna.connect({ shareSpaceId: "share-2" });
+  const revId = device.store("mine", null, "mine");
+
+  const file = { shareSpaceId: "share-1", keyGeneration: 1, rootScopeId: ROOT, pathToken: "a", clientSeq: 1 };
+  const { clientSeq, pathToken, ...root } = file;
+  const { rootScopeId, ...scope } = root;
+  const write = { ...file, baseRevId: null, mergeParentRevId: null, encryptedMeta: "AAAA" };
+  const blobRef = `shares/share-1/${"a".repeat(64)}`;
+  const frames = [
+    { type: "share-file-revision-put", ...write, encryptedContent: "AAAA" },
+    { type: "share-file-blob-put", ...write, blobRef },
+    { type: "share-file-revision-delete", ...write },
+    {
+      type: "share-file-heads-get",
+      ...scope,
+      clientSeq,
+      addresses: [{ shareSpaceId: "share-1", rootScopeId, pathToken }],
+    },
+    { type: "share-file-blob-download-request", ...file, revId, blobRef },
+    { type: "share-file-presence", ...root, encryptedPresence: "AAAA" },
+    guest.connect().subscribe,
+  ];
+  const random = createRandom(SEED);
+  let line = guest.connect();
+  for (let sent = 0; sent < FRAMES; sent++) {
+    const frame = breakFrame(random, frames, "share-2");
+    line.send(decodeFrame(Buffer.from(frame)));
+    if (line.closed !== null) line = guest.connect();
+  }
+  expect(device.askForHead("mine")).toMatchObject({ revision: { revId } });
+  expect(device.frames.filter(({ type }) => type === "share-file-revision")).toEqual([]);
+  // One good frame among many bad ones is still taken.
+  expect(anna.connect().files).toHaveProperty("a");
 });
 
 it.each([

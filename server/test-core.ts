@@ -125,7 +125,7 @@ export class TestEnd<Frame extends { readonly type: string }> {
   }
 
   /** What the server answers to a frame. */
-  send(frame: object): readonly Frame[] {
+  send(frame: unknown): readonly Frame[] {
     const before = this.frames.length;
     this.line?.receive(frame);
     return this.frames.slice(before);

@@ -67,7 +67,8 @@ export class TestPerson {
   readonly sessionToken: string;
 
   constructor(
-    readonly core: TestCore,
+    /** Another one takes over when the server starts anew. */
+    public core: TestCore,
     readonly name: string,
   ) {
     this.email = `${name}@example.org`;

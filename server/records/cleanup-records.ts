@@ -1,6 +1,6 @@
 import { clockOfRevision } from "../../shared/account/revision-names";
 import type { RecordsDatabase } from "./database";
-import { REVISION_BYTES } from "./stream-records";
+import { LEAVE_BLOB, LEAVE_CONTENT, REVISION_BYTES } from "./stream-records";
 
 /** Rows that one step is about. */
 const STEP = 200;
@@ -58,6 +58,23 @@ export class CleanupRecords {
       const walk: HistoryWalk = { stream, next: revId, age: 0, authors: new Set() };
       yield* this.whileFull(() => this.shorten(walk, keep));
       countHistory.run(keep, stream, address);
+    }
+  }
+
+  /** What lay in folders that are no longer shared, while others of the same share still are. */
+  *removeUnsharedFiles(now: number): Generator<void, void> {
+    const { unsharedFolders, filesIn, removeHead, leaveContent, leaveBlob } = this.statements;
+    for (const { stream, root } of unsharedFolders.all()) {
+      yield* this.whileFull(() => {
+        // The sign after the slash is a zero.
+        const files = filesIn.all(stream, `${root}/`, `${root}0`, STEP);
+        for (const { address, contentId, blobHash } of files) {
+          removeHead.run(stream, address);
+          if (contentId !== null) leaveContent.run(now, contentId);
+          if (blobHash !== null) leaveBlob.run(now, stream, blobHash);
+        }
+        return files.length;
+      });
     }
   }
 
@@ -121,6 +138,20 @@ function prepareStatements(database: RecordsDatabase) {
     countHistory: database.prepare<[number, number, string]>(
       "UPDATE heads SET revisions = ? WHERE stream_id = ? AND address = ?",
     ),
+    unsharedFolders: database.prepare<[], { stream: number; root: string }>(
+      `SELECT stream_id AS stream, root_id AS root FROM share_roots JOIN shares USING (share_id) WHERE is_removed = 1`,
+    ),
+    filesIn: database.prepare<
+      [number, string, string, number],
+      { address: string; contentId: number | null; blobHash: string | null }
+    >(
+      `SELECT heads.address, content_id AS contentId, blob_hash AS blobHash
+        FROM heads JOIN revisions USING (stream_id, clock)
+        WHERE stream_id = ? AND heads.address > ? AND heads.address < ? LIMIT ?`,
+    ),
+    removeHead: database.prepare<[number, string]>("DELETE FROM heads WHERE stream_id = ? AND address = ?"),
+    leaveContent: database.prepare<[number, number]>(LEAVE_CONTENT),
+    leaveBlob: database.prepare<[number, number, string]>(LEAVE_BLOB),
     nobodysStream: database.prepare<[], number>("SELECT stream_id FROM streams WHERE user_id IS NULL LIMIT 1").pluck(),
     emptyStream: ["contents", "blobs", "heads", "revisions"].map((table) =>
       database.prepare<[number, number]>(`DELETE FROM ${table} WHERE stream_id = ? LIMIT ?`),

@@ -22,6 +22,12 @@ export interface NewRevision extends Omit<StoredRevision, "clock" | "revId" | "c
   readonly repeatHash: Uint8Array;
 }
 
+/** A head goes, or gets something else. */
+export const LEAVE_CONTENT =
+  "UPDATE contents SET heads = heads - 1, unused_since = iif(heads = 1, ?, NULL) WHERE content_id = ?";
+export const LEAVE_BLOB =
+  "UPDATE blobs SET heads = heads - 1, unused_since = iif(heads = 1, ?, NULL) WHERE stream_id = ? AND hash = ?";
+
 /** What every revision takes besides its content, so that no number of small ones is free. */
 export const REVISION_BYTES = 1024;
 
@@ -214,15 +220,11 @@ function prepareStatements(database: RecordsDatabase) {
     takeContent: database.prepare<[number]>(
       "UPDATE contents SET heads = heads + 1, unused_since = NULL WHERE content_id = ?",
     ),
-    leaveContent: database.prepare<[number, number]>(
-      "UPDATE contents SET heads = heads - 1, unused_since = iif(heads = 1, ?, NULL) WHERE content_id = ?",
-    ),
+    leaveContent: database.prepare<[number, number]>(LEAVE_CONTENT),
     takeBlob: database.prepare<[number, string]>(
       "UPDATE blobs SET heads = heads + 1, unused_since = NULL WHERE stream_id = ? AND hash = ?",
     ),
-    leaveBlob: database.prepare<[number, number, string]>(
-      "UPDATE blobs SET heads = heads - 1, unused_since = iif(heads = 1, ?, NULL) WHERE stream_id = ? AND hash = ?",
-    ),
+    leaveBlob: database.prepare<[number, number, string]>(LEAVE_BLOB),
     addContent: database.prepare<[number, Uint8Array]>(
       "INSERT INTO contents (stream_id, heads, bytes) VALUES (?, 1, ?)",
     ),

@@ -6,6 +6,7 @@ import {
   isShareSpaceDetails,
   isShareWorkspaceControl,
 } from "../../shared/account/share-records";
+import { openRecords } from "../records/database";
 import { createTestCore } from "../test-core";
 import { ROOT, TestPerson, type TestShareDevice, testBundle, wrapFor } from "../test-shares";
 
@@ -252,6 +253,32 @@ describe("when somebody is removed", () => {
     // Its key was the old one.
     expect(core.invitations.received(dora.userId)).toEqual([]);
     expect(core.invitations.listPending(anna.userId, SHARE)).toMatchObject([{ email: dora.email, role: "viewer" }]);
+  });
+
+  it("a rotation goes on after the server was killed at any step", () => {
+    const { core, anna, bert, cleo } = people();
+    anna.connect().store("a", null, "one");
+    core.shares.removeMember(anna.userId, SHARE, bert.userId);
+    let seed = 0;
+    const kill = () => {
+      const records = anna.core.database.serialize();
+      anna.core = createTestCore({ database: openRecords(records), seed: ++seed });
+      cleo.core = anna.core;
+    };
+    kill();
+    const next = anna.beginRotation();
+    kill();
+    // The device can't know whether its call arrived.
+    expect(anna.beginRotation()).toBe(next);
+    anna.connect({ keyGeneration: next }).store("a", null, "one anew");
+    kill();
+    const staging = anna.connect({ keyGeneration: next });
+    expect(staging.files).toEqual({ a: "one anew" });
+    staging.store("b", null, "two anew");
+    anna.completeRotation(next);
+    kill();
+    anna.completeRotation(next);
+    expect(cleo.connect({ keyGeneration: next }).files).toEqual({ a: "one anew", b: "two anew" });
   });
 
   it("a rotation that is under way begins anew, with another number", () => {

@@ -213,8 +213,7 @@ export class ShareLine implements Line {
     const operation = WRITE_OPERATIONS[frame.type];
     const { clientSeq } = frame;
     const request = toSharePutRequest(frame, shareAuthor(this.access.role, this.caller.userId, this.deviceId));
-    // What the owner shares may be as much as it likes.
-    const wait = this.access.role === "owner" ? 0 : this.hub.waitBeforeWrite(this);
+    const wait = this.waitBeforeWrite();
     if (wait > 0) this.peer.send(this.delay(operation, clientSeq, wait));
     else if (!request) this.peer.send(this.refusal(operation, clientSeq, "blob-missing"));
     else {
@@ -225,6 +224,11 @@ export class ShareLine implements Line {
         refuse: () => this.peer.send(this.refusal(operation, clientSeq, "storage-full")),
       });
     }
+  }
+
+  /** What the owner shares may be as much as it likes. */
+  private waitBeforeWrite(): number {
+    return this.access.role === "owner" ? 0 : this.hub.waitBeforeWrite(this);
   }
 
   /** Gives what is to be said once the revision is on the disk. */
@@ -281,6 +285,8 @@ export class ShareLine implements Line {
     const { shareSpaceId } = this.scope;
     const objection = this.objectionTo("blob-upload", frame);
     if (objection) return objection;
+    const wait = this.waitBeforeWrite();
+    if (wait > 0) return this.delay("blob-upload", clientSeq, wait);
     if (context.roomFor(stream, size) !== "enough") return this.refusal("blob-upload", clientSeq, "storage-full");
     const uploadUrl = context.grants.grant({ kind: "upload", stream, hash, size, caller, shareSpaceId });
     const offer = { blobRef: shareBlobRef(shareSpaceId, hash), uploadUrl, expiresInMs: LIFETIMES.blobGrant };
