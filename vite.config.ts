@@ -114,7 +114,7 @@ const editorCompiledWhole: Plugin = {
 };
 
 interface Graph {
-  getModuleInfo(id: string): { readonly importedIds: readonly string[] } | null;
+  getModuleInfo(id: string): { readonly importedIds: readonly string[]; readonly code: string | null } | null;
 }
 
 const styled = new Map<string, boolean>();
@@ -147,6 +147,74 @@ const parts = [
   priority: all.length - index,
   entriesAware: true,
 }));
+
+/** What every start loads, whatever the window shows. */
+const ALWAYS_LOADED = ["ui/shell/shell.ts", "core-pages/notes/index.ts"].map((file) => path.join(here, file));
+
+/** In characters of source code, which is about three times as long as what is built. */
+const PART_OF_START = 90_000;
+
+let startParts: ReadonlyMap<string, string> | null = null;
+
+/**
+ * Modules that every start loads would lie in hundreds of small chunks, since each page shares other ones, and the browser
+ * is longer busy with asking for them than with running them. So they lie in a few, each of which needs only those
+ * before it.
+ */
+function partOfStart(id: string, graph: Graph): string | null {
+  startParts ??= planStart(graph);
+  return startParts.get(id) ?? null;
+}
+
+function planStart(graph: Graph): Map<string, string> {
+  const plan = new Map<string, string>();
+  // These come before the first frame.
+  const first = inOrder(
+    [path.join(here, "ui/main.ts"), path.join(here, "ui/shell/startup/startup-progress.ts")],
+    graph,
+  );
+  const placed = new Set(first.flat());
+  for (const root of ALWAYS_LOADED) {
+    let [part, length] = [0, 0];
+    for (const ring of inOrder([root], graph)) {
+      const modules = ring.filter((id) => !placed.has(id) && !isStyled(id, graph));
+      for (const id of modules) {
+        placed.add(id);
+        plan.set(id, `${path.basename(path.dirname(root))}-${part}`);
+        length += graph.getModuleInfo(id)?.code?.length ?? 0;
+      }
+      if (length < PART_OF_START) continue;
+      part += 1;
+      length = 0;
+    }
+  }
+  return plan;
+}
+
+/** Modules with all that they need, each after what it needs itself. Those that need each other come together. */
+function inOrder(roots: readonly string[], graph: Graph): string[][] {
+  const rings: string[][] = [];
+  const numbers = new Map<string, number>();
+  const open: string[] = [];
+  const visit = (id: string): number => {
+    const number = numbers.size;
+    numbers.set(id, number);
+    open.push(id);
+    let lowest = number;
+    for (const each of graph.getModuleInfo(id)?.importedIds ?? []) {
+      lowest = Math.min(lowest, numbers.get(each) ?? visit(each));
+    }
+    if (lowest === number) {
+      const ring = open.splice(open.indexOf(id));
+      // Whoever needs them is in no ring with them.
+      for (const each of ring) numbers.set(each, Number.POSITIVE_INFINITY);
+      rings.push(ring);
+    }
+    return lowest;
+  };
+  for (const root of roots) if (!numbers.has(root)) visit(root);
+  return rings;
+}
 
 /** In characters. The browser needs some milliseconds to run a chunk of this length, and to keep what it compiled. */
 const LARGE_CHUNK = 30_000;
@@ -230,9 +298,11 @@ export default defineConfig({
     reportCompressedSize: false,
     rolldownOptions: {
       input: { main: path.join(here, "ui/index.html"), ...Object.fromEntries(pageEntries) },
-      preserveEntrySignatures: "exports-only",
+      preserveEntrySignatures: "allow-extension",
       output: {
-        codeSplitting: { groups: parts },
+        codeSplitting: {
+          groups: [{ name: partOfStart, priority: parts.length + 1, includeDependenciesRecursively: false }, ...parts],
+        },
         // The name of a part goes on with all the pages that need it.
         chunkFileNames: ({ name }) => `assets/${name.replace(/~.*/, "")}-[hash].js`,
         assetFileNames: ({ names: [name = "asset"] }) =>
