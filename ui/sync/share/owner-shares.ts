@@ -1,0 +1,121 @@
+import { filledTextUpTo, holding, isFlag, isSha256, isText, oneOf, optional } from "../../../shared/account/checks";
+import { normalizeEmail } from "../../../shared/account/credentials";
+import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { asPlainObject, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { ownValue, recordFrom } from "../../note/properties/plain-data";
+import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { updateDocument } from "../../vault/data-layer/writing/vault-documents";
+import { SHARE_ROUTE_STATES, type ShareRouteState } from "../records/share-routes";
+import { MAX_ROOT_NAME_LENGTH } from "../records/shared-workspace";
+
+/** What a vault remembers of the folders that its owner shares. It syncs to the owner's other devices. */
+export const OWNER_SHARES_PATH = `${VAULT_CONFIG_FOLDER}/shared-folders.json`;
+
+export interface OwnerShareRoot {
+  /** The folder in the vault; the empty path is all of it. */
+  readonly sourcePath: string;
+  readonly name: string;
+  readonly route: ShareRouteState;
+}
+
+export interface OwnerShareEntry {
+  readonly name: string;
+  /** By their `rootScopeId`. */
+  readonly roots: Readonly<Record<string, OwnerShareRoot>>;
+  /** Set once anybody was invited. */
+  readonly invited?: boolean;
+}
+
+export interface OwnerShareDocument {
+  /** By their `shareSpaceId`. */
+  readonly spaces: Readonly<Record<string, OwnerShareEntry>>;
+  /** The sharing keys that the owner knows as those of other people: fingerprints by normalised e-mail address. */
+  readonly trustedKeys: Readonly<Record<string, string>>;
+  /** The owner's words for those who can't be invited yet, by the id of the waiting invitation. */
+  readonly heldMessages: Readonly<Record<string, string>>;
+}
+
+const isName = filledTextUpTo(MAX_ROOT_NAME_LENGTH);
+const isRoot = holding<OwnerShareRoot>({
+  sourcePath: (path) => validateVaultRelativePath(path, true) !== null,
+  name: isName,
+  route: oneOf(...SHARE_ROUTE_STATES),
+});
+const isEntry = holding<OwnerShareEntry>({ name: isName, roots: isPlainObject, invited: optional(isFlag) });
+
+/**
+ * Reads and changes the document in its turn: other devices of the owner change it, too. What a later version keeps in
+ * it stays.
+ */
+export class OwnerShares {
+  constructor(private readonly documents: Pick<VaultDataLayer, "reviseDocument">) {}
+
+  read(): Promise<OwnerShareDocument> {
+    return this.update((document) => ({ changed: false, value: parseOwnerShares(document) }));
+  }
+
+  /** Null for a share that this vault doesn't know. */
+  async find(shareSpaceId: string): Promise<OwnerShareEntry | null> {
+    return ownValue((await this.read()).spaces, shareSpaceId) ?? null;
+  }
+
+  /** Changes what is known of a share. Null takes it away; `change` gets null for one that is new. */
+  updateShare(shareSpaceId: string, change: (entry: OwnerShareEntry | null) => OwnerShareEntry | null): Promise<void> {
+    return this.updateMember("spaces", (spaces) => {
+      const stored = ownValue(spaces, shareSpaceId);
+      const next = change(ownValue(parseSpaces(spaces), shareSpaceId) ?? null);
+      if (next) spaces[shareSpaceId] = { ...asPlainObject(stored), ...next };
+      else delete spaces[shareSpaceId];
+    });
+  }
+
+  trustKey(email: string, fingerprint: string): Promise<void> {
+    return this.updateMember("trustedKeys", (keys) => {
+      keys[normalizeEmail(email)] = fingerprint;
+    });
+  }
+
+  /** Null forgets it. */
+  holdMessage(pendingInviteId: string, message: string | null): Promise<void> {
+    return this.updateMember("heldMessages", (messages) => {
+      if (message === null) delete messages[pendingInviteId];
+      else messages[pendingInviteId] = message;
+    });
+  }
+
+  private updateMember(name: keyof OwnerShareDocument, change: (member: PlainObject) => void): Promise<void> {
+    return this.update((document) => {
+      const before = asPlainObject(document[name]);
+      const member = recordFrom(Object.entries(before));
+      change(member);
+      document[name] = member;
+      return { changed: true, value: undefined };
+    });
+  }
+
+  private update<T>(change: (document: PlainObject) => { readonly changed: boolean; readonly value: T }): Promise<T> {
+    return updateDocument(this.documents, OWNER_SHARES_PATH, change);
+  }
+}
+
+/** Leaves out what makes no sense: one damaged entry doesn't cost the others. */
+export function parseOwnerShares(document: unknown): OwnerShareDocument {
+  const { spaces, trustedKeys, heldMessages } = asPlainObject(document);
+  return {
+    spaces: parseSpaces(spaces),
+    trustedKeys: pick(trustedKeys, isSha256),
+    heldMessages: pick(heldMessages, isText),
+  };
+}
+
+function parseSpaces(spaces: unknown): OwnerShareDocument["spaces"] {
+  const entries = Object.entries(pick(spaces, isEntry));
+  return recordFrom(entries.map(([id, entry]) => [id, { ...entry, roots: pick(entry.roots, isRoot) }] as const));
+}
+
+function pick<T>(record: unknown, check: (value: unknown) => value is T): Readonly<Record<string, T>> {
+  return recordFrom(
+    Object.entries(asPlainObject(record)).flatMap(([key, value]) => (check(value) ? [[key, value] as const] : [])),
+  );
+}
