@@ -1,7 +1,7 @@
-import { filledTextUpTo, holding, isFlag, isSha256, isText, oneOf, optional } from "../../../shared/account/checks";
+import { filledTextUpTo, holding, isSha256, isText, oneOf } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
-import { asPlainObject, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { asPlainObject, type PlainObject } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
@@ -19,21 +19,30 @@ export interface OwnerShareRoot {
   readonly route: ShareRouteState;
 }
 
+/** Somebody who gets an invitation once they have a sharing key. */
+export interface AwaitedInvitee {
+  /** The owner's words for them. */
+  readonly message: string;
+}
+
+/**
+ * People are known by their normalised e-mail address. Keys are wrapped for those alone whom the owner let in: the
+ * server's lists could name anybody.
+ */
 export interface OwnerShareEntry {
   readonly name: string;
   /** By their `rootScopeId`. */
   readonly roots: Readonly<Record<string, OwnerShareRoot>>;
-  /** Set once anybody was invited. */
-  readonly invited?: boolean;
+  /** The fingerprints of the sharing keys of all who were let in. */
+  readonly trustedFingerprints: Readonly<Record<string, string>>;
+  readonly awaited: Readonly<Record<string, AwaitedInvitee>>;
 }
 
 export interface OwnerShareDocument {
   /** By their `shareSpaceId`. */
   readonly spaces: Readonly<Record<string, OwnerShareEntry>>;
-  /** The sharing keys that the owner knows as those of other people: fingerprints by normalised e-mail address. */
+  /** The last key of everybody who was ever let into a share, so that another one doesn't pass unseen. */
   readonly trustedKeys: Readonly<Record<string, string>>;
-  /** The owner's words for those who can't be invited yet, by the id of the waiting invitation. */
-  readonly heldMessages: Readonly<Record<string, string>>;
 }
 
 const isName = filledTextUpTo(MAX_ROOT_NAME_LENGTH);
@@ -42,7 +51,8 @@ const isRoot = holding<OwnerShareRoot>({
   name: isName,
   route: oneOf(...SHARE_ROUTE_STATES),
 });
-const isEntry = holding<OwnerShareEntry>({ name: isName, roots: isPlainObject, invited: optional(isFlag) });
+const isEntry = holding<Pick<OwnerShareEntry, "name">>({ name: isName });
+const isAwaited = holding<AwaitedInvitee>({ message: isText });
 
 /**
  * Reads and changes the document in its turn: other devices of the owner change it, too. What a later version keeps in
@@ -76,14 +86,6 @@ export class OwnerShares {
     });
   }
 
-  /** Null forgets it. */
-  holdMessage(pendingInviteId: string, message: string | null): Promise<void> {
-    return this.updateMember("heldMessages", (messages) => {
-      if (message === null) delete messages[pendingInviteId];
-      else messages[pendingInviteId] = message;
-    });
-  }
-
   private updateMember(name: keyof OwnerShareDocument, change: (member: PlainObject) => void): Promise<void> {
     return this.update((document) => {
       const before = asPlainObject(document[name]);
@@ -101,17 +103,22 @@ export class OwnerShares {
 
 /** Leaves out what makes no sense: one damaged entry doesn't cost the others. */
 export function parseOwnerShares(document: unknown): OwnerShareDocument {
-  const { spaces, trustedKeys, heldMessages } = asPlainObject(document);
-  return {
-    spaces: parseSpaces(spaces),
-    trustedKeys: pick(trustedKeys, isSha256),
-    heldMessages: pick(heldMessages, isText),
-  };
+  const { spaces, trustedKeys } = asPlainObject(document);
+  return { spaces: parseSpaces(spaces), trustedKeys: pick(trustedKeys, isSha256) };
 }
 
 function parseSpaces(spaces: unknown): OwnerShareDocument["spaces"] {
-  const entries = Object.entries(pick(spaces, isEntry));
-  return recordFrom(entries.map(([id, entry]) => [id, { ...entry, roots: pick(entry.roots, isRoot) }] as const));
+  const entries = Object.entries(pick(spaces, isEntry)).map(([id, stored]) => {
+    const { roots, trustedFingerprints, awaited } = asPlainObject(stored);
+    const entry: OwnerShareEntry = {
+      ...stored,
+      roots: pick(roots, isRoot),
+      trustedFingerprints: pick(trustedFingerprints, isSha256),
+      awaited: pick(awaited, isAwaited),
+    };
+    return [id, entry] as const;
+  });
+  return recordFrom(entries);
 }
 
 function pick<T>(record: unknown, check: (value: unknown) => value is T): Readonly<Record<string, T>> {
