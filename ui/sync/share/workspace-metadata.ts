@@ -1,6 +1,7 @@
 import { filledTextUpTo, holding, isText, oneOf } from "../../../shared/account/checks";
 import type { ShareRoot, ShareWorkspaceControl } from "../../../shared/account/share-records";
 import { fromBase64, toBase64 } from "../../../shared/base64";
+import { encodeText } from "../../../shared/encode-text";
 import { utf8Length, validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
@@ -58,6 +59,13 @@ export async function readSharedWorkspaceMetadata(
   } catch {
     return null;
   }
+}
+
+export function saveSharedWorkspaceMetadata(
+  fs: Pick<IVaultFs, "write">,
+  metadata: SharedWorkspaceMetadata,
+): Promise<void> {
+  return fs.write(SHARED_WORKSPACE_PATH, encodeText(`${JSON.stringify(metadata, null, 2)}\n`));
 }
 
 /**

@@ -1,0 +1,29 @@
+import type { SyncStateStore } from "../records/state-store";
+
+/** An account's opened sharing key, so that its password is asked for once on each device. */
+export interface DeviceSharingKey {
+  readonly keyVersion: number;
+  readonly fingerprint: string;
+  readonly publicKeySpkiB64: string;
+  /** It can be used here, and never be read. */
+  readonly privateKey: CryptoKey;
+}
+
+const SCOPE = "sharing-device-keys";
+
+/** The sharing keys that were opened on this device, by their accounts. */
+export class DeviceSharingKeys {
+  constructor(private readonly state: Pick<SyncStateStore, "get" | "write">) {}
+
+  async get(userId: string): Promise<DeviceSharingKey | null> {
+    return ((await this.state.get(SCOPE, userId)) as DeviceSharingKey | undefined) ?? null;
+  }
+
+  put(userId: string, key: DeviceSharingKey): Promise<void> {
+    return this.state.write(SCOPE, new Map([[userId, key]]));
+  }
+
+  delete(userId: string): Promise<void> {
+    return this.state.write(SCOPE, new Map([[userId, undefined]]));
+  }
+}

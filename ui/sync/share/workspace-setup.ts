@@ -1,0 +1,51 @@
+import type { ShareWorkspaceControl } from "../../../shared/account/share-records";
+import type { IVaultFs } from "../../../shared/fs/types";
+import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
+import type { SyncStateStore } from "../records/state-store";
+import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import type { SignedShareKeys } from "./workspace-metadata";
+
+export type WorkspaceFolderFs = Pick<
+  IVaultFs,
+  "list" | "readBounded" | "write" | "delete" | "mkdir" | "deleteDir" | "stat"
+>;
+
+export interface WorkspaceToEstablish {
+  readonly control: ShareWorkspaceControl;
+  readonly keys: SignedShareKeys;
+  readonly userId: string;
+  readonly state: SyncStateStore;
+  readonly serverUrl: string;
+}
+
+export interface EstablishedWorkspace {
+  readonly binding: SharedWorkspaceBinding;
+  readonly metadata: SharedWorkspaceMetadata;
+}
+
+/** A share that only lacks a folder, as it is shown to whoever chooses one. */
+export interface SharedWorkspaceSetup {
+  readonly setupRef: string;
+  readonly label: "Shared workspace";
+  readonly name: string;
+  readonly owner: string;
+  readonly origin: string;
+  readonly role: "Editor" | "Viewer";
+  /** The names of the shared folders. */
+  readonly roots: readonly string[];
+}
+
+export function sharedWorkspaceSetupDisplay(
+  setupRef: string,
+  { originVaultName, ownerEmail, role, roots }: SharedWorkspaceMetadata,
+): SharedWorkspaceSetup {
+  return Object.freeze({
+    setupRef,
+    label: "Shared workspace",
+    name: `${originVaultName} shared workspace`,
+    owner: ownerEmail,
+    origin: originVaultName,
+    role: role === "editor" ? "Editor" : "Viewer",
+    roots: roots.filter(({ state }) => state === "active").map(({ name }) => name),
+  });
+}
