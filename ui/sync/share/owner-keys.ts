@@ -56,8 +56,15 @@ export class OwnerShareKeys {
     await this.on(shareSpaceId).promote(1);
   }
 
-  /** Makes the key of a coming generation, and gives its SHA-256. It waits among the candidates. */
+  /**
+   * Makes the key of a coming generation, unless this device has begun with one, and gives its SHA-256. It waits among
+   * the candidates.
+   */
   async prepare(shareSpaceId: string, keyGeneration: number): Promise<string> {
+    const candidates = this.on(shareSpaceId).candidates();
+    if (await candidates.has(keyGeneration)) {
+      return candidates.withKey(keyGeneration, async (begun) => sha256Hex(begun));
+    }
     const key = generateShareKey();
     try {
       const digest = sha256Hex(key);
@@ -67,7 +74,7 @@ export class OwnerShareKeys {
         generations[digest] = { keyGeneration, sealedB64 } satisfies StoredGeneration;
         share["generations"] = generations;
       });
-      await this.on(shareSpaceId).candidates().put(keyGeneration, key);
+      await candidates.put(keyGeneration, key);
       return digest;
     } finally {
       key.fill(0);

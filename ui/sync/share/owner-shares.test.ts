@@ -15,13 +15,13 @@ it("changes what it knows of a share, and keeps what another device or version h
   const { data, text } = await openTestVault({ [OWNER_SHARES_PATH]: JSON.stringify(stored) });
   const shares = new OwnerShares(data);
   expect(await shares.read()).toEqual({
-    spaces: { a: { name: "Projects", roots: { r: root }, trustedFingerprints: {}, awaited: {}, later: 2 } },
+    spaces: { a: { name: "Projects", roots: { r: root }, people: {}, later: 2 } },
     trustedKeys: {},
   });
 
-  await shares.updateShare("a", (entry) => ({ ...entry!, awaited: { "eve@example.org": { message: "Hi" } } }));
+  await shares.updateShare("a", (entry) => ({ ...entry!, people: { "eve@example.org": { message: "Hi" } } }));
   await shares.trustKey(" Bob@Example.org", "a".repeat(64));
-  expect(await shares.find("a")).toMatchObject({ awaited: { "eve@example.org": {} }, roots: { r: root } });
+  expect(await shares.find("a")).toMatchObject({ people: { "eve@example.org": {} }, roots: { r: root } });
   expect(JSON.parse((await text(OWNER_SHARES_PATH))!)).toMatchObject({
     later: 1,
     spaces: { a: { later: 2 }, b: { name: 7 } },

@@ -1,4 +1,4 @@
-import { filledTextUpTo, holding, isSha256, isText, oneOf } from "../../../shared/account/checks";
+import { filledTextUpTo, holding, isSha256, isText, oneOf, optional } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
@@ -19,23 +19,22 @@ export interface OwnerShareRoot {
   readonly route: ShareRouteState;
 }
 
-/** Somebody who gets an invitation once they have a sharing key. */
-export interface AwaitedInvitee {
-  /** The owner's words for them. */
+/** Somebody whom the owner let into a share, whether or not they have come. */
+export interface KnownPerson {
+  /** The owner's words with the invitation, which is sealed anew with each key of the share. */
   readonly message: string;
+  /** Of their sharing key; missing until they have one. */
+  readonly fingerprint?: string;
 }
 
-/**
- * People are known by their normalised e-mail address. Keys are wrapped for those alone whom the owner let in: the
- * server's lists could name anybody.
- */
 export interface OwnerShareEntry {
   readonly name: string;
   /** By their `rootScopeId`. */
   readonly roots: Readonly<Record<string, OwnerShareRoot>>;
-  /** The fingerprints of the sharing keys of all who were let in. */
-  readonly trustedFingerprints: Readonly<Record<string, string>>;
-  readonly awaited: Readonly<Record<string, AwaitedInvitee>>;
+  /**
+   * By their normalised e-mail address. Keys are wrapped for nobody else: the server's lists could name anybody.
+   */
+  readonly people: Readonly<Record<string, KnownPerson>>;
 }
 
 export interface OwnerShareDocument {
@@ -52,7 +51,7 @@ const isRoot = holding<OwnerShareRoot>({
   route: oneOf(...SHARE_ROUTE_STATES),
 });
 const isEntry = holding<Pick<OwnerShareEntry, "name">>({ name: isName });
-const isAwaited = holding<AwaitedInvitee>({ message: isText });
+const isPerson = holding<KnownPerson>({ message: isText, fingerprint: optional(isSha256) });
 
 /**
  * Reads and changes the document in its turn: other devices of the owner change it, too. What a later version keeps in
@@ -109,13 +108,8 @@ export function parseOwnerShares(document: unknown): OwnerShareDocument {
 
 function parseSpaces(spaces: unknown): OwnerShareDocument["spaces"] {
   const entries = Object.entries(pick(spaces, isEntry)).map(([id, stored]) => {
-    const { roots, trustedFingerprints, awaited } = asPlainObject(stored);
-    const entry: OwnerShareEntry = {
-      ...stored,
-      roots: pick(roots, isRoot),
-      trustedFingerprints: pick(trustedFingerprints, isSha256),
-      awaited: pick(awaited, isAwaited),
-    };
+    const { roots, people } = asPlainObject(stored);
+    const entry: OwnerShareEntry = { ...stored, roots: pick(roots, isRoot), people: pick(people, isPerson) };
     return [id, entry] as const;
   });
   return recordFrom(entries);

@@ -57,6 +57,13 @@ interface PreparedWorkspace {
   readonly userId: string;
 }
 
+interface KeyToTake {
+  readonly wrapping: ShareKeyEnvelope;
+  readonly control: ShareWorkspaceControl;
+  /** What the folder knew before. */
+  readonly metadata: SharedWorkspaceMetadata | null;
+}
+
 interface ObtainedMembership {
   readonly pending: PendingShareMembership;
   readonly wrapping: ShareKeyEnvelope;
@@ -201,8 +208,7 @@ export class RecipientSharingManager {
     const control = await this.control(shareSpaceId);
     checkControl(control, { shareSpaceId, originVaultId: binding.originVaultId, role, keyGeneration });
     const key = await this.key.open(userId, password);
-    await this.takeKey(key, userId, wrapping).finally(() => key.close());
-    const next = await this.describe(control, metadata);
+    const next = await this.takeKey(key, userId, { wrapping, control, metadata }).finally(() => key.close());
     return {
       control: next,
       binding: {
@@ -228,8 +234,7 @@ export class RecipientSharingManager {
       await this.pending.put(name, pending);
       const control = await this.control(pending.shareSpaceId);
       checkControl(control, pending);
-      await this.takeKey(key, userId, wrapping);
-      const metadata = await this.describe(control, null);
+      const metadata = await this.takeKey(key, userId, { wrapping, control, metadata: null });
       const setupRef = crypto.randomUUID();
       this.prepared.set(setupRef, { name, control, userId });
       return sharedWorkspaceSetupDisplay(setupRef, metadata);
@@ -260,25 +265,29 @@ export class RecipientSharingManager {
     return owner.userId;
   }
 
-  /** Keeps the key of a share on this device. */
-  private async takeKey(own: SharingKeyHandle, userId: string, wrapping: ShareKeyEnvelope): Promise<void> {
+  /**
+   * Keeps the key of a share on this device, and tells what is shared. A key that the owner didn't sign never takes the
+   * place of one in use.
+   */
+  private async takeKey(
+    own: SharingKeyHandle,
+    userId: string,
+    { wrapping, control, metadata }: KeyToTake,
+  ): Promise<SharedWorkspaceMetadata> {
     const { shareSpaceId, keyGeneration } = wrapping;
     const context = { shareSpaceId, recipientUserId: userId, keyGeneration };
     const key = await own.unwrapShareKey(wrapping, context).catch((cause: unknown) => {
       throw new RecipientSharingError("wrapping-invalid", { cause });
     });
-    await this.keysOf(shareSpaceId)
-      .put(keyGeneration, key)
-      .finally(() => key.fill(0));
-  }
-
-  private async describe(
-    control: ShareWorkspaceControl,
-    previous: SharedWorkspaceMetadata | null,
-  ): Promise<SharedWorkspaceMetadata> {
+    const keys = this.keysOf(shareSpaceId);
+    const candidates = keys.candidates();
+    await candidates.put(keyGeneration, key).finally(() => key.fill(0));
     try {
-      return await buildSharedWorkspaceMetadata(control, this.keysOf(control.shareSpaceId), previous);
+      const next = await buildSharedWorkspaceMetadata(control, candidates, metadata);
+      await keys.promote(keyGeneration);
+      return next;
     } catch (cause) {
+      await candidates.delete(keyGeneration);
       throw new RecipientSharingError("control-invalid", { cause });
     }
   }

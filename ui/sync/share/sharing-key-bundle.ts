@@ -1,7 +1,7 @@
-import { isPositive, isWhole } from "../../../shared/account/checks";
+import { isPositive } from "../../../shared/account/checks";
 import {
-  isShareId,
   isSharingKeyBundle,
+  isSharingPublicKeyRecord,
   type SealedSharingPrivateKey,
   type SharingKeyBundle,
   type SharingPublicKey,
@@ -120,20 +120,16 @@ async function checkPublicHalf(bundle: SharingKeyBundle, primitives: CryptoPrimi
 
 /** What others see of an account's key. */
 export function toSharingPublicKeyRecord(
-  bundle: SharingKeyBundle,
+  {
+    keyVersion,
+    publicKeySpkiB64,
+    fingerprint,
+  }: Pick<SharingKeyBundle, "keyVersion" | "publicKeySpkiB64" | "fingerprint">,
   userId: string,
-  createdAt: number,
+  createdAt = 0,
   replacedAt: number | null = null,
 ): SharingPublicKey {
-  const isValid =
-    isSharingKeyBundle(bundle) &&
-    isShareId(userId) &&
-    userId.trim() === userId &&
-    isWhole(createdAt) &&
-    (replacedAt === null || isWhole(replacedAt));
-  if (!isValid) throw new SharingKeyError("invalid-input", "A public key needs its account and time.");
-  const { keyVersion, publicKeySpkiB64, fingerprint } = bundle;
-  return {
+  const record: SharingPublicKey = {
     formatVersion: 1,
     userId,
     keyVersion,
@@ -144,6 +140,8 @@ export function toSharingPublicKeyRecord(
     createdAt,
     replacedAt,
   };
+  if (isSharingPublicKeyRecord(record)) return record;
+  throw new SharingKeyError("invalid-input", "A public key needs its account and time.");
 }
 
 async function withPasswordKey<T>(

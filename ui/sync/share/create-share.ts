@@ -1,0 +1,60 @@
+import type { AccountApiClient } from "../account/account-client";
+import type { AuthSessionStore } from "../records/auth-session";
+import { wrapShareKeyForRecipient } from "./key-envelopes";
+import type { OwnerShareKeys } from "./owner-keys";
+import type { OwnerPeople } from "./owner-people";
+import type { OwnerShares } from "./owner-shares";
+
+export interface ShareCreationPorts {
+  readonly client: Pick<AccountApiClient, "shares">;
+  readonly session: Pick<AuthSessionStore, "withSession">;
+  readonly keys: OwnerShareKeys;
+  readonly people: Pick<OwnerPeople, "ownPublicKey">;
+  readonly shares: OwnerShares;
+}
+
+export interface FolderToShare {
+  readonly originVaultId: string;
+  readonly sourcePath: string;
+  readonly name: string;
+}
+
+/** Makes a share of a folder, and gives its id. Its files go there once somebody opens an endpoint for it. */
+export async function createShare(
+  { client, session, keys, people, shares }: ShareCreationPorts,
+  { originVaultId, sourcePath, name }: FolderToShare,
+): Promise<string> {
+  const [shareSpaceId, rootScopeId] = [crypto.randomUUID(), crypto.randomUUID()];
+  const keyGeneration = 1;
+  const recipient = await people.ownPublicKey();
+  await keys.create(shareSpaceId);
+  const ownerWrapping = await keys.on(shareSpaceId).withKey(keyGeneration, (shareKey) =>
+    wrapShareKeyForRecipient({
+      shareSpaceId,
+      recipientUserId: recipient.userId,
+      keyGeneration,
+      shareKey,
+      recipient,
+    }),
+  );
+  const encryptedMetadataB64 = await keys.sealRoot({ shareSpaceId, rootScopeId, keyGeneration }, name);
+  const root = { rootScopeId, encryptedMetadataB64, keyGeneration, acknowledgeAllMembersGainAccess: false };
+  try {
+    await session.withSession((token) =>
+      client.shares.createShareSpace(token, { shareSpaceId, originVaultId, ownerWrapping }),
+    );
+    await session.withSession((token) => client.shares.addShareRoot(token, { shareSpaceId, ...root }));
+  } catch (error) {
+    // Nobody was invited yet, and no file went there.
+    await session.withSession((token) => client.shares.deleteShareSpace(token, shareSpaceId)).catch(() => {});
+    await keys.forget(shareSpaceId);
+    throw error;
+  }
+  const route = "moving-in" as const;
+  await shares.updateShare(shareSpaceId, () => ({
+    name,
+    roots: { [rootScopeId]: { sourcePath, name, route } },
+    people: {},
+  }));
+  return shareSpaceId;
+}

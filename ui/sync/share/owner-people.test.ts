@@ -1,0 +1,195 @@
+import { expect, it } from "vitest";
+import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../dev/test-account";
+import { createTestCore, type TestCore } from "../../../server/test-core";
+import type { ShareRoot } from "../../../shared/account/share-records";
+import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
+import { openTestVault } from "../../vault/data-layer/test-vault";
+import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { createShare } from "./create-share";
+import { ShareGenerationKeyStore } from "./generation-keys";
+import { createShareSigningKey } from "./generation-signature";
+import { wrapShareKeyForRecipient } from "./key-envelopes";
+import { ShareKeyRotationCoordinator } from "./key-rotation";
+import { OwnerShareKeys } from "./owner-keys";
+import { OwnerPeople } from "./owner-people";
+import { OwnerShares } from "./owner-shares";
+import { sealRootMetadata } from "./workspace-metadata";
+
+const VAULT_KEY = new Uint8Array(32).fill(9);
+const vault = {
+  encryptVaultSecret: (bound: Uint8Array, plaintext: Uint8Array) => sealEnvelope(VAULT_KEY, plaintext, bound),
+  decryptVaultSecret: (bound: Uint8Array, sealed: Uint8Array) => openEnvelope(VAULT_KEY, sealed, bound),
+};
+
+async function join(core: TestCore, name: string): Promise<TestAccount> {
+  const person = await TestAccount.create(core, name);
+  person.verify();
+  await person.manager.key.setUp(PASSWORD);
+  return person;
+}
+
+/** One device of the owner, with what the vault's files say to all of them. */
+async function ownerDevice(
+  core: TestCore,
+  account: TestAccount,
+  data: Awaited<ReturnType<typeof openTestVault>>["data"],
+) {
+  const keys = new OwnerShareKeys({ documents: data, vault, secrets: account.secrets });
+  const shares = new OwnerShares(data);
+  const ports = { client: account.client, session: account.session, keys, shares };
+  const people = new OwnerPeople({ ...ports, key: account.manager.key, now: () => core.fate.now });
+  const staged: number[] = [];
+  const stage = async (_: string, keyGeneration: number) => void staged.push(keyGeneration);
+  const rotation = new ShareKeyRotationCoordinator({ ...ports, people, stage });
+  return { keys, shares, people, rotation, staged, ports: { ...ports, people } };
+}
+
+async function shareRecipes() {
+  const core = createTestCore();
+  const [olga, rita] = [await join(core, "olga"), await join(core, "rita")];
+  const wrapping = { wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AAAA", vaultKeyHash: "a".repeat(64) };
+  await olga.session.withSession((token) =>
+    olga.client.createVault(token, { vaultId: "v", name: "Home", ...wrapping }),
+  );
+  const { data } = await openTestVault();
+  const laptop = await ownerDevice(core, olga, data);
+  const folder = { originVaultId: "v", sourcePath: "Recipes", name: "Recipes" };
+  const shareSpaceId = await createShare(laptop.ports, folder);
+  const invite = async (address: string) => {
+    const invitee = await laptop.people.resolveInvitee(shareSpaceId, address);
+    return laptop.people.createInvite({ shareSpaceId, invitee, role: "editor", message: "For Sunday" });
+  };
+  /** The generations of which somebody has the key. */
+  const keysOf = async (person: TestAccount) => {
+    const keys = new ShareGenerationKeyStore(person.secrets, shareSpaceId);
+    const has = await Promise.all([1, 2, 3, 4, 5].map((generation) => keys.has(generation)));
+    return has.flatMap((isThere, index) => (isThere ? [index + 1] : []));
+  };
+  return { core, olga, rita, data, laptop, shareSpaceId, invite, keysOf };
+}
+
+it("gives those who were invited the key, and the next one to nobody who has left", async () => {
+  const { core, olga, rita, data, laptop, shareSpaceId, invite, keysOf } = await shareRecipes();
+  const { people, rotation } = laptop;
+  await invite(" Rita@Example.org ");
+  const [offer] = await rita.manager.listOffers();
+  expect(offer).toMatchObject({ folderName: "Recipes", message: "For Sunday", role: "editor" });
+  expect((await rita.manager.prepareOffer(offer!.inviteId, null)).roots).toEqual(["Recipes"]);
+  const uma = await join(core, "uma");
+  await invite(uma.email);
+  await uma.manager.prepareOffer((await uma.manager.listOffers())[0]!.inviteId, null);
+
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === rita.email)!);
+  expect((await people.load(shareSpaceId)).keyState.status).toBe("rotation-required");
+  expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
+  const [keyGeneration] = laptop.staged;
+  await expect(rita.manager.prepareMembership(shareSpaceId, null)).rejects.toThrow("no longer in this share");
+  await uma.manager.prepareMembership(shareSpaceId, null);
+  expect([await keysOf(rita), await keysOf(uma)]).toEqual([[1], [1, keyGeneration]]);
+
+  // Another device of the owner takes the key from the vault, not from the server.
+  const phone = await ownerDevice(core, await olga.another(), data);
+  expect(await phone.rotation.runToCompletion(shareSpaceId)).toEqual({ status: "active", keyGeneration });
+  expect(phone.staged).toEqual([]);
+});
+
+it("goes on with a new key after a crash, whichever answer got lost", async () => {
+  const { olga, laptop, shareSpaceId, invite, rita } = await shareRecipes();
+  await invite(rita.email);
+  await rita.manager.prepareOffer((await rita.manager.listOffers())[0]!.inviteId, null);
+  const remove = async () => {
+    const { members } = await laptop.people.load(shareSpaceId);
+    await laptop.people.removeMember(members.find(({ email }) => email === rita.email)!);
+  };
+  await remove();
+  const { shares } = olga.client;
+  const complete = shares.completeShareKeyRotation.bind(shares);
+  shares.completeShareKeyRotation = async (...call) => {
+    await complete(...call);
+    throw new Error("the device lost its power");
+  };
+  expect(await laptop.rotation.runToCompletion(shareSpaceId)).toMatchObject({ errorCode: "rotation-failed" });
+  expect(await laptop.rotation.runToCompletion(shareSpaceId)).toEqual({
+    status: "active",
+    keyGeneration: laptop.staged[0],
+  });
+  await laptop.people.requireKey(await laptop.people.details(shareSpaceId));
+});
+
+it("invites those who had no sharing key once they have one, and only whom the owner named", async () => {
+  const { core, olga, laptop, shareSpaceId } = await shareRecipes();
+  const { people } = laptop;
+  const eve = await join(core, "eve");
+  await expect(people.resolveInvitee(shareSpaceId, "uma@example.org")).rejects.toMatchObject({
+    code: "invitee-unavailable",
+  });
+  await people.addPendingInvite(shareSpaceId, "Uma@example.org", "viewer", "Welcome");
+  // A server that would like to read along.
+  await olga.call((shares, token) =>
+    shares.createPendingShareInvite(token, { shareSpaceId, email: eve.email, role: "viewer" }),
+  );
+  await people.deliverPendingInvites(shareSpaceId);
+  expect((await people.load(shareSpaceId)).pendingInvites).toHaveLength(2);
+
+  const uma = await join(core, "uma");
+  await people.deliverPendingInvites(shareSpaceId);
+  expect(await uma.manager.listOffers()).toMatchObject([{ message: "Welcome", role: "viewer" }]);
+  expect(await eve.manager.listOffers()).toEqual([]);
+  const { invites, pendingInvites } = await people.load(shareSpaceId);
+  await people.revokeInvite(invites[0]!);
+  await people.cancelPendingInvite(pendingInvites[0]!);
+  expect(await people.load(shareSpaceId)).toMatchObject({ invites: [], pendingInvites: [] });
+  expect((await laptop.shares.find(shareSpaceId))?.people).toEqual({});
+});
+
+it("wraps nothing for a key that the owner hasn't confirmed", async () => {
+  const { core, rita, laptop, shareSpaceId, invite } = await shareRecipes();
+  const { people, rotation } = laptop;
+  await invite(rita.email);
+  await rita.manager.prepareOffer((await rita.manager.listOffers())[0]!.inviteId, null);
+  core.sharingKeys.markLost((await rita.session.getSession())!.userId);
+  await rita.manager.key.replace(PASSWORD);
+
+  expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ errorCode: "member-key-unconfirmed" });
+  expect(await people.resolveInvitee(shareSpaceId, rita.email)).toMatchObject({ keyChanged: true });
+  const { members } = await people.load(shareSpaceId);
+  const member = members.find(({ email }) => email === rita.email)!;
+  await people.confirmMemberKey(member, (await people.reviewMemberKey(member)).fingerprint);
+  expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
+});
+
+it("lets no server exchange the key of a share for one of its own", async () => {
+  const { core, rita, shareSpaceId, invite } = await shareRecipes();
+  await invite(rita.email);
+  await rita.manager.prepareOffer((await rita.manager.listOffers())[0]!.inviteId, null);
+  const keys = new ShareGenerationKeyStore(rita.secrets, shareSpaceId);
+  const present = () => keys.withKey(1, async (key) => key.slice());
+  const before = await present();
+
+  const { userId } = (await rita.session.getSession())!;
+  const forged = new ShareGenerationKeyStore(new MemorySecretStore(), shareSpaceId);
+  const context = { shareSpaceId, recipientUserId: userId, keyGeneration: 1 };
+  const shareKey = new Uint8Array(32).fill(6);
+  await forged.put(1, shareKey);
+  const wrapping = await wrapShareKeyForRecipient({
+    ...context,
+    shareKey,
+    recipient: core.sharingKeys.publicKey(userId)!,
+  });
+  const signer = await createShareSigningKey();
+  const { shares } = rita.client;
+  const [wrappingOf, controlOf] = [
+    shares.getCallerShareWrapping.bind(shares),
+    shares.getShareWorkspaceControl.bind(shares),
+  ];
+  shares.getCallerShareWrapping = async (...call) => ({ ...(await wrappingOf(...call)), wrapping });
+  shares.getShareWorkspaceControl = async (...call) => {
+    const control = await controlOf(...call);
+    const seal = async (root: ShareRoot) => sealRootMetadata(forged, root, "Recipes", signer);
+    const roots = control.roots.map(async (root) => ({ ...root, encryptedMetadataB64: await seal(root) }));
+    return { ...control, roots: await Promise.all(roots) };
+  };
+  await expect(rita.manager.prepareMembership(shareSpaceId, null)).rejects.toMatchObject({ code: "control-invalid" });
+  expect(await present()).toEqual(before);
+});

@@ -1,0 +1,238 @@
+import { normalizeEmail } from "../../../shared/account/credentials";
+import { LIFETIMES } from "../../../shared/account/limits";
+import type {
+  InviteeRole,
+  PendingShareInvite,
+  ShareKeyState,
+  ShareMember,
+  ShareSpaceDetails,
+  ShareSpaceInvite,
+  SharingPublicKey,
+} from "../../../shared/account/share-records";
+import { ownValue } from "../../note/properties/plain-data";
+import type { AccountApiClient } from "../account/account-client";
+import { isAccountError } from "../account/account-error";
+import type { AuthSessionStore } from "../records/auth-session";
+import type { AccountSharingKey } from "./account-sharing-key";
+import { sealOfferNote, wrapShareKeyForRecipient } from "./key-envelopes";
+import type { OwnerShareKeys } from "./owner-keys";
+import type { KnownPerson, OwnerShareEntry, OwnerShares } from "./owner-shares";
+import { OwnerSharingError } from "./owner-sharing-error";
+import { toSharingPublicKeyRecord } from "./sharing-key-bundle";
+
+export const MAX_OFFER_MESSAGE_LENGTH = 500;
+const MAX_OFFER_NAME_LENGTH = 200;
+
+export interface OwnerPeoplePorts {
+  readonly client: Pick<AccountApiClient, "shares">;
+  readonly session: Pick<AuthSessionStore, "getSession" | "withSession">;
+  readonly key: Pick<AccountSharingKey, "open">;
+  readonly keys: OwnerShareKeys;
+  readonly shares: OwnerShares;
+  readonly now?: () => number;
+}
+
+/** Everybody who is in a share, or is to be. */
+export interface SharePeople {
+  readonly keyState: ShareKeyState;
+  readonly members: readonly ShareMember[];
+  readonly invites: readonly ShareSpaceInvite[];
+  readonly pendingInvites: readonly PendingShareInvite[];
+}
+
+/** Somebody with a sharing key, before they are invited. */
+export interface ReviewedInvitee {
+  readonly email: string;
+  readonly publicKey: SharingPublicKey;
+  /** The owner knows them with another key: that may be a new one, or somebody else's. */
+  readonly keyChanged: boolean;
+}
+
+export interface InviteToCreate {
+  readonly shareSpaceId: string;
+  readonly invitee: ReviewedInvitee;
+  readonly role: InviteeRole;
+  readonly message?: string;
+  /** The owner has compared the security codes. */
+  readonly acknowledgeFingerprint?: boolean;
+}
+
+/** Whom the owner of a vault lets into its shared folders. */
+export class OwnerPeople {
+  constructor(private readonly ports: OwnerPeoplePorts) {}
+
+  async load(shareSpaceId: string): Promise<SharePeople> {
+    const [{ shareSpace, members, invites }, { pendingInvites }] = await Promise.all([
+      this.details(shareSpaceId),
+      this.call((shares, token) => shares.listPendingShareInvites(token, shareSpaceId)),
+    ]);
+    return { keyState: shareSpace.keyState, members, invites, pendingInvites };
+  }
+
+  /** Fails with "invitee-unavailable" for somebody who can only be asked to wait. */
+  async resolveInvitee(shareSpaceId: string, address: string): Promise<ReviewedInvitee> {
+    const email = normalizeEmail(address);
+    const { publicKey } = await this.call((shares, token) =>
+      shares.resolveShareInviteeKey(token, { shareSpaceId, email }),
+    ).catch((cause: unknown) => {
+      throw isAccountError(cause, "AccountNotFoundError")
+        ? new OwnerSharingError("invitee-unavailable", { cause })
+        : cause;
+    });
+    const { trustedKeys } = await this.ports.shares.read();
+    const known = ownValue(trustedKeys, email);
+    return { email, publicKey, keyChanged: known !== undefined && known !== publicKey.fingerprint };
+  }
+
+  async createInvite(invite: InviteToCreate): Promise<ShareSpaceInvite> {
+    const { shareSpaceId, invitee, role, acknowledgeFingerprint = false } = invite;
+    const message = cut(invite.message ?? "", MAX_OFFER_MESSAGE_LENGTH);
+    const { email, publicKey: recipient, keyChanged } = invitee;
+    if (keyChanged && !acknowledgeFingerprint) throw new OwnerSharingError("key-changed");
+    const details = await this.details(shareSpaceId);
+    const keyGeneration = details.shareSpace.keyState.activeGeneration;
+    await this.requireKey(details);
+    // Whoever is invited must be known as such when the next key is wrapped, whatever becomes of this device.
+    await this.letIn(shareSpaceId, email, { message, fingerprint: recipient.fingerprint });
+    const { name } = await this.entry(shareSpaceId);
+    const recipientUserId = recipient.userId;
+    const wrapping = await this.ports.keys
+      .on(shareSpaceId)
+      .withKey(keyGeneration, (shareKey) =>
+        wrapShareKeyForRecipient({ shareSpaceId, recipientUserId, keyGeneration, shareKey, recipient }),
+      );
+    const note = { folderName: cut(name, MAX_OFFER_NAME_LENGTH), message };
+    const sealedNote = await sealOfferNote({ recipient, shareSpaceId, note });
+    const expiresAt = (this.ports.now ?? Date.now)() + LIFETIMES.invitation;
+    const offer = { shareSpaceId, inviteeUserId: recipientUserId, role, expiresAt, wrapping, sealedNote };
+    return (await this.call((shares, token) => shares.createShareInvite(token, offer))).invite;
+  }
+
+  /** Remembers somebody who has no sharing key yet. `deliverPendingInvites` invites them once they have one. */
+  async addPendingInvite(shareSpaceId: string, address: string, role: InviteeRole, message = ""): Promise<void> {
+    const email = normalizeEmail(address);
+    await this.letIn(shareSpaceId, email, { message: cut(message, MAX_OFFER_MESSAGE_LENGTH) });
+    await this.call((shares, token) => shares.createPendingShareInvite(token, { shareSpaceId, email, role }));
+  }
+
+  async cancelPendingInvite({ shareSpaceId, pendingInviteId, email }: PendingShareInvite): Promise<void> {
+    await this.forget(shareSpaceId, email);
+    await this.call((shares, token) => shares.deletePendingShareInvite(token, shareSpaceId, pendingInviteId));
+  }
+
+  /**
+   * Invites those who have waited and have a sharing key by now. One who can't be invited holds up nobody. The server
+   * says who waits, but only people whom the owner named get a key.
+   */
+  async deliverPendingInvites(shareSpaceId: string): Promise<void> {
+    const { pendingInvites } = await this.call((shares, token) => shares.listPendingShareInvites(token, shareSpaceId));
+    for (const { email: address, role, pendingInviteId } of pendingInvites) {
+      const email = normalizeEmail(address);
+      const known = ownValue((await this.entry(shareSpaceId)).people, email);
+      if (!known) continue;
+      try {
+        const invitee = await this.resolveInvitee(shareSpaceId, email);
+        if (invitee.keyChanged) continue;
+        await this.createInvite({ shareSpaceId, invitee, role, message: known.message });
+      } catch (error) {
+        // Nobody else could be invited either.
+        if (isAccountError(error, "AccountTransportError") || isAccountError(error, "AccountAuthError")) throw error;
+        if (!isAccountError(error, "AccountConflictError", "membership_conflict")) continue;
+        await this.call((shares, token) => shares.deletePendingShareInvite(token, shareSpaceId, pendingInviteId));
+      }
+    }
+  }
+
+  async revokeInvite({ shareSpaceId, inviteId, inviteeEmail }: ShareSpaceInvite): Promise<void> {
+    await this.call((shares, token) => shares.revokeShareInvite(token, shareSpaceId, inviteId));
+    await this.forget(shareSpaceId, inviteeEmail);
+  }
+
+  /** From now on the member gets no new key, whatever the server says of them. */
+  async removeMember({ shareSpaceId, userId, email }: ShareMember): Promise<void> {
+    await this.forget(shareSpaceId, email);
+    await this.call((shares, token) => shares.removeShareMember(token, { shareSpaceId, userId }));
+  }
+
+  async setMemberRole({ shareSpaceId, userId }: ShareMember, role: InviteeRole): Promise<void> {
+    await this.call((shares, token) => shares.setShareMemberRole(token, { shareSpaceId, userId, role }));
+  }
+
+  /** The present key of a member, for the owner to compare its fingerprint with what the member sees. */
+  async reviewMemberKey({ shareSpaceId, userId }: ShareMember): Promise<SharingPublicKey> {
+    return (await this.call((shares, token) => shares.getShareMemberKey(token, shareSpaceId, userId))).publicKey;
+  }
+
+  confirmMemberKey({ shareSpaceId, email }: ShareMember, fingerprint: string): Promise<void> {
+    return this.letIn(shareSpaceId, email, { fingerprint });
+  }
+
+  /** Refuses to go on with keys that are neither the owner's own nor those of people whom the owner let in. */
+  async approveMemberKeys(shareSpaceId: string, keys: readonly SharingPublicKey[]): Promise<void> {
+    const { people } = await this.entry(shareSpaceId);
+    const trusted = new Set(Object.values(people).map((person) => person.fingerprint));
+    trusted.add((await this.ownPublicKey()).fingerprint);
+    if (!keys.every(({ fingerprint }) => trusted.has(fingerprint)))
+      throw new OwnerSharingError("member-key-unconfirmed");
+  }
+
+  /** The owner's own key as this device has opened it: the server could give another one. */
+  async ownPublicKey(): Promise<SharingPublicKey> {
+    const session = await this.ports.session.getSession();
+    const userId = session?.userId ?? "";
+    const handle = await this.ports.key.open(userId, null);
+    handle.close();
+    return toSharingPublicKeyRecord(handle, userId);
+  }
+
+  async details(shareSpaceId: string): Promise<ShareSpaceDetails> {
+    return (await this.call((shares, token) => shares.getShareSpace(token, shareSpaceId))).details;
+  }
+
+  /** Has this device use the key that the share has now. Another device of the owner may have made it. */
+  async requireKey({ shareSpace: { shareSpaceId, keyState }, roots }: ShareSpaceDetails): Promise<void> {
+    const { keys } = this.ports;
+    if (await keys.on(shareSpaceId).has(keyState.activeGeneration)) return;
+    for (const root of roots) if (await keys.install(root)) return;
+    throw new OwnerSharingError("share-key-missing");
+  }
+
+  private async letIn(shareSpaceId: string, address: string, person: Partial<KnownPerson>): Promise<void> {
+    const email = normalizeEmail(address);
+    if (person.fingerprint !== undefined) await this.ports.shares.trustKey(email, person.fingerprint);
+    await this.update(shareSpaceId, ({ people, ...entry }) => ({
+      ...entry,
+      people: { ...people, [email]: { message: "", ...ownValue(people, email), ...person } },
+    }));
+  }
+
+  private forget(shareSpaceId: string, address: string): Promise<void> {
+    return this.update(shareSpaceId, (entry) => {
+      const { [normalizeEmail(address)]: _, ...people } = entry.people;
+      return { ...entry, people };
+    });
+  }
+
+  private update(shareSpaceId: string, change: (entry: OwnerShareEntry) => OwnerShareEntry): Promise<void> {
+    return this.ports.shares.updateShare(shareSpaceId, (entry) => {
+      if (!entry) throw new OwnerSharingError("local-mapping-missing");
+      return change(entry);
+    });
+  }
+
+  private async entry(shareSpaceId: string): Promise<OwnerShareEntry> {
+    const entry = await this.ports.shares.find(shareSpaceId);
+    if (!entry) throw new OwnerSharingError("local-mapping-missing");
+    return entry;
+  }
+
+  private call<T>(call: (shares: AccountApiClient["shares"], token: string) => Promise<T>): Promise<T> {
+    const { session, client } = this.ports;
+    return session.withSession((token) => call(client.shares, token));
+  }
+}
+
+/** Never half an emoji. */
+function cut(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
+}

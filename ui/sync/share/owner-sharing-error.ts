@@ -1,0 +1,22 @@
+const MESSAGES = {
+  "invitee-unavailable": "This person hasn’t set up sharing yet.",
+  "key-changed": "This person’s sharing key has changed. Compare the security codes before you go on.",
+  "member-key-unconfirmed":
+    "Somebody in this share has a new sharing key. Compare the security codes, and confirm it, before the folder gets a new key.",
+  "local-mapping-missing": "This vault doesn’t know the shared folder yet. It may still be on its way to this device.",
+  "share-key-missing": "The key of the shared folder is still on its way to this device. Please try again in a minute.",
+} as const;
+
+export type OwnerSharingErrorCode = keyof typeof MESSAGES;
+
+/** Why an owner can't do something with a share now. */
+export class OwnerSharingError extends Error {
+  override readonly name = "OwnerSharingError";
+
+  constructor(
+    readonly code: OwnerSharingErrorCode,
+    options?: ErrorOptions,
+  ) {
+    super(MESSAGES[code], options);
+  }
+}
