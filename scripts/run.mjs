@@ -138,6 +138,7 @@ const commands = {
   server: () => program("server/main.ts"),
   "sample-vault": () => program("dev/sample-vault/main.ts"),
   "ai-provider": () => program("dev/ai-provider/main.ts"),
+  "calendar-provider": () => program("dev/calendar-provider/main.ts"),
 };
 
 try {

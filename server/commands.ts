@@ -59,6 +59,7 @@ export const COMMANDS: Readonly<Record<string, (folder: string, argument: string
         throw new SettingsError(`The backup can't be written: ${(error as Error).message}`);
       }
     });
+    if (existsSync(from.key)) await copyFile(from.key, to.key);
     await copyBlobs(from.blobs, to.blobs);
     return `Everything is in ${path.resolve(target)}.`;
   },

@@ -48,10 +48,13 @@ export interface TestCoreOptions {
   /** When what has come in is stored; at once unless given. */
   readonly soon?: Turns["soon"];
   readonly calendarProviders?: CalendarProviderSettings;
+  /** Told of what must not happen, which is thrown unless given. */
+  readonly onError?: (error: unknown) => void;
 }
 
 /** A server in this process, with nothing left to chance. */
 export function createTestCore(options: TestCoreOptions = {}): TestCore {
+  const { onError = fail } = options;
   const { database = openRecords(":memory:"), seed = 0, soon = (work) => work(), calendarProviders = {} } = options;
   const fate = { now: 1_000_000, freeBytes: Number.MAX_SAFE_INTEGER };
   const mails: Mail[] = [];
@@ -74,11 +77,13 @@ export function createTestCore(options: TestCoreOptions = {}): TestCore {
     key: new Uint8Array(32),
     calendarProviders,
     freeBytes: () => fate.freeBytes,
-    onError: (error) => {
-      throw error;
-    },
+    onError,
   });
   return { ...core, database, mails, fate };
+}
+
+function fail(error: unknown): never {
+  throw error;
 }
 
 export const TEST_PASSWORD = passwordProof(new Uint8Array(32).fill(1));
