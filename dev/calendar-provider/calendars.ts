@@ -131,9 +131,19 @@ function movedBy(time: string, days: number): string {
   return new Date(Date.parse(time.slice(0, 10)) + days * DAY).toISOString().slice(0, 10) + time.slice(10);
 }
 
+/** Asking for the clocks of a zone takes long, and large calendars ask for the same times on every page. */
+const moments = new Map<string, number>();
+
 /** When the clocks of a zone show a time. */
 export function momentOf(time: string, zone: string): number {
   if (isDay(time)) return Date.parse(time);
+  const name = `${time} ${zone}`;
+  const moment = moments.get(name) ?? findMoment(time, zone);
+  moments.set(name, moment);
+  return moment;
+}
+
+function findMoment(time: string, zone: string): number {
   const shown = Date.parse(`${time}Z`);
   const near = shown - (wallTimeInZone(shown, zone) - shown);
   return shown - (wallTimeInZone(near, zone) - near);

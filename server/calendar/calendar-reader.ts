@@ -7,7 +7,7 @@ import { ProviderError } from "./providers/provider-error";
 import type { ProviderRequests } from "./providers/provider-request";
 import type { ImportRange, SourceChange, VaultFeeds } from "./vault-feeds";
 
-const STEP = 200;
+const STEP = 100;
 /** More than anybody has in a year, and few enough for a vault. */
 const MAX_EVENTS = 20_000;
 

@@ -110,13 +110,14 @@ function toChange(calendar: CalendarFacts, item: PlainObject): SourceChange | nu
     title: item["summary"],
     description: item["description"],
     location: item["location"],
-    attendees: itemsOf(item, "attendees").map(({ displayName, email, responseStatus, organizer, optional }) => ({
+    attendees: item["attendees"],
+    toAttendee: ({ displayName, email, responseStatus, organizer, optional }) => ({
       name: displayName,
       email,
       response: RESPONSES[String(responseStatus)] ?? "unknown",
       organizer: organizer === true,
       optional: optional === true,
-    })),
+    }),
     allDay,
     start: timeOf(start),
     end: timeOf(end),

@@ -42,6 +42,11 @@ export function itemsOf(answer: PlainObject, name: string): readonly PlainObject
   throw new ProviderError("provider-answer-invalid");
 }
 
+/** The records in a member that may be anything. */
+function recordsIn(value: unknown, most: number): readonly PlainObject[] {
+  return Array.isArray(value) ? value.slice(0, most).filter(isPlainObject) : [];
+}
+
 export function textOf(value: unknown): string | null {
   return typeof value === "string" && value !== "" ? value : null;
 }
@@ -117,7 +122,8 @@ export interface LooseEvent {
   readonly title: unknown;
   readonly description: unknown;
   readonly location: unknown;
-  readonly attendees: readonly LooseAttendee[];
+  readonly attendees: unknown;
+  readonly toAttendee: (attendee: PlainObject) => LooseAttendee;
   readonly allDay: boolean;
   readonly start: unknown;
   readonly end: unknown;
@@ -148,7 +154,7 @@ export function toSeenEvent(calendar: CalendarFacts, event: LooseEvent): SeenEve
       title: plainTextOf(event.title, { maxChars: CALENDAR_MAX_TITLE_CHARS }) || "(No title)",
       description: plainTextOf(event.description, { maxChars: CALENDAR_MAX_DESCRIPTION_CHARS, multiline: true }),
       location: plainTextOf(event.location, { maxChars: CALENDAR_MAX_LOCATION_CHARS }),
-      attendees: toAttendees(event.attendees),
+      attendees: toAttendees(recordsIn(event.attendees, CALENDAR_MAX_ATTENDEES).map(event.toAttendee)),
       allDay: event.allDay,
       start,
       end: end !== null && end >= start ? end : null,
@@ -161,7 +167,7 @@ export function toSeenEvent(calendar: CalendarFacts, event: LooseEvent): SeenEve
 }
 
 function toAttendees(attendees: readonly LooseAttendee[]): readonly CalendarAttendee[] {
-  const known = attendees.slice(0, CALENDAR_MAX_ATTENDEES).flatMap(({ name, email, ...attendee }) => {
+  const known = attendees.flatMap(({ name, email, ...attendee }) => {
     const named = { ...attendee, name: plainTextOf(name, { maxChars: CALENDAR_MAX_ATTENDEE_NAME_CHARS }) };
     // An address that no mail program would take is left out. The name stays.
     return (

@@ -115,7 +115,7 @@ async function* occurrences(
   address: string,
   range: ImportRange,
 ): AsyncGenerator<SourceChange, void> {
-  for await (const { items } of pages(requests, `${address}?${queryOf(range)}&$select=${EVENT_MEMBERS}`)) {
+  for await (const { items } of pages(requests, `${address}?${queryOf(range)}&$top=250&$select=${EVENT_MEMBERS}`)) {
     for (const item of items) yield* toChange(calendar, item);
   }
 }
@@ -147,13 +147,14 @@ function* toChange(calendar: CalendarFacts, item: PlainObject): Generator<Source
     title: item["subject"],
     description: memberOf(item["body"], "content"),
     location: memberOf(item["location"], "displayName"),
-    attendees: itemsOf(item, "attendees").map(({ emailAddress, status, type }) => ({
+    attendees: item["attendees"],
+    toAttendee: ({ emailAddress, status, type }) => ({
       name: memberOf(emailAddress, "name"),
       email: memberOf(emailAddress, "address"),
       response: RESPONSES[String(memberOf(status, "response"))] ?? "unknown",
       organizer: organizer !== undefined && memberOf(emailAddress, "address") === organizer,
       optional: type === "optional",
-    })),
+    }),
     allDay,
     start: timeOf(item["start"]),
     end: timeOf(item["end"]),
