@@ -67,6 +67,7 @@ it("takes away blobs that nobody has referred to for a month, and all of a vault
   for (let more = 0; more < 300; more++) device.store(`${more}.md`, null, "text");
   core.vaults.remove(userId, vaultId);
   await tidy(core);
+  core.streams.addBlob(1, unused, 1, core.fate.now);
   const left = ["streams", "revisions", "heads", "contents", "blobs"].map((table) => count(core, table));
   expect(left).toEqual([0, 0, 0, 0, 0]);
   expect(await core.blobs.read(1, used)).toBeNull();

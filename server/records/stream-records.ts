@@ -136,9 +136,12 @@ export class StreamRecords {
     return this.statements.blobSize.get(stream, hash);
   }
 
-  /** Makes a blob known whose file is on the disk. Nothing has it yet. */
+  /**
+   * Makes a blob known whose file is on the disk. Nothing has it yet. The stream may have gone while it came, and then
+   * nothing ever will.
+   */
   addBlob(stream: number, hash: string, size: number, now: number): void {
-    if (this.statements.addBlob.run(stream, hash, size, now).changes > 0) this.statements.addBytes.run(size, stream);
+    if (this.statements.addBlob.run(hash, size, now, stream).changes > 0) this.statements.addBytes.run(size, stream);
   }
 
   /** What all streams of the stream's owner take. */
@@ -232,8 +235,9 @@ function prepareStatements(database: RecordsDatabase) {
     blobSize: database
       .prepare<[number, string], number>("SELECT size FROM blobs WHERE stream_id = ? AND hash = ?")
       .pluck(),
-    addBlob: database.prepare<[number, string, number, number]>(
-      "INSERT OR IGNORE INTO blobs (stream_id, hash, size, heads, unused_since) VALUES (?, ?, ?, 0, ?)",
+    addBlob: database.prepare<[string, number, number, number]>(
+      `INSERT OR IGNORE INTO blobs (stream_id, hash, size, heads, unused_since)
+        SELECT stream_id, ?, ?, 0, ? FROM streams WHERE stream_id = ?`,
     ),
     addBytes: database.prepare<[number, number]>("UPDATE streams SET used_bytes = used_bytes + ? WHERE stream_id = ?"),
     usedBytes: database
