@@ -1,5 +1,5 @@
 import { createRandom } from "../sample-vault/sample-vault";
-import type { CreateEngine } from "./engine";
+import type { ModelSync } from "./engine";
 import { play, type RunResult, type RunSetup, type Step } from "./run";
 
 /** How often each thing happens. */
@@ -49,18 +49,18 @@ export function drawCase(seed: number, length: number): ModelCase {
   return { setup: { ...setup, indexed: some(0.4) }, steps };
 }
 
-export async function playSeed(createEngine: CreateEngine, seed: number, length: number): Promise<Failure | null> {
+export async function playSeed(sync: ModelSync, seed: number, length: number): Promise<Failure | null> {
   const { setup, steps } = drawCase(seed, length);
-  const result = await play(createEngine, setup, steps);
+  const result = await play(sync, setup, steps);
   return result.problem === null ? null : { seed, setup, steps, result };
 }
 
 /** Leaves out as many steps as it can, first halves and then ever fewer, as long as the same kind of problem is left. */
-export async function shrink(createEngine: CreateEngine, failure: Failure): Promise<Failure> {
+export async function shrink(sync: ModelSync, failure: Failure): Promise<Failure> {
   const kind = kindOf(failure.result);
   let smallest = failure;
   const tryWith = async (steps: readonly Step[], setup = smallest.setup): Promise<boolean> => {
-    const result = await play(createEngine, setup, steps);
+    const result = await play(sync, setup, steps);
     if (kindOf(result) !== kind) return false;
     smallest = { ...smallest, setup, steps, result };
     return true;

@@ -1,9 +1,10 @@
 import { createVaultEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { HandwritingMerger } from "../../ui/sync/records/merge-outcome";
-import type { CreateEngine } from "./engine";
+import type { ModelEngine, ModelSync } from "./engine";
+import { VaultServer } from "./servers";
 
 /** Nobody writes by hand here. */
-const handwriting: HandwritingMerger = {
+export const handwriting: HandwritingMerger = {
   check: () => null,
   merge: ({ theirs }) => ({ kind: "conflict", reason: "handwriting", conflictBytes: theirs }),
 };
@@ -11,5 +12,9 @@ const handwriting: HandwritingMerger = {
 /** Pictures with a few words go beside the line. */
 const MAX_INLINE_CONTENT_LENGTH = 60;
 
-export const createModelEngine: CreateEngine = (ports) =>
-  createVaultEngine({ ...ports, handwriting, maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH });
+/** A vault of one person. */
+export const vaultSync: ModelSync = {
+  createServer: () => new VaultServer(),
+  createEngine: (ports) =>
+    createVaultEngine({ ...ports, handwriting, maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH }) as ModelEngine,
+};

@@ -1,12 +1,11 @@
 import { TEST_VAULT_KEY } from "../../server/test-core";
-import type { VaultServerFrame } from "../../shared/account/vault-frames";
 import { type MemoryFsStep, MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { isSynced } from "../../ui/sync/records/path-kinds";
 import type { SyncStateStore } from "../../ui/sync/records/state-store";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
-import type { CreateEngine, ModelEngine } from "./engine";
+import type { CreateEngine, ModelEngine, ModelServer, ServerFrame } from "./engine";
 import { IndexedVault } from "./indexed-vault";
-import { ModelLine, type ModelServer } from "./line";
+import { ModelLine } from "./line";
 import { PlainVault } from "./plain-vault";
 import { Life, type Scheduler } from "./scheduler";
 import { asProcess } from "./still-platform";
@@ -136,7 +135,7 @@ export class ModelDevice {
     if (!process || this.line) return;
     const { scheduler, server } = this.options;
     const life = new Life();
-    const take = (frame: VaultServerFrame) => {
+    const take = (frame: ServerFrame) => {
       Promise.resolve(process.engine.handleServerMessage(frame)).catch(this.options.fail);
     };
     const line = new ModelLine(scheduler, server, life, take, (direction, frame) =>

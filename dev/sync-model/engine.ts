@@ -1,4 +1,5 @@
-import type { FileSyncSubscribe, VaultServerFrame } from "../../shared/account/vault-frames";
+import type { ShareClientFrame, ShareServerFrame, ShareSyncSubscribe } from "../../shared/account/share-frames";
+import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../shared/account/vault-frames";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../ui/sync/records/conflict-resolution";
 import type { SyncStateStore } from "../../ui/sync/records/state-store";
 import type { SyncConflictSummary } from "../../ui/sync/records/sync-status";
@@ -28,12 +29,41 @@ export interface EnginePorts {
 export interface ModelEngine {
   look(paths: readonly string[]): void;
   /** What goes first over a new line, but for what only the account knows. */
-  buildSubscribe(vaultKey: string): Promise<readonly FileSyncSubscribe[]>;
+  buildSubscribe(vaultKey: string): Promise<readonly SubscribeFrame[]>;
   /** Files that wait for somebody to choose a version. */
   conflicts(): readonly SyncConflictSummary[];
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   setConnected(isConnected: boolean): void;
-  handleServerMessage(frame: VaultServerFrame): void | Promise<void>;
+  handleServerMessage(frame: ServerFrame): void | Promise<void>;
 }
 
 export type CreateEngine = (ports: EnginePorts) => ModelEngine;
+
+/** The server as devices know it. */
+export interface ModelServer {
+  /** Revisions and moves that it took. */
+  readonly taken: number;
+  readonly credential: string;
+  readonly vaultId: string;
+  /** Whether there is room for more than moves and deletions. */
+  setFull(isFull: boolean): void;
+  takeBlob(address: string, bytes: Uint8Array): Promise<void>;
+  giveBlob(address: string): Promise<Uint8Array>;
+  /** The first frame of a line opens it. */
+  open(frame: SubscribeFrame, take: (frame: ServerFrame) => void, close: (reason: string) => void): LineEnd;
+}
+
+export type SubscribeFrame = FileSyncSubscribe | ShareSyncSubscribe;
+export type ClientFrame = VaultClientFrame | ShareClientFrame;
+export type ServerFrame = VaultServerFrame | ShareServerFrame;
+
+export interface LineEnd {
+  receive(frame: ClientFrame): void;
+  leave(): void;
+}
+
+/** What is tried: an engine, and what it talks to. */
+export interface ModelSync {
+  createServer(): ModelServer;
+  readonly createEngine: CreateEngine;
+}

@@ -1,92 +1,38 @@
-import { Readable } from "node:stream";
-import { createTestCore, createTestVault, TEST_VAULT_KEY } from "../../server/test-core";
-import { vaultCredential } from "../../shared/account/credentials";
-import {
-  type FileSyncSubscribe,
-  isVaultClientFrame,
-  type VaultClientFrame,
-  type VaultServerFrame,
-} from "../../shared/account/vault-frames";
+import { isShareClientFrame } from "../../shared/account/share-frames";
+import { isVaultClientFrame } from "../../shared/account/vault-frames";
+import type { ClientFrame, LineEnd, ModelServer, ServerFrame } from "./engine";
 import { Life, type Scheduler } from "./scheduler";
 import { wordsIn } from "./words";
-
-/** The server's own rules over records in memory. */
-export class ModelServer {
-  /** Revisions and moves that it took. */
-  taken = 0;
-  private readonly core = createTestCore();
-  private readonly vault = createTestVault(this.core);
-
-  readonly credential = vaultCredential(TEST_VAULT_KEY);
-  get vaultId(): string {
-    return this.vault.vaultId;
-  }
-
-  /** Whether there is room for more than moves and deletions. */
-  setFull(isFull: boolean): void {
-    // It remembers for a while how much there was.
-    this.core.fate.now += 2000;
-    this.core.fate.freeBytes = isFull ? LAST_ROOM : Number.MAX_SAFE_INTEGER;
-  }
-
-  async takeBlob(address: string, bytes: Uint8Array): Promise<void> {
-    const { grants, blobs, streams, world } = this.core;
-    const { stream, hash, size } = grants.find(nameIn(address), "upload")!;
-    await blobs.write(stream, hash, size, Readable.from([bytes]));
-    streams.addBlob(stream, hash, size, world.now());
-  }
-
-  async giveBlob(address: string): Promise<Uint8Array> {
-    const { grants, blobs } = this.core;
-    const { stream, hash } = grants.find(nameIn(address), "download")!;
-    const parts: Buffer[] = [];
-    for await (const part of (await blobs.read(stream, hash))!.bytes) parts.push(part as Buffer);
-    return Buffer.concat(parts);
-  }
-
-  open(frame: FileSyncSubscribe, take: (frame: VaultServerFrame) => void, close: (reason: string) => void) {
-    const send = (answer: VaultServerFrame) => {
-      if (answer.type === "file-revision-ack" || answer.type === "file-revision-rename-ack") this.taken += 1;
-      take(answer);
-    };
-    return this.core.lines.open({ send, close }, { ...frame, accountSessionToken: this.vault.sessionToken });
-  }
-}
-
-/** What the server leaves free for moves and deletions, and no more. */
-const LAST_ROOM = 1024 ** 3;
-
-function nameIn(address: string): string {
-  return address.slice(address.lastIndexOf("/") + 1);
-}
 
 /** How often a frame comes twice, as when a device asks again although the first try had arrived. */
 const REPEAT_CHANCE = 0.05;
 
 /** A line between a device and the server. Frames of one direction keep their order. */
 export class ModelLine {
-  private readonly up: VaultClientFrame[] = [];
-  private readonly down: VaultServerFrame[] = [];
+  private readonly up: ClientFrame[] = [];
+  private readonly down: ServerFrame[] = [];
   /** Of the way to the server: what has left may arrive although the device is gone. */
   private readonly wire = new Life();
-  private end: ReturnType<ModelServer["open"]> | null = null;
+  private end: LineEnd | null = null;
 
   constructor(
     private readonly scheduler: Scheduler,
     private readonly server: ModelServer,
     private readonly life: Life,
-    private readonly take: (frame: VaultServerFrame) => void,
+    private readonly take: (frame: ServerFrame) => void,
     /** Hears of every frame, with the direction that it goes. */
-    private readonly trace: (direction: "->" | "<-", frame: VaultClientFrame | VaultServerFrame) => void,
+    private readonly trace: (direction: "->" | "<-", frame: ClientFrame | ServerFrame) => void,
   ) {}
 
   send(message: object | Uint8Array): void {
     const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
     const frame: unknown = JSON.parse(text);
-    if (!isVaultClientFrame(frame)) throw new Error(`The server would end the line over ${text.slice(0, 500)}`);
+    if (!isVaultClientFrame(frame) && !isShareClientFrame(frame))
+      throw new Error(`The server would end the line over ${text.slice(0, 500)}`);
     requireSecrecy(frame);
     this.trace("->", frame);
-    const isRepeated = frame.type.startsWith("file-revision-") && this.scheduler.random() < REPEAT_CHANCE;
+    const isRepeated =
+      /^(?:share-)?file-(?:revision|blob)-/.test(frame.type) && this.scheduler.random() < REPEAT_CHANCE;
     for (let times = isRepeated ? 2 : 1; times > 0; times -= 1) {
       this.up.push(frame);
       this.scheduler.add(this.wire, () => this.arrive(this.up.shift()!));
@@ -100,9 +46,9 @@ export class ModelLine {
     if (this.up.length === 0 || this.wire.isOver) this.hangUp();
   }
 
-  private arrive(frame: VaultClientFrame): void {
+  private arrive(frame: ClientFrame): void {
     if (this.end) this.end.receive(frame);
-    else if (frame.type === "file-sync-subscribe") {
+    else if (frame.type === "file-sync-subscribe" || frame.type === "share-file-sync-subscribe") {
       this.end = this.server.open(
         frame,
         (answer) => this.answer(answer),
@@ -114,7 +60,7 @@ export class ModelLine {
     if (this.life.isOver && this.up.length === 0) this.hangUp();
   }
 
-  private answer(frame: VaultServerFrame): void {
+  private answer(frame: ServerFrame): void {
     if (this.life.isOver) return;
     this.down.push(frame);
     this.scheduler.add(this.life, () => {
@@ -131,7 +77,7 @@ export class ModelLine {
 }
 
 /** Whoever reads the line or the server's disk finds no word of what people write. */
-function requireSecrecy(frame: VaultClientFrame): void {
+function requireSecrecy(frame: ClientFrame): void {
   const { encryptedContent = null } = frame as { encryptedContent?: string | null };
   const content = encryptedContent === null ? "" : Buffer.from(encryptedContent, "base64").toString("latin1");
   const words = wordsIn(JSON.stringify(frame) + content);

@@ -1,6 +1,7 @@
 import { parseArgs } from "node:util";
 import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
-import { createModelEngine } from "./create-engine";
+import { vaultSync } from "./create-engine";
+import { shareSync } from "./create-share-engine";
 import { play } from "./run";
 
 /** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
@@ -11,6 +12,8 @@ export async function main(args: readonly string[]): Promise<number> {
     options: {
       seed: { type: "string", default: String(Date.now() % 1_000_000_000) },
       steps: { type: "string", default: "40" },
+      /** Of a folder that several people share. */
+      share: { type: "boolean", default: false },
       /** Tells every frame of the shortest failure. */
       trace: { type: "boolean", default: false },
       /** Only names the seeds that fail, which is done much sooner. */
@@ -18,9 +21,10 @@ export async function main(args: readonly string[]): Promise<number> {
     },
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
+  const sync = values.share ? shareSync : vaultSync;
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
-    const failure = await playSeed(createModelEngine, seed, length);
+    const failure = await playSeed(sync, seed, length);
     if (!failure) continue;
     const kind = kindOf(failure.result);
     console.log(`${seed}: ${failure.result.problem?.slice(0, 200)}`);
@@ -29,12 +33,12 @@ export async function main(args: readonly string[]): Promise<number> {
   for (const [kind, failures] of values.brief ? [] : found) {
     console.log(`\n== ${failures.length} × ${kind}: seeds ${failures.slice(0, 10).map(({ seed }) => seed)}`);
     const shortest: Failure[] = [];
-    for (const failure of failures.slice(0, 3)) shortest.push(await shrink(createModelEngine, failure));
+    for (const failure of failures.slice(0, 3)) shortest.push(await shrink(sync, failure));
     shortest.sort((a, b) => a.steps.length - b.steps.length);
     const [smallest] = shortest as [Failure];
     console.log(printCase(smallest));
     if (!values.trace) continue;
-    const { log } = await play(createModelEngine, { ...smallest.setup, isTraced: true }, smallest.steps);
+    const { log } = await play(sync, { ...smallest.setup, isTraced: true }, smallest.steps);
     console.log(log.join("\n"));
   }
   const failed = [...found.values()].reduce((sum, { length: count }) => sum + count, 0);

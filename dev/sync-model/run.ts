@@ -1,8 +1,7 @@
 import { PathIdentityError } from "../../shared/fs/errors";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/sync/records/path-kinds";
 import { ModelDevice } from "./device";
-import type { CreateEngine } from "./engine";
-import { ModelServer } from "./line";
+import type { ModelServer, ModelSync } from "./engine";
 import { type Action, areAlike, People } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
@@ -52,10 +51,10 @@ export interface RunResult {
 }
 
 /** Lets the steps happen to a vault on several devices, brings all to rest, and looks for what got lost. */
-export function play(createEngine: CreateEngine, setup: RunSetup, steps: readonly Step[]): Promise<RunResult> {
+export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): Promise<RunResult> {
   const scheduler = new Scheduler();
   return onStillPlatform(scheduler, async () => {
-    const run = new Run(scheduler, createEngine, setup);
+    const run = new Run(scheduler, sync, setup);
     try {
       for (const step of steps) await run.step(step);
       await run.rest();
@@ -77,7 +76,7 @@ class Problem extends Error {}
 
 class Run {
   readonly log: string[] = [];
-  private readonly server = new ModelServer();
+  private readonly server: ModelServer;
   private readonly words = new Words();
   private readonly people: People;
   private readonly devices: readonly ModelDevice[];
@@ -85,10 +84,11 @@ class Run {
 
   constructor(
     private readonly scheduler: Scheduler,
-    createEngine: CreateEngine,
+    { createServer, createEngine }: ModelSync,
     { devices, folding = [], late = [], indexed = [], isTraced = false }: RunSetup,
   ) {
-    const { server } = this;
+    const server = createServer();
+    this.server = server;
     this.people = new People(scheduler, this.words, (line) => this.log.push(line));
     this.devices = Array.from({ length: devices }, (_, index) => {
       const foldsCase = folding.includes(index);

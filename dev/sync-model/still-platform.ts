@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { createCipheriv, createDecipheriv, createHash } from "node:crypto";
+import { createCipheriv, createDecipheriv, createHash, createHmac, hkdfSync } from "node:crypto";
 import { Life, type Scheduler } from "./scheduler";
 
 const TAG_LENGTH = 16;
@@ -15,6 +15,10 @@ const LONGEST_TIMER_MS = 60_000;
 
 /** Works the same as the platform's, but has the result before anything else can happen. */
 const atOnce = {
+  deriveKey: async ({ info }: HkdfParams, key: Uint8Array) =>
+    new Uint8Array(hkdfSync("sha256", key, new Uint8Array(), info as Uint8Array, 32)),
+  sign: async (_: string, key: Uint8Array, bytes: Uint8Array) =>
+    toArrayBuffer(createHmac("sha256", key).update(bytes).digest()),
   digest: async (_: string, bytes: Uint8Array) => toArrayBuffer(createHash("sha256").update(bytes).digest()),
   importKey: async (_: string, key: Uint8Array) => key,
   encrypt: async ({ iv, additionalData }: AesGcmParams, key: Uint8Array, plain: Uint8Array) => {

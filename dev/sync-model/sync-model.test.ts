@@ -1,11 +1,13 @@
 import { expect, it } from "vitest";
 import { playSeed, printCase, shrink } from "./campaign";
-import { createModelEngine } from "./create-engine";
+import { vaultSync } from "./create-engine";
+import { shareSync } from "./create-share-engine";
+import type { ModelSync } from "./engine";
 import { LastOneWins } from "./last-one-wins";
 import { play, type RunSetup, type Step } from "./run";
 
 it("says which words an engine loses in which the last one wins, and how little it takes", async () => {
-  const create = (ports: ConstructorParameters<typeof LastOneWins>[0]) => new LastOneWins(ports);
+  const create: ModelSync = { ...vaultSync, createEngine: (ports) => new LastOneWins(ports) };
   let seed = 1;
   let failure = null;
   while (!failure?.result.problem?.startsWith("lost w")) failure = await playSeed(create, seed++, 40);
@@ -16,10 +18,13 @@ it("says which words an engine loses in which the last one wins, and how little 
   expect((await playSeed(create, failure.seed, 40))?.result).toEqual(failure.result);
 });
 
-it("loses nothing, whatever happens on several devices at once", async () => {
-  for (let seed = 1; seed <= 12; seed += 1) {
-    const failure = await playSeed(createModelEngine, seed, 40);
-    if (failure) expect.fail(printCase(await shrink(createModelEngine, failure)));
+it.each([
+  ["of one person", vaultSync, 12],
+  ["of several people who share a folder", shareSync, 6],
+])("loses nothing, whatever happens on the devices %s at once", async (_, sync, seeds) => {
+  for (let seed = 1; seed <= seeds; seed += 1) {
+    const failure = await playSeed(sync, seed, 40);
+    if (failure) expect.fail(printCase(await shrink(sync, failure)));
   }
 });
 
@@ -95,6 +100,6 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
 ])("%s", async (_, setup, steps) => {
-  const { problem, log } = await play(createModelEngine, setup, steps);
+  const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
 });

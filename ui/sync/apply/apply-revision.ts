@@ -1,6 +1,7 @@
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
 import type { ManifestEntry, ServerHead } from "../records/manifest";
 import { isNewer } from "../safety/manifest-entry";
+import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
 import { areOtherNotes, noteIdIn } from "./note-identity";
 
@@ -10,6 +11,7 @@ import { areOtherNotes, noteIdIn } from "./note-identity";
  */
 export async function applyRevision(context: RemoteApplyContext, revision: IncomingRevision): Promise<ApplyResult> {
   const { manifest } = context;
+  if (context.addressing === "by-file") return applyByFile(context, revision);
   const { path, revId, meta, bytes, isAnswer = false } = revision;
   const head = manifest.head(path);
   if (head && (head.revId === revId || (!isAnswer && !isNewer(revId, head.revId)))) return { kind: "ignored" };
@@ -40,6 +42,7 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
 /** A file whose own revision never came: it was deleted, and its place taken by another. */
 export function settleHomeless(context: RemoteApplyContext, entry: ManifestEntry): Promise<ApplyResult> {
   const { file, path, serverRevId } = entry;
+  if (context.addressing === "by-file" && serverRevId !== CARRIED_REVISION) return settleNamesake(context, entry);
   const deletion: IncomingRevision = {
     path: path ?? "",
     revId: serverRevId!,

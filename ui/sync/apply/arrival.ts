@@ -58,7 +58,8 @@ export class Arrival {
     this.local = new LocalFiles(context);
     const isElsewhere = revision.bytes !== null && entry?.serverPath !== revision.path;
     const latest = entry?.conflict?.remoteRevId ?? entry?.serverRevId;
-    this.isSecondPlace = isElsewhere && latest != null && !isNewer(revision.revId, latest);
+    const hasPlaces = context.addressing === "by-path";
+    this.isSecondPlace = hasPlaces && isElsewhere && latest != null && !isNewer(revision.revId, latest);
     this.isMovedThere = isElsewhere && !this.isSecondPlace;
   }
 
@@ -251,7 +252,8 @@ export class Arrival {
     const heads = new Map(besides.heads);
     // Until its deletion comes, the server has the file in its old place as well.
     const { serverPath, serverRevId, file } = entry ?? {};
-    if (this.isMovedThere && serverPath != null && serverRevId != null && !heads.has(serverPath)) {
+    const mayHaveBoth = this.isMovedThere && context.addressing === "by-path";
+    if (mayHaveBoth && serverPath != null && serverRevId != null && !heads.has(serverPath)) {
       heads.set(serverPath, { path: serverPath, revId: serverRevId, file: file! });
     }
     await context.manifest.write({ files, heads });

@@ -1,10 +1,10 @@
 import { PathIdentityError } from "../../../shared/fs/errors";
-import type { IVaultFs } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import type { RemoteApplyContext } from "../records/apply";
 import { type SyncConflictKind, type SyncConflictRecord, sectionsOf } from "../records/conflict";
 import type { ConflictEvidenceSide } from "../records/conflict-inspection";
+import type { SyncedFiles } from "../records/synced-vault";
 import { conflictIdOf, transitionConflictState } from "../safety/conflict-state";
 import { idLineOf, reportHeader, reportSection } from "./conflict-report";
 import { type ConflictVersions, keepEvidence } from "./evidence";
@@ -76,7 +76,7 @@ async function ancestorOf({ revisions }: RemoteApplyContext, ref: string | null)
 
 /** Gives the path of the report. */
 async function addToReport(
-  fs: IVaultFs,
+  fs: SyncedFiles,
   report: string,
   path: string,
   conflict: SyncConflictRecord,

@@ -39,16 +39,17 @@ function changeFor(engine: EngineInternals, outgoing: FileOutboxEntry, answer: O
 }
 
 function putAccepted(
-  { manifest, now }: EngineInternals,
+  { manifest, now, addressing }: EngineInternals,
   entry: ManifestEntry,
   put: OutgoingPut,
   { revId }: FileRevisionAck,
 ): SyncRecordsChange {
   const { file } = entry;
   if (put.deleted) {
-    const heads = new Map([[put.path, { path: put.path, revId, file: null }]]);
+    const address = addressing === "by-file" ? file : put.path;
+    const heads = new Map([[address, { path: address, revId, file: null }]]);
     // The older one of two places, or the file is back already.
-    if (entry.serverPath !== put.path) return { heads };
+    if (addressing === "by-path" && entry.serverPath !== put.path) return { heads };
     return { heads, files: new Map([[file, entry.path === null ? null : neverSent(entry)]]) };
   }
   const sections = entry.settles?.sections.filter((section) => !put.settles?.includes(section)) ?? [];
@@ -56,6 +57,8 @@ function putAccepted(
   const accepted: ManifestEntry = {
     ...entry,
     serverPath: put.path,
+    // One that also moved has the place there that it has here.
+    staysAt: entry.serverPath === null || entry.serverPath === put.path ? entry.staysAt : undefined,
     serverRevId: revId,
     baseBytesRef: put.baseBytesRef,
     baseHash: put.contentHash,

@@ -1,12 +1,12 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
+import { freeNumber } from "../apply/apply-by-file";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
 import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
-import { isSynced } from "../records/path-kinds";
 import type { SyncConflictSummary } from "../records/sync-status";
-import { FileOutbox } from "../safety/file-outbox";
+import { FileOutbox, type PutDelay } from "../safety/file-outbox";
 import { StoredManifest } from "../safety/manifest-store";
 import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
@@ -24,7 +24,7 @@ import { EngineLoop } from "./loop";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError } from "./questions";
-import type { SyncRemote } from "./remote";
+import { type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
@@ -49,13 +49,14 @@ export class FileSyncEngine implements SyncEndpoint {
   private readonly engine: EngineInternals;
   private readonly loop: EngineLoop;
   private readonly quiet: QuietPaths;
-  private readonly isStarted: Promise<void>;
+  /** Once the records of this device are read. */
+  readonly started: Promise<void>;
 
   constructor(options: EngineOptions, createRemote: (manifest: StoredManifest) => SyncRemote) {
     this.quiet = new QuietPaths({ ...options, onQuiet: (paths) => this.loop.look(paths) });
     this.engine = this.createInternals(options, createRemote);
     this.loop = new EngineLoop(this.engine);
-    this.isStarted = this.start();
+    this.started = this.start();
   }
 
   look(paths: readonly string[]): void {
@@ -71,7 +72,7 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   async settled(): Promise<void> {
-    await this.isStarted;
+    await this.started;
     this.hurry();
     await this.loop.settled();
   }
@@ -85,7 +86,7 @@ export class FileSyncEngine implements SyncEndpoint {
 
   /** What goes first over a new line, but for the account's own members. */
   async buildSubscribe(vaultKey: string): Promise<readonly FileSyncSubscribe[]> {
-    await this.isStarted;
+    await this.started;
     return buildSubscribe(this.engine, vaultKey);
   }
 
@@ -140,13 +141,13 @@ export class FileSyncEngine implements SyncEndpoint {
     engine.outbox.setConnected(isConnected);
   }
 
-  handleServerMessage(frame: VaultServerFrame): void {
+  handleServerMessage(frame: VaultServerFrame | PutDelay): void {
     const { engine, loop } = this;
-    if (engine.remote.takeAnswer(frame)) return;
+    if (frame.type !== "put-delayed" && engine.remote.takeAnswer(frame)) return;
     switch (frame.type) {
       case "file-sync-catch-up":
         for (const revision of frame.revisions) engine.receive(revision);
-        engine.incoming.push({ kind: "page", catchUpId: frame.catchUpId });
+        engine.incoming.push({ kind: "page", catchUpId: frame.catchUpId, needsAll: engine.addressing === "by-file" });
         break;
       case "file-sync-ok":
         for (const revision of frame.changes) engine.receive(revision);
@@ -159,6 +160,7 @@ export class FileSyncEngine implements SyncEndpoint {
         engine.receive(frame.toRevision);
         engine.receive(frame.fromRevision);
         break;
+      case "put-delayed":
       case "file-revision-ack":
       case "file-revision-conflict":
       case "file-revision-rename-ack":
@@ -242,12 +244,16 @@ export class FileSyncEngine implements SyncEndpoint {
       remote,
       downloads: new Lanes(MAX_DOWNLOADS),
       missing: new Map(),
+      withheld: new Map(),
       line: "none",
       now,
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
-      isSyncedHere: (path) => isSynced(path) && !ignoreRules.has(path),
-      createNumber: () => bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
+      isSyncedHere: (path) => remote.takes(path) && !ignoreRules.has(path),
+      createNumber: (path) =>
+        remote.addressing === "by-file"
+          ? freeNumber(manifest, path)
+          : bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
       deletions: new DeletionQuestion({
         ...options,
         bringBack: () => this.loop.do(() => bringBack(this.engine)),
@@ -267,7 +273,8 @@ export class FileSyncEngine implements SyncEndpoint {
       receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),
       setAside: new SetAside(
         new SuppressedPathStore(state, vaultId),
-        (path, reason) => reason === "invalid-revision" || refusalOfPath({ vault, ignoreRules }, path) === reason,
+        (path, reason) =>
+          reason === "invalid-revision" || refusalOfPath({ vault, ignoreRules, remote }, path) === reason,
         () => options.onProgress?.(),
       ),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms)),
@@ -276,10 +283,12 @@ export class FileSyncEngine implements SyncEndpoint {
         try {
           const result = await work();
           this.engine.resting.delete(file);
+          this.engine.withheld.delete(file);
           return result;
         } catch (error) {
           if (error instanceof LineLostError) throw error;
-          options.onError(error);
+          if (error instanceof WithheldError) this.engine.withheld.set(file, error.code);
+          else options.onError(error);
           this.engine.resting.add(file);
           return null;
         }

@@ -25,7 +25,12 @@ export interface WaitingRevision {
 export type WaitingItem =
   | WaitingRevision
   /** Everything before it is a page of the catch-up. */
-  | { readonly kind: "page"; readonly catchUpId: string }
+  | {
+      readonly kind: "page";
+      readonly catchUpId: string;
+      /** It counts only once all that is not merely on its way, but here. */
+      readonly needsAll: boolean;
+    }
   /** Everything that the server had is before it. */
   | { readonly kind: "all"; readonly missingLocal: readonly string[] };
 
@@ -76,7 +81,10 @@ export class IncomingQueue {
     const held = new Set<string>();
     let isAllHere = true;
     for (const item of this.items) {
-      if (item.kind === "page") return item;
+      if (item.kind === "page") {
+        if (!item.needsAll || item === this.items[0]) return item;
+        continue;
+      }
       if (item.kind === "all") {
         if (isAllHere) return item;
         continue;

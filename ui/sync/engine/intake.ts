@@ -47,7 +47,7 @@ async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
   if (item.kind === "revision") return takeRevision(engine, item);
   const { incoming, manifest, remote } = engine;
   if (item.kind === "page") {
-    await remote.acknowledge(item.catchUpId);
+    await remote.acknowledge(item.catchUpId, !engine.setAside.hasSkipped);
     return incoming.remove(item);
   }
   // The server has lost them. They go up again.

@@ -55,13 +55,16 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly longFiles: LongFiles;
   readonly deletions: DeletionQuestion;
   readonly setAside: SetAside;
+  /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
+  readonly withheld: Map<string, string>;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
   /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */
   isSyncedHere(path: string): boolean;
-  createNumber(): string;
+  /** For a new file at this path. */
+  createNumber(path: string): string;
   /** Looks into these files before anything else happens: they aren't as this device thought. */
   lookNow(paths: readonly string[]): void;
   /** Looks at them after this time. */

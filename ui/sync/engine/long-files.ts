@@ -124,7 +124,7 @@ export class LongFiles {
         if (isMissingEntryError(error)) return null;
         throw error;
       });
-      const sealed = bytes && (await ports.remote.sealLongContent({ file, bytes }));
+      const sealed = bytes && (await ports.remote.sealLongContent({ file, path, bytes }));
       if (sealed?.contentHash === contentHash) this.sealed.set(file, sealed);
       else ports.lookNow([path]);
     });

@@ -112,7 +112,8 @@ export class EngineLoop {
     if (asked) return asked;
     if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
     if (due.size > 0) return () => this.observe(new Map(due));
-    return nextIncoming(engine) ?? nextSettlement(engine) ?? (engine.line === "live" ? nextOutgoing(engine) : null);
+    const maySend = engine.line === "live" && !engine.remote.isReadOnly;
+    return nextIncoming(engine) ?? nextSettlement(engine) ?? (maySend ? nextOutgoing(engine) : null);
   }
 
   /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */

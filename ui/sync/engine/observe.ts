@@ -166,7 +166,7 @@ class Observation {
       }
     }
     for (const path of unclaimed)
-      this.found(newManifestEntry(this.engine.createNumber()), path, this.sights.get(path)!);
+      this.found(newManifestEntry(this.engine.createNumber(path)), path, this.sights.get(path)!);
     for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
   }
 

@@ -52,10 +52,10 @@ async function contentOf(
   engine: EngineInternals,
   item: WaitingRevision,
 ): Promise<string | SealedBytes | null | undefined> {
-  const { deleted, encryptedContent, blobRef, path, revId } = item.received;
+  const { deleted, encryptedContent, blobRef } = item.received;
   if (deleted || encryptedContent !== null || !blobRef) return encryptedContent;
   // By then the line may be another one, which brings it again.
   return engine.downloads.run(async () =>
-    engine.incoming.has(item) ? engine.remote.download({ path, revId, blobRef }) : undefined,
+    engine.incoming.has(item) ? engine.remote.download(item.received) : undefined,
   );
 }

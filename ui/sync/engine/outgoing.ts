@@ -23,8 +23,10 @@ const WAIT = { kind: "wait" } as const;
  */
 export class OutgoingPlanner {
   private readonly addresses: ReadonlySet<string>;
+  private readonly isByFile: boolean;
 
   constructor(private readonly engine: EngineInternals) {
+    this.isByFile = engine.addressing === "by-file";
     this.addresses = new Set([...engine.manifest.outbox()].flatMap(addressesOf));
   }
 
@@ -43,15 +45,21 @@ export class OutgoingPlanner {
     }
     if (!canBeSent(entry)) {
       // Another file wants its place on the server. Its own name can't be used there.
-      return serverPath === null || before.size === 0
-        ? WAIT
-        : { kind: "move", entry, from: serverPath, to: this.freePath(serverPath) };
+      return serverPath === null || before.size === 0 ? WAIT : this.move(entry, serverPath, this.freePath(serverPath));
     }
     if (this.isBusy(path, file)) return WAIT;
     const head = engine.manifest.head(path);
     if (head?.file != null && head.file !== file) return this.makeWay(entry, path, head.file, before);
-    if (serverPath === null) return { kind: "put", entry, path, baseRevId: head?.revId ?? null };
-    return { kind: "move", entry, from: serverPath, to: path };
+    if (serverPath !== null) return this.move(entry, serverPath, path);
+    const last = this.isByFile ? engine.manifest.head(file) : head;
+    return { kind: "put", entry, path, baseRevId: last?.revId ?? null };
+  }
+
+  /** Where files keep their addresses, the next revision tells the new path. */
+  private move(entry: ManifestEntry, from: string, to: string): OutgoingStep {
+    return this.isByFile
+      ? { kind: "put", entry, path: to, baseRevId: entry.serverRevId }
+      : { kind: "move", entry, from, to };
   }
 
   /** What frees a name on the server for a file that has it here. */
@@ -64,7 +72,7 @@ export class OutgoingPlanner {
     if (!before.has(occupant)) return this.next(other, new Set([...before, entry.file]));
     const { serverPath } = other;
     if (this.engine.manifest.outgoing(occupant) || this.isBusy(serverPath, occupant)) return WAIT;
-    return { kind: "move", entry: other, from: path, to: this.freePath(path) };
+    return this.move(other, path, this.freePath(path));
   }
 
   private isBusy(path: string | null, file: string): boolean {

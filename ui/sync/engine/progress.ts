@@ -19,13 +19,17 @@ export interface EngineProgress {
   readonly unrepresentablePaths: readonly string[];
   /** Files here that aren't sent, since other devices can't store their names. */
   readonly nonPortablePaths: readonly string[];
+  /** Files that may not leave as they are, such as private notes in a shared folder. */
+  readonly withheldFiles: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
 }
 
 /** `unseen` is how many files have changed a moment ago, and are yet to be looked at. */
 export function progressOf(engine: EngineInternals, unseen: number): EngineProgress {
-  const { manifest, worklist, incoming, setAside, line } = engine;
+  const { manifest, worklist, incoming, setAside, line, remote } = engine;
+  const withheld = [...engine.withheld].filter(([file]) => worklist.dirty.has(file));
+  const dirtyCount = remote.isReadOnly ? 0 : worklist.dirty.size - withheld.length;
   const outgoing = [...manifest.outbox()];
   const blocked = outgoing.flatMap(({ file, blockedReason: reason }) => (reason ? [{ file, reason }] : []));
   const apart = outgoing.filter(({ file }) => !worklist.dirty.has(file));
@@ -33,7 +37,7 @@ export function progressOf(engine: EngineInternals, unseen: number): EngineProgr
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
     setAside.list().filter((record) => record.reason === reason);
   return {
-    pendingLocal: worklist.dirty.size + apart.length - blocked.length + unseen,
+    pendingLocal: dirtyCount + apart.length - blocked.length + unseen,
     pendingRemote: Math.max(incoming.size, line === "live" ? 0 : 1),
     conflicts: conflictsOf(engine),
     quarantinedRevisions: pathsOf("invalid-revision")
@@ -41,6 +45,7 @@ export function progressOf(engine: EngineInternals, unseen: number): EngineProgr
       .map(({ path, problem = "invalid-revision" }) => ({ path, problem })),
     unrepresentablePaths: pathsOf("unrepresentable-path").map(({ path }) => path),
     nonPortablePaths: [...worklist.unportable].map(pathOf).sort(compareText),
+    withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
   };
 }

@@ -1,5 +1,4 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
-import { isSynced } from "../records/path-kinds";
 import type { SuppressionReason } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
 
@@ -8,10 +7,10 @@ import type { EngineInternals } from "./internals";
  * lead out of the vault, nor to what belongs to this device alone.
  */
 export function refusalOfPath(
-  { vault, ignoreRules }: Pick<EngineInternals, "vault" | "ignoreRules">,
+  { vault, ignoreRules, remote }: Pick<EngineInternals, "vault" | "ignoreRules" | "remote">,
   path: string,
 ): SuppressionReason | null {
-  if (validateVaultRelativePath(path) === null || !isSynced(path)) return "invalid-revision";
+  if (validateVaultRelativePath(path) === null || !remote.takes(path)) return "invalid-revision";
   if (ignoreRules.has(path)) return "custom-ignore";
   return vault.fs.canRepresentPath?.(path) === false ? "unrepresentable-path" : null;
 }

@@ -18,8 +18,19 @@ export interface RevisionToSeal extends Pick<FilePayloadInput, "file" | "now" | 
   readonly baseRevId: string | null;
 }
 
+/** A file that may not go there as it is. The code says why. */
+export class WithheldError extends Error {
+  override readonly name = "WithheldError";
+
+  constructor(readonly code: string) {
+    super(`This file isn't sent: ${code}.`);
+  }
+}
+
 export interface ContentOfFile {
   readonly file: string;
+  /** Where it goes. */
+  readonly path: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
 }
 
@@ -29,8 +40,15 @@ export interface ContentOfFile {
  */
 export interface SyncRemote extends OutboxWire {
   readonly addressing: ServerAddressing;
+  /** Whether nothing of this device is wanted there. */
+  readonly isReadOnly: boolean;
+  /** Whether files of such a name travel there at all. */
+  takes(path: string): boolean;
 
-  /** Seals a file's content as far as that can be done before anybody knows where it goes. */
+  /**
+   * Seals a file's content as far as that can be done before anybody knows which revision it comes after. Fails with a
+   * `WithheldError` for what may not leave.
+   */
   sealContent(content: ContentOfFile): Promise<SealedContent>;
   /** The same for a video, whose bytes are gone afterwards. */
   sealLongContent(content: ContentOfFile): Promise<SealedContent>;
@@ -45,13 +63,14 @@ export interface SyncRemote extends OutboxWire {
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
 
   /** The sealed content that a revision refers to; undefined when there is a newer one. */
-  download(
-    revision: Pick<FileRevision, "path" | "revId"> & { readonly blobRef: string },
-  ): Promise<SealedBytes | undefined>;
+  download(received: FileRevision): Promise<SealedBytes | undefined>;
   /** What the server has at a path now; null for nothing. */
   askForHead(path: string): Promise<FileRevision | null>;
-  /** Everything on a page of the catch-up was taken in, or is on its way. */
-  acknowledge(catchUpId: string): Promise<void>;
+  /**
+   * Everything on a page of the catch-up was taken in, or is on its way. Not whole: something had to be passed over, and
+   * is to come again.
+   */
+  acknowledge(catchUpId: string, isWhole: boolean): Promise<void>;
   /** Whether the frame answers a question that was asked here. */
   takeAnswer(frame: VaultServerFrame): boolean;
   lineLost(): void;

@@ -28,8 +28,8 @@ export async function fetchIncoming(
   if (await keptVersion(engine, conflict)) return null;
   const head = await engine.remote.askForHead(entry.serverPath ?? path);
   if (!head || head.revId !== conflict.remoteRevId) return null;
-  const { encryptedContent, blobRef, revId } = head;
-  const content = encryptedContent ?? (blobRef && (await engine.remote.download({ path: head.path, revId, blobRef })));
+  const { encryptedContent, blobRef } = head;
+  const content = encryptedContent ?? (blobRef && (await engine.remote.download(head)));
   return content ? (await engine.remote.openRevision(head, content)).bytes : null;
 }
 

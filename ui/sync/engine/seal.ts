@@ -40,7 +40,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, `sent ${head.clientSeq}`, bytes) : null;
-  return putOf(engine, step, await remote.sealContent({ file, bytes }), head, baseBytesRef);
+  return putOf(engine, step, await remote.sealContent({ file, path, bytes }), head, baseBytesRef);
 }
 
 /** What brings content to the server that is sealed already. */

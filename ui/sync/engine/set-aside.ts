@@ -22,6 +22,11 @@ export class SetAside {
     return this.records.has(path) || this.skipped.has(path);
   }
 
+  /** Whether a revision was passed over that is to come again. */
+  get hasSkipped(): boolean {
+    return this.skipped.size > 0;
+  }
+
   /** For people to see. */
   list(): readonly SuppressedPathRecord[] {
     return [...this.records.values(), ...this.skipped.values()];

@@ -2,6 +2,7 @@ import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../
 import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import type { ManifestStore } from "../records/manifest";
+import { isSynced } from "../records/path-kinds";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   encodeMovePayload,
@@ -33,6 +34,8 @@ export interface VaultRemoteOptions extends SealOptions {
 /** A person's own vault on the server, in which files are told apart by their paths. */
 export class VaultRemote extends VaultWire implements SyncRemote {
   readonly addressing = "by-path";
+  readonly isReadOnly = false;
+  readonly takes = isSynced;
   private readonly questions: Questions;
   private readonly lineages: Lineages;
 
@@ -46,14 +49,14 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     this.lineages = new Lineages(options, manifest, questions);
   }
 
-  sealContent(content: ContentOfFile): Promise<SealedContent> {
+  sealContent({ file, bytes }: ContentOfFile): Promise<SealedContent> {
     const { vaultKey, vaultId } = this.options;
-    return sealContent(vaultKey, { vaultId, ...content }, this.options);
+    return sealContent(vaultKey, { vaultId, file, bytes }, this.options);
   }
 
-  sealLongContent(content: ContentOfFile): Promise<SealedContent> {
+  sealLongContent({ file, bytes }: ContentOfFile): Promise<SealedContent> {
     const { vaultKey, vaultId } = this.options;
-    return sealLongContent(vaultKey, { vaultId, ...content }, this.options);
+    return sealLongContent(vaultKey, { vaultId, file, bytes }, this.options);
   }
 
   sealRevision({ path, baseRevId, ...revision }: RevisionToSeal, content: SealedContent | null) {
@@ -79,8 +82,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.lineages.of(revision);
   }
 
-  download(revision: Parameters<SyncRemote["download"]>[0]): Promise<SealedBytes | undefined> {
-    return downloadContent({ ...this.options, questions: this.questions }, revision);
+  download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
+    return downloadContent({ ...this.options, questions: this.questions }, { path, revId, blobRef: blobRef! });
   }
 
   askForHead(path: string): Promise<FileRevision | null> {

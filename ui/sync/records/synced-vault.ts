@@ -1,8 +1,13 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 
+export type SyncedFiles = Pick<
+  IVaultFs,
+  "list" | "walk" | "read" | "stat" | "write" | "writeNew" | "rename" | "delete" | "deleteDir" | "canRepresentPath"
+>;
+
 /** All that the engine and the shares see of an open vault. */
 export interface SyncedVault {
-  readonly fs: IVaultFs;
+  readonly fs: SyncedFiles;
   /** Runs while nobody else here writes these files. `open` has the texts of open notes, by path. */
   inTurn<T>(paths: readonly string[], work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>): Promise<T>;
   /** Notes go into History, all else into the safety trash. */

@@ -92,6 +92,7 @@ function openFolder() {
               quarantinedRevisions: [],
               unrepresentablePaths: [],
               nonPortablePaths: [],
+              withheldFiles: [],
               blockedUploads: [],
             }),
             retryQuarantinedRevision: async () => {},

@@ -21,8 +21,15 @@ import { BlobRefusedError } from "./blobs";
 import { EndpointDelivery, type SettleOutcome, WireCapacityError } from "./delivery";
 import type { SealedBytes } from "./payload";
 
+/** The server wants an entry later. */
+export interface PutDelay {
+  readonly type: "put-delayed";
+  readonly clientSeq: number;
+  readonly retryAfterMs: number;
+}
+
 /** What the server says of something that was sent. */
-export type OutboxAnswer = FileRevisionAck | FileRevisionConflict | FileRevisionRenameAck | PutError;
+export type OutboxAnswer = FileRevisionAck | FileRevisionConflict | FileRevisionRenameAck | PutError | PutDelay;
 
 export interface FileOutboxState {
   readonly total: number;
@@ -39,7 +46,7 @@ export interface OutboxWire {
   /** Whether so many sealed bytes go beside the line. */
   travelsAsBlob(path: string, size: number): boolean;
   /** The message for an entry. Content is null for a deletion, a move, and whatever went beside the line. */
-  encode(entry: FileOutboxEntry, content: Uint8Array | null): Uint8Array;
+  encode(entry: FileOutboxEntry, content: Uint8Array | null): Promise<Uint8Array>;
   /** Brings an entry's content beside the line. */
   upload(entry: OutgoingPut, content: SealedBytes): Promise<StoredBlob>;
 }
@@ -137,6 +144,12 @@ export class FileOutbox {
     const entry = this.entryOf(answer);
     if (!entry) return false;
     const isAsked = ({ clientSeq }: FileOutboxEntry) => clientSeq === answer.clientSeq;
+    if (answer.type === "put-delayed") {
+      return this.delivery.settle(entry.file, isAsked, async (current) => {
+        await this.store({ ...current, nextAttemptAt: this.options.now() + answer.retryAfterMs });
+        return "keep";
+      });
+    }
     if (answer.type !== "error") return this.delivery.settle(entry.file, isAsked, decide);
     return this.delivery.settle(entry.file, isAsked, async (current) => {
       if (answer.code === "blobMissing") {
@@ -183,7 +196,7 @@ export class FileOutbox {
     // From now on the server may have it after all.
     if (blockedReason) await this.store(entry);
     const { wire } = this.options;
-    if (entry.kind === "move") return { bytes: wire.encode(entry, null), entry };
+    if (entry.kind === "move") return { bytes: await wire.encode(entry, null), entry };
     const content = entry.deleted || entry.blobRef ? null : await this.options.manifest.sealedContent(entry.file);
     if (!entry.deleted && !entry.blobRef && content === null) {
       // It is being replaced, or its content is gone: then the file is sealed anew.
@@ -194,7 +207,7 @@ export class FileOutbox {
       void this.upload(entry, content);
       return null;
     }
-    return { bytes: wire.encode(entry, content), entry };
+    return { bytes: await wire.encode(entry, content), entry };
   }
 
   /** What the server will never take has to be told, and not tried for ever. */

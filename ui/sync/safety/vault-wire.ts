@@ -24,7 +24,7 @@ export class VaultWire implements OutboxWire {
     return travelsAsBlob(path, size, this.wire.maxInlineContentLength);
   }
 
-  encode(entry: FileOutboxEntry, content: Uint8Array | null): Uint8Array {
+  async encode(entry: FileOutboxEntry, content: Uint8Array | null): Promise<Uint8Array> {
     return encodeFrame(entry.kind === "move" ? this.moveFrame(entry) : this.putFrame(entry, content));
   }
 

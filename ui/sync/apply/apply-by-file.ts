@@ -1,0 +1,85 @@
+import { sha256Hex } from "../../../shared/json/digest";
+import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
+import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
+import { isNewer } from "../safety/manifest-entry";
+import { Arrival } from "./arrival";
+import { freePathBeside } from "./free-path";
+import { areOtherNotes, noteIdIn } from "./note-identity";
+
+/**
+ * Stands for the last revision of a file under a share's former key. Every one under the new key came after it; if there
+ * is none, the file was deleted.
+ */
+export const CARRIED_REVISION = "0-carried_revision";
+
+/**
+ * Takes in a revision from a shared folder, where each file has an address of its own on the server. There a move is one
+ * more revision of the file, and nobody but its members keeps two files from having one path.
+ */
+export async function applyByFile(context: RemoteApplyContext, revision: IncomingRevision): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { path, revId, meta, bytes, isAnswer = false } = revision;
+  const { file } = meta;
+  const known = manifest.get(file);
+  const last = known?.conflict?.remoteRevId ?? known?.serverRevId ?? manifest.head(file)?.revId ?? null;
+  if (revId === last || (last !== null && !isAnswer && !isNewer(revId, last))) return { kind: "ignored" };
+  if (bytes === null) {
+    const heads = new Map([[file, { path: file, revId, file: null }]]);
+    const wasThere = known && (known.serverRevId !== null || known.conflict);
+    if (wasThere) return new Arrival(context, { ...revision, path: known.serverPath ?? path }, known, { heads }).run();
+    await manifest.write({ heads });
+    return { kind: "applied" };
+  }
+  const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
+  if (isUnsent && (known.path !== path || areOtherNotes(known.noteId, noteIdIn(path, bytes)))) {
+    // Somebody else made a file there first, and this one has had its number by chance.
+    const other = freeNumber(manifest, path);
+    await manifest.write({
+      files: new Map([
+        [file, null],
+        [other, { ...known, file: other }],
+      ]),
+    });
+    return applyByFile(context, revision);
+  }
+  const files = displacedBy(manifest, revision);
+  if (known) return new Arrival(context, revision, known, { files }).run();
+  const unsent = manifest.at(path);
+  const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
+  const isTheSame = isUnknownThere && !areOtherNotes(unsent.noteId, noteIdIn(path, bytes));
+  if (!isTheSame) return new Arrival(context, revision, undefined, { files }).run();
+  const adopted = new Map(files).set(unsent.file, null);
+  return new Arrival(context, revision, { ...unsent, file }, { files: adopted }).run();
+}
+
+/**
+ * A number for a new file at this path. Two devices on which it appears at the same time give it the same one, and so
+ * find that it is one file.
+ */
+export function freeNumber(manifest: ManifestStore, path: string): string {
+  for (let attempt = 1; ; attempt += 1) {
+    const number = sha256Hex(`${attempt} ${path}`).slice(0, 32);
+    if (!manifest.get(number) && !manifest.head(number)) return number;
+  }
+}
+
+/** Another file has the path there. Once everything has come, it is clear which of them keeps it. */
+function displacedBy(
+  manifest: ManifestStore,
+  { path, meta }: IncomingRevision,
+): NonNullable<SyncRecordsChange["files"]> {
+  const other = manifest.get(manifest.head(path)?.file ?? "");
+  // What was deleted here needs no place.
+  const isDisplaced = other && other.file !== meta.file && other.serverPath === path && other.path !== null;
+  return isDisplaced ? new Map([[other.file, { ...other, serverPath: null }]]) : new Map();
+}
+
+/** Two files have one path there. The one that gave way here is given another name for everybody. */
+export async function settleNamesake(
+  { manifest }: Pick<RemoteApplyContext, "manifest">,
+  entry: ManifestEntry,
+): Promise<ApplyResult> {
+  const serverPath = entry.path ?? freePathBeside(manifest, "deleted");
+  await manifest.write({ files: new Map([[entry.file, { ...entry, serverPath, mustSend: true }]]) });
+  return { kind: "applied" };
+}

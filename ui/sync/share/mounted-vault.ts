@@ -1,0 +1,112 @@
+import { PathIdentityError } from "../../../shared/fs/errors";
+import { isInFolder, joinPath } from "../../../shared/fs/paths";
+import type { VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
+import type {
+  ReplacedFile,
+  SharedBodyAccess,
+  SyncedFiles,
+  SyncedPathChange,
+  SyncedVault,
+} from "../records/synced-vault";
+
+/** One folder of a vault as if it were a vault: its files have the paths by which the members of a share know them. */
+export class MountedVault implements SyncedVault {
+  readonly fs: SyncedFiles;
+
+  constructor(
+    private readonly vault: SyncedVault,
+    /** Asked each time: the folder may move while its files sync. */
+    private readonly folder: () => string,
+  ) {
+    this.fs = this.createFs(vault.fs);
+  }
+
+  /** The path in the vault of a file of the folder. */
+  outside(path: string): string {
+    const folder = this.folder();
+    return path === "" ? folder : joinPath(folder, path);
+  }
+
+  /** The path below the folder; null for whatever isn't in it, and for the folder itself. */
+  inside(path: string): string | null {
+    const folder = this.folder();
+    if (folder === "") return path === "" ? null : path;
+    return path !== folder && isInFolder(path, folder) ? path.slice(folder.length + 1) : null;
+  }
+
+  inTurn<T>(paths: readonly string[], work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>): Promise<T> {
+    const places = new Map(paths.map((path) => [this.outside(path), path]));
+    return this.vault.inTurn([...places.keys()], (open) => {
+      const inside = [...open].map(([path, access]) => [places.get(path) ?? path, access] as const);
+      return work(new Map(inside));
+    });
+  }
+
+  keep(file: ReplacedFile): Promise<void> {
+    const { copyFromPath } = file;
+    return this.vault.keep({
+      ...file,
+      path: this.outside(file.path),
+      ...(copyFromPath !== undefined && { copyFromPath: this.outside(copyFromPath) }),
+    });
+  }
+
+  changed(changes: readonly SyncedPathChange[]): Promise<void> {
+    return this.vault.changed(
+      changes.map((change) =>
+        change.kind === "move"
+          ? { ...change, from: this.outside(change.from), to: this.outside(change.to) }
+          : { ...change, path: this.outside(change.path) },
+      ),
+    );
+  }
+
+  private createFs(fs: SyncedFiles): SyncedFiles {
+    const at = (path: string) => this.outside(path);
+    const told = <T>(work: Promise<T>): Promise<T> => work.catch((error: unknown) => Promise.reject(this.told(error)));
+    const entries = (all: AsyncIterable<VaultFsEntry>) => this.entries(all);
+    return {
+      list: (path, options) => entries(fs.list(at(path), options)),
+      walk: (path = "") => this.walk(path),
+      read: (path) => fs.read(at(path)),
+      stat: (path) => this.stat(path),
+      write: (path, bytes, options) => told(fs.write(at(path), bytes, options)),
+      writeNew: (path, bytes) => told(fs.writeNew(at(path), bytes)),
+      rename: (from, to, options) => told(fs.rename(at(from), at(to), options)),
+      delete: (path, condition) => fs.delete(at(path), condition),
+      deleteDir: (path, options) => fs.deleteDir(at(path), options),
+      canRepresentPath: (path) => fs.canRepresentPath?.(at(path)) !== false,
+    };
+  }
+
+  private async stat(path: string): Promise<VaultFsStat | null> {
+    const stat = await this.vault.fs.stat(this.outside(path));
+    if (!stat) await this.requireFolder();
+    return stat;
+  }
+
+  private async *walk(path: string): AsyncGenerator<VaultFsEntry> {
+    await this.requireFolder();
+    yield* this.entries(this.vault.fs.walk(this.outside(path)));
+  }
+
+  /** Without the folder itself nothing can be said of its files, least of all that they were deleted. */
+  private async requireFolder(): Promise<void> {
+    const folder = this.folder();
+    if (folder !== "" && !(await this.vault.fs.stat(folder)))
+      throw new Error(`The shared folder ${folder} isn't there.`);
+  }
+
+  private async *entries(all: AsyncIterable<VaultFsEntry>): AsyncGenerator<VaultFsEntry> {
+    for await (const entry of all) {
+      const path = this.inside(entry.path);
+      if (path !== null) yield { ...entry, path };
+    }
+  }
+
+  /** Whoever finds a lookalike in the way looks for it by its path. */
+  private told(error: unknown): unknown {
+    if (!(error instanceof PathIdentityError) || error.actualPath === null) return error;
+    return new PathIdentityError({ ...error, actualPath: this.inside(error.actualPath) });
+  }
+}

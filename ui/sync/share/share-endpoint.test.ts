@@ -1,0 +1,195 @@
+import { afterEach, expect, it } from "vitest";
+import { PlainVault } from "../../../dev/sync-model/plain-vault";
+import { createTestCore } from "../../../server/test-core";
+import { ROOT, TestPerson } from "../../../server/test-shares";
+import type { ShareServerFrame } from "../../../shared/account/share-frames";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { checkNoteAdmission } from "../../vault/fs/admission";
+import { WithheldError } from "../engine/remote";
+import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { createShareFileCodec, type ShareFileCodec, type ShareRevisionInput } from "./file-codec";
+import { MountedVault } from "./mounted-vault";
+import { ShareEndpoint } from "./share-endpoint";
+
+const SHARE = "share-1";
+const KEY = new Uint8Array(32).fill(5);
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+const endings: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const end of endings.splice(0)) await end();
+});
+
+/** Anna shares her folder "Projects". The others have it in folders of their own. */
+class Device {
+  readonly fs: MemoryVaultFs;
+  private readonly state = new MemorySyncStateStore();
+  endpoint!: ShareEndpoint;
+
+  constructor(
+    readonly person: TestPerson,
+    private readonly codec: ShareFileCodec,
+    private readonly folder: string,
+    files: Readonly<Record<string, string>> = {},
+  ) {
+    this.fs = new MemoryVaultFs({ [`${folder}/.keep`]: "", ...files });
+  }
+
+  /** Begins with what this device remembers. */
+  async start(): Promise<this> {
+    const { person, codec, folder, fs, state } = this;
+    const line: { send?: (frame: unknown) => void } = {};
+    const endpoint = new ShareEndpoint({
+      ...{ shareSpaceId: SHARE, keyGeneration: 1, stateScope: "s", codec, deviceId: person.name, state },
+      role: person.name === "anna" ? "owner" : "editor",
+      roots: [{ rootScopeId: ROOT, folder: () => folder }],
+      vault: new PlainVault(fs),
+      handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
+      transfer: { upload: async () => {}, download: async () => new Uint8Array() },
+      admit: async (_, bytes) => {
+        const admission = checkNoteAdmission(bytes);
+        if (!admission.ok) throw new WithheldError(admission.code);
+      },
+      send: async (message) => {
+        const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
+        setImmediate(() => line.send?.(JSON.parse(text)));
+      },
+      onError: (error) => expect.fail(String(error)),
+      now: Date.now,
+    });
+    this.endpoint = endpoint;
+    const frame = await endpoint.buildSubscribe(person.sessionToken);
+    endpoint.setConnected(true);
+    const send = (news: ShareServerFrame, onSent?: () => void) => {
+      setImmediate(() => endpoint.receive(news));
+      onSent?.();
+    };
+    const end = person.core.shareLines.open({ send, close: () => {} }, frame)!;
+    line.send = (news) => end.receive(news);
+    const stop = async () => {
+      line.send = () => {};
+      end.leave();
+      await endpoint.stop();
+    };
+    this.stop = stop;
+    endings.push(stop);
+    return this;
+  }
+
+  stop: () => Promise<void> = async () => {};
+
+  /** What somebody changes here. */
+  put(path: string, text: string): void {
+    this.fs.put(`${this.folder}/${path}`, text);
+    this.endpoint.look([`${this.folder}/${path}`]);
+  }
+
+  /** The files of the shared folder. */
+  get files(): Record<string, string> {
+    const inside = Object.entries(this.fs.texts()).filter(([path]) => path.startsWith(`${this.folder}/`));
+    return Object.fromEntries(
+      inside.map(([path, text]) => [path.slice(this.folder.length + 1), text]).filter(([path]) => path !== ".keep"),
+    );
+  }
+
+  get progress() {
+    return this.endpoint.progress().get(ROOT)!;
+  }
+}
+
+async function openFolder(files: Readonly<Record<string, string>> = {}) {
+  const core = createTestCore();
+  const [anna, bert] = [new TestPerson(core, "anna"), new TestPerson(core, "bert")] as const;
+  anna.share();
+  anna.letIn(bert, "editor");
+  const codec = await createShareFileCodec(KEY);
+  const mine = await new Device(anna, codec, "Projects", files).start();
+  const his = await new Device(bert, codec, "Work/Anna's").start();
+  await mine.endpoint.settled();
+  /** As a member who holds the key could write it by hand. */
+  const forge = async (input: Partial<ShareRevisionInput>, changes: object = {}) => {
+    const place = { shareSpaceId: SHARE, rootScopeId: ROOT, keyGeneration: 1 };
+    const parents = { parentRevId: null, mergeParentRevId: null };
+    const revision = { ...place, ...parents, relativePath: "x.md", bytes: bytesOf("x"), fileId: "forged", ...input };
+    const { encoded } = await codec.encodeShareRevisionWithMeta(revision);
+    const { encryptedContent, encryptedMeta, pathToken } = { ...encoded, ...changes };
+    const answer = bert.connect().ask("revision-put", pathToken, {
+      ...{ baseRevId: null, mergeParentRevId: null, encryptedContent, encryptedMeta },
+    });
+    expect(answer.type).toBe("share-file-revision-ack");
+  };
+  return { core, anna, bert, mine, his, codec, forge };
+}
+
+it("keeps a folder equal for those who share it, whatever they do at the same time, and nothing else", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "one\n", "Projects/In/b.md": "two\n", "Diary.md": "dear" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\n", "In/b.md": "two\n" });
+  expect(his.fs.texts()["Diary.md"]).toBeUndefined();
+
+  // One moves a note that the other edits.
+  await mine.fs.rename("Projects/a.md", "Projects/In/c.md");
+  mine.endpoint.look(["Projects/a.md", "Projects/In/c.md"]);
+  his.put("a.md", "one\nmore\n");
+  await his.endpoint.settled();
+  await mine.endpoint.settled();
+  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "In/c.md": "one\nmore\n", "In/b.md": "two\n" });
+  await expect.poll(() => his.files, { timeout: 9000 }).toEqual(mine.files);
+});
+
+it("has a person choose between versions that can't be joined", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.png": "old" });
+  await expect.poll(() => his.files).toEqual({ "a.png": "old" });
+  await his.stop();
+  his.fs.put("Work/Anna's/a.png", "his");
+  mine.put("a.png", "mine");
+  await mine.endpoint.settled();
+  await his.start();
+  await expect.poll(() => his.progress.conflicts).toMatchObject([{ path: "a.png" }]);
+  const { engine } = his.endpoint.engineOf("Work/Anna's/a.png")!;
+  const conflictId = engine.conflicts()[0]!.conflictId!;
+  await engine.resolveConflict({ path: "a.png", conflictId, resolution: "keep-local" });
+  await expect.poll(() => mine.files).toEqual({ "a.png": "his" });
+  await expect.poll(() => his.files).toEqual({ "a.png": "his" });
+});
+
+it("sets aside what can't be opened or may not be written here, and goes on", async () => {
+  const { mine, his, forge } = await openFolder();
+  await forge({ relativePath: ".quimbel/sync-binding.json", fileId: "1" });
+  await forge({ relativePath: "run.exe", fileId: "2" });
+  await forge({ fileId: "3" }, { encryptedContent: btoa("sealed with another key, or with none at all") });
+  await forge({ fileId: "4" }, { encryptedMeta: btoa("sealed with another key, or with none at all") });
+  his.put("good.md", "good");
+  await his.endpoint.settled();
+  await expect.poll(() => mine.files).toEqual({ "good.md": "good" });
+  expect(Object.keys(mine.fs.texts())).toEqual(["Projects/.keep", "Projects/good.md"]);
+  expect(mine.progress.quarantinedRevisions).toHaveLength(4);
+});
+
+it("keeps private notes here, and what a reader changes", async () => {
+  const { core, anna, bert, mine, his } = await openFolder({
+    "Projects/a.md": "one",
+    "Projects/b.md": "---\nprivate: true\n---\n",
+  });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one" });
+  expect(mine.progress).toMatchObject({
+    pendingLocal: 0,
+    withheldFiles: [{ path: "b.md", reason: "private-note" }],
+  });
+  core.shares.setRole(anna.userId, SHARE, bert.userId, "viewer");
+  await expect.poll(() => his.endpoint.isReadOnly).toBe(true);
+  his.put("a.md", "his");
+  await his.endpoint.settled();
+  expect(his.progress.pendingLocal).toBe(0);
+  mine.put("c.md", "three");
+  await mine.endpoint.settled();
+  await expect.poll(() => his.files).toEqual({ "a.md": "his", "c.md": "three" });
+  expect(mine.files["a.md"]).toBe("one");
+});
+
+it("says nothing of files whose folder isn't there", async () => {
+  const fs = new MemoryVaultFs({ "Projects/a.md": "one" });
+  const { fs: inside } = new MountedVault(new PlainVault(fs), () => "Projects");
+  expect(await inside.stat("b.md")).toBeNull();
+  await fs.renameDir("Projects", "Elsewhere");
+  await expect(inside.stat("a.md")).rejects.toThrow("isn't there");
+  await expect(inside.walk()[Symbol.asyncIterator]().next()).rejects.toThrow("isn't there");
+});

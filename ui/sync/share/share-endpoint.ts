@@ -1,0 +1,290 @@
+import { SHARE_CAPABILITIES } from "../../../shared/account/capabilities";
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
+import type {
+  ShareClientFrame,
+  ShareError,
+  ShareKnownHead,
+  ShareOperation,
+  ShareServerFrame,
+  ShareSyncCatchUp,
+  ShareSyncStatus,
+  ShareSyncSubscribe,
+} from "../../../shared/account/share-frames";
+import type { ShareRole } from "../../../shared/account/share-records";
+import { WriteQueues } from "../../../shared/write-queues";
+import type { BlobTransfer } from "../engine/blobs";
+import { FileSyncEngine } from "../engine/file-sync-engine";
+import type { EngineOptions } from "../engine/internals";
+import type { EngineProgress } from "../engine/progress";
+import type { SyncEndpoint } from "../records/endpoint";
+import type { FileOutboxEntry } from "../records/outbox";
+import type { ShareFileCodec } from "./file-codec";
+import { MountedVault } from "./mounted-vault";
+import { ShareCursor } from "./share-cursor";
+import { ShareQuestions } from "./share-questions";
+import { ShareRemote } from "./share-remote";
+import { travelsInShare } from "./shared-paths";
+
+/** A shared folder as it lies in this vault. */
+export interface MountedRoot {
+  readonly rootScopeId: string;
+  /** Asked each time, since folders move. The empty path is the whole vault. */
+  folder(): string;
+}
+
+export interface ShareEndpointOptions extends Omit<EngineOptions, "vaultId" | "send" | "askForDeletions"> {
+  readonly shareSpaceId: string;
+  readonly keyGeneration: number;
+  /** What the names of this generation's records begin with. */
+  readonly stateScope: string;
+  readonly codec: ShareFileCodec;
+  readonly roots: readonly MountedRoot[];
+  readonly role: ShareRole;
+  readonly memberLabel?: string;
+  /** Replaces the server's limit, above which sealed content goes beside the line. */
+  readonly maxInlineContentLength?: number;
+  readonly transfer: BlobTransfer;
+  /** Resolves once the line has taken the message. */
+  send(message: ShareClientFrame | Uint8Array): Promise<void>;
+  /** Fails with a `WithheldError` for a file of the vault that may not go to the members. */
+  admit(path: string, bytes: Uint8Array): Promise<void>;
+  /** How things stand with the key, and what this member may do. */
+  onStatus?(status: Pick<ShareSyncStatus, "keyStatus" | "role">): void;
+  /** The share has another key by now. */
+  onNewGeneration?(keyGeneration: number): void;
+}
+
+interface SyncedRoot {
+  readonly rootScopeId: string;
+  readonly vault: MountedVault;
+  readonly remote: ShareRemote;
+  readonly engine: FileSyncEngine;
+}
+
+/** What went wrong with a write for good, or until its author has another role. */
+const LONG_DELAY_MS = ACCOUNT_LIMITS.maxShareDelayMs;
+const WRITES: readonly ShareOperation[] = ["put", "delete", "blob-put"];
+
+/**
+ * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
+ * from one to another is deleted there and new here, as for everybody who has only one of them.
+ */
+export class ShareEndpoint implements SyncEndpoint {
+  private readonly roots: readonly SyncedRoot[];
+  private readonly cursor: ShareCursor;
+  private readonly questions: ShareQuestions;
+  /** Revisions are opened one after the other, so that they stay in the server's order. */
+  private readonly frames = new WriteQueues();
+  /** Grows with each line: what an older one brought comes again. */
+  private line = 0;
+  private isConnected = false;
+  private role: ShareRole;
+
+  constructor(private readonly options: ShareEndpointOptions) {
+    const { roots, state, stateScope, role } = options;
+    this.role = role;
+    // The numbers of their writes depend on the order.
+    const ordered = roots.toSorted((a, b) => (a.rootScopeId < b.rootScopeId ? -1 : 1));
+    this.cursor = new ShareCursor(
+      state,
+      stateScope,
+      ordered.map(({ rootScopeId }) => rootScopeId),
+    );
+    this.questions = new ShareQuestions(options);
+    this.roots = ordered.map((root, index) => this.open(root, index));
+  }
+
+  look(paths: readonly string[]): void {
+    for (const { vault, engine } of this.roots) {
+      const inside = paths.flatMap((path) => vault.inside(path) ?? (vault.outside("") === path ? [""] : []));
+      if (inside.length > 0) engine.look(inside);
+    }
+  }
+
+  async settled(): Promise<void> {
+    await Promise.all(this.roots.map(({ engine }) => engine.settled()));
+  }
+
+  async stop(): Promise<void> {
+    this.setConnected(false);
+    await Promise.all(this.roots.map(({ engine }) => engine.stop()));
+  }
+
+  /** Whether this member may only read. */
+  get isReadOnly(): boolean {
+    return this.role === "viewer";
+  }
+
+  /** For each folder, by its id. Paths are those in the vault. */
+  progress(): ReadonlyMap<string, EngineProgress> {
+    return new Map(this.roots.map(({ rootScopeId, engine }) => [rootScopeId, engine.progress()]));
+  }
+
+  /** The engine that has a file of the vault, with the file's path there. */
+  engineOf(path: string): { readonly engine: FileSyncEngine; readonly path: string } | null {
+    for (const { vault, engine } of this.roots) {
+      const inside = vault.inside(path);
+      if (inside !== null) return { engine, path: inside };
+    }
+    return null;
+  }
+
+  /** What goes first over a new line. */
+  async buildSubscribe(accountSessionToken: string): Promise<ShareSyncSubscribe> {
+    const { shareSpaceId, keyGeneration, deviceId } = this.options;
+    // Records that aren't read yet know no heads.
+    await Promise.all(this.roots.map(({ engine }) => engine.started));
+    const resumeCursor = await this.cursor.read();
+    return {
+      ...{ type: "share-file-sync-subscribe", shareSpaceId, keyGeneration, accountSessionToken, deviceId },
+      capabilities: SHARE_CAPABILITIES,
+      knownHeads: resumeCursor === null ? await this.knownHeads() : [],
+      ...(resumeCursor !== null && { resumeCursor }),
+    };
+  }
+
+  setConnected(isConnected: boolean): void {
+    this.line += 1;
+    this.isConnected = isConnected;
+    this.cursor.restart();
+    if (!isConnected) this.questions.lineLost();
+    for (const { engine } of this.roots) engine.setConnected(isConnected);
+  }
+
+  receive(frame: ShareServerFrame): void {
+    if (this.questions.take(frame)) return;
+    const { line } = this;
+    const isCurrent = () => this.isConnected && this.line === line;
+    void this.frames.run("", async () => {
+      if (isCurrent()) await this.take(frame, isCurrent).catch(this.options.onError);
+    });
+  }
+
+  private async take(frame: ShareServerFrame, isCurrent: () => boolean): Promise<void> {
+    const { shareSpaceId: vaultId } = this.options;
+    switch (frame.type) {
+      case "share-file-sync-catch-up":
+        return this.takePage(frame, isCurrent);
+      case "share-file-revision": {
+        const root = this.rootOf(frame.revision.rootScopeId);
+        const revision = await root?.remote.read(frame.revision);
+        if (revision && isCurrent()) root!.engine.handleServerMessage({ type: "file-revision", vaultId, revision });
+        return;
+      }
+      case "share-file-revision-ack": {
+        const { revId, clientSeq } = frame;
+        const answer = {
+          type: "file-revision-ack",
+          vaultId,
+          path: "",
+          revId,
+          clientSeq: this.localSeq(clientSeq),
+        } as const;
+        return this.rootOf(frame.rootScopeId)?.engine.handleServerMessage(answer);
+      }
+      case "share-file-revision-conflict": {
+        const root = this.rootOf(frame.rootScopeId);
+        const current = await root?.remote.read(frame.current);
+        if (!current || !isCurrent()) return;
+        const place = { vaultId, path: current.path, clientSeq: this.localSeq(frame.clientSeq) };
+        return root!.engine.handleServerMessage({ type: "file-revision-conflict", ...place, current });
+      }
+      case "share-file-error":
+        return this.refused(frame);
+      case "share-file-rate-limited":
+        return this.delayed(frame.clientSeq, frame.retryAfterMs);
+      case "share-file-sync-status":
+        this.role = frame.role;
+        this.options.onStatus?.(frame);
+        return;
+      case "share-file-key-generation-mismatch":
+        this.options.onNewGeneration?.(frame.activeKeyGeneration);
+        return;
+    }
+  }
+
+  private async takePage(page: ShareSyncCatchUp, isCurrent: () => boolean): Promise<void> {
+    const { shareSpaceId: vaultId } = this.options;
+    const catchUpId = this.cursor.begin(page.nextCursor);
+    const read = await Promise.all(
+      page.revisions.map(async (revision) => {
+        const root = this.rootOf(revision.rootScopeId);
+        return root && { root, revision: await root.remote.read(revision) };
+      }),
+    );
+    if (!isCurrent()) return;
+    for (const root of this.roots) {
+      const revisions = read.flatMap((item) => (item?.root === root ? [item.revision] : []));
+      const counts = { totalChanges: revisions.length, resumeCursor: "" };
+      root.engine.handleServerMessage({ type: "file-sync-catch-up", vaultId, catchUpId, revisions, ...counts });
+      if (!page.done) continue;
+      const nothing = { changes: [], missingLocal: [], capabilities: [] };
+      root.engine.handleServerMessage({ type: "file-sync-ok", vaultId, ...nothing });
+    }
+  }
+
+  private refused({ operation, clientSeq, code }: ShareError): void {
+    if (clientSeq === null || !WRITES.includes(operation)) return;
+    const { shareSpaceId: vaultId } = this.options;
+    if (code !== "storage-full" && code !== "blob-missing") {
+      this.delayed(clientSeq, LONG_DELAY_MS);
+      return;
+    }
+    const answer = { type: "error", vaultId, message: code, path: "", clientSeq: this.localSeq(clientSeq) } as const;
+    const known = code === "storage-full" ? "storageFull" : "blobMissing";
+    this.rootOfSeq(clientSeq)?.engine.handleServerMessage({ ...answer, code: known });
+  }
+
+  private delayed(clientSeq: number, retryAfterMs: number): void {
+    const answer = { type: "put-delayed", clientSeq: this.localSeq(clientSeq), retryAfterMs } as const;
+    this.rootOfSeq(clientSeq)?.engine.handleServerMessage(answer);
+  }
+
+  private async knownHeads(): Promise<ShareKnownHead[]> {
+    const heads: ShareKnownHead[] = [];
+    for (const { remote } of this.roots) {
+      heads.push(...(await remote.knownHeads(ACCOUNT_LIMITS.maxKnownHeads - heads.length)));
+    }
+    return heads;
+  }
+
+  private open(root: MountedRoot, index: number): SyncedRoot {
+    const { options, questions, cursor } = this;
+    const { rootScopeId } = root;
+    const vault = new MountedVault(options.vault, () => root.folder());
+    const ports = {
+      ...options,
+      rootScopeId,
+      isReadOnly: () => this.isReadOnly,
+      takes: travelsInShare,
+      admit: (path: string, bytes: Uint8Array) => options.admit(vault.outside(path), bytes),
+      clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * MAX_ROOTS + index,
+      ask: questions.ask,
+      pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
+    };
+    const remotes: ShareRemote[] = [];
+    const engine = new FileSyncEngine(
+      { ...options, vaultId: `${options.stateScope}:${rootScopeId}`, vault },
+      (manifest) => {
+        remotes.push(new ShareRemote(ports, manifest));
+        return remotes[0]!;
+      },
+    );
+    return { rootScopeId, vault, remote: remotes[0]!, engine };
+  }
+
+  private rootOf(rootScopeId: string): SyncedRoot | undefined {
+    return this.roots.find((root) => root.rootScopeId === rootScopeId);
+  }
+
+  private rootOfSeq(clientSeq: number): SyncedRoot | undefined {
+    return this.roots[clientSeq % MAX_ROOTS];
+  }
+
+  private localSeq(clientSeq: number): number {
+    return Math.floor(clientSeq / MAX_ROOTS);
+  }
+}
+
+/** Some answers of the server name a write by its number alone, which tells the folder, too. */
+const MAX_ROOTS = ACCOUNT_LIMITS.maxShareListItems;

@@ -1,0 +1,280 @@
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
+import type {
+  ShareBlobDownload,
+  ShareBlobUpload,
+  ShareClientFrame,
+  ShareFileRevision,
+  ShareFileScope,
+  ShareHead,
+  ShareKnownHead,
+  ShareServerFrame,
+} from "../../../shared/account/share-frames";
+import type { FileRevision } from "../../../shared/account/vault-frames";
+import { toBase64 } from "../../../shared/base64";
+import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import type { BlobTransfer } from "../engine/blobs";
+import type { ContentOfFile, RevisionToSeal, SyncRemote } from "../engine/remote";
+import type { IncomingRevision, RevisionAncestor } from "../records/apply";
+import type { FilePayloadMeta } from "../records/file-payload";
+import type { ManifestEntry, ManifestStore } from "../records/manifest";
+import type { FileOutboxEntry, OutgoingPut } from "../records/outbox";
+import { BlobRefusedError } from "../safety/blobs";
+import { WireCapacityError } from "../safety/delivery";
+import type { StoredBlob } from "../safety/file-outbox";
+import { isNewer } from "../safety/manifest-entry";
+import { type DecodedFilePayload, FilePayloadError, type SealedBytes, type SealedContent } from "../safety/payload";
+import { encodeFrame } from "../safety/vault-wire";
+import type { ShareFileCodec } from "./file-codec";
+import { ShareCodecError, type ShareFileMetadata } from "./file-metadata";
+
+/** What can be asked over the line of a share. */
+export type ShareQuestion = Extract<
+  ShareClientFrame,
+  { readonly type: "share-file-heads-get" | "share-file-blob-upload-request" | "share-file-blob-download-request" }
+>;
+
+type WithoutNumber<Question> = Question extends ShareQuestion ? Omit<Question, "clientSeq"> : never;
+/** The line gives it its number. */
+export type ShareQuestionToAsk = WithoutNumber<ShareQuestion>;
+
+export interface ShareRemoteOptions {
+  readonly shareSpaceId: string;
+  readonly rootScopeId: string;
+  readonly keyGeneration: number;
+  readonly codec: ShareFileCodec;
+  readonly transfer: BlobTransfer;
+  /** How the members know whoever works here. */
+  readonly memberLabel?: string;
+  /** Replaces the server's limit, above which sealed content goes beside the line. */
+  readonly maxInlineContentLength?: number;
+  isReadOnly(): boolean;
+  takes(path: string): boolean;
+  /** Fails with a `WithheldError` for content that may not leave this device. */
+  admit(path: string, bytes: Uint8Array): Promise<void>;
+  /** The number of a write on the line, which all folders of the share have together. */
+  clientSeqOf(entry: FileOutboxEntry): number;
+  /** Fails with the line. */
+  ask(question: ShareQuestionToAsk): Promise<ShareServerFrame>;
+  pageTaken(page: string, isWhole: boolean): Promise<void>;
+}
+
+const EMPTY_HASH = sha256Hex("");
+
+/** One shared folder on the server. Not even names can be read there: each file has an address made of its number. */
+export class ShareRemote implements SyncRemote {
+  readonly addressing = "by-file";
+  /** What came, by the form in which the engine knows it. */
+  private readonly received = new WeakMap<
+    FileRevision,
+    { readonly revision: ShareFileRevision; readonly meta: ShareFileMetadata | FilePayloadError }
+  >();
+  /** By the numbers of their files. */
+  private readonly addresses = new Map<string, Promise<string>>();
+
+  constructor(
+    private readonly options: ShareRemoteOptions,
+    private readonly manifest: ManifestStore,
+  ) {}
+
+  get isReadOnly(): boolean {
+    return this.options.isReadOnly();
+  }
+
+  takes(path: string): boolean {
+    return this.options.takes(path);
+  }
+
+  /** A revision as the engine takes it in. One that can't be opened gets there, too, and is set aside by name. */
+  async read(revision: ShareFileRevision): Promise<FileRevision> {
+    const meta = await this.options.codec.openShareMetadata(revision).catch(payloadErrorOf);
+    const { shareSpaceId, pathToken, revId, parentRevId, encryptedMeta, serverClock, createdAt } = revision;
+    const isOpen = !(meta instanceof FilePayloadError);
+    // What lies in the share's trash is deleted for everybody who doesn't look there.
+    const deleted = revision.deleted || (isOpen && meta.trashedAt !== undefined);
+    const { encryptedContent, blobRef } = deleted ? NOTHING : revision;
+    const received: FileRevision = {
+      ...{ vaultId: shareSpaceId, path: isOpen ? meta.relativePath : pathToken, deviceId: "" },
+      ...{ revId, parentRevId, encryptedContent, blobRef, encryptedMeta, deleted, serverClock, createdAt },
+    };
+    this.received.set(received, { revision, meta });
+    return received;
+  }
+
+  /** The revisions that this device has, for a server that is to send all others. */
+  async knownHeads(most: number): Promise<ShareKnownHead[]> {
+    const { shareSpaceId, rootScopeId } = this.options;
+    const heads: ShareKnownHead[] = [];
+    const add = async (file: string, revId: string) => {
+      heads.push({ shareSpaceId, rootScopeId, pathToken: await this.addressOf(file), revId });
+    };
+    for (const entry of this.manifest.entries()) {
+      const revId = latestOf(entry);
+      if (heads.length < most && revId !== null) await add(entry.file, revId);
+    }
+    for (const { path: file, revId, file: live } of this.manifest.heads()) {
+      if (heads.length < most && live === null && !this.manifest.get(file)) await add(file, revId);
+    }
+    return heads;
+  }
+
+  // Sealing
+
+  /** What is sealed of a shared file is bound to the revision before: there is nothing to do ahead of time. */
+  async sealContent({ path, bytes }: ContentOfFile): Promise<SealedContent> {
+    await this.options.admit(path, bytes);
+    return { content: bytes, contentHash: await hashOf(bytes), size: bytes.length, compression: "identity" };
+  }
+
+  sealLongContent(content: ContentOfFile): Promise<SealedContent> {
+    return this.sealContent(content);
+  }
+
+  async sealRevision({ file, path, baseRevId, now }: RevisionToSeal, content: SealedContent | null) {
+    const { codec, shareSpaceId, rootScopeId, keyGeneration, memberLabel } = this.options;
+    const sealed = await codec.sealShareRevision({
+      ...{ shareSpaceId, rootScopeId, keyGeneration, parentRevId: baseRevId, mergeParentRevId: null },
+      ...{ relativePath: path, fileId: file, createdAt: now },
+      bytes: content && (await bytesOf(content.content)),
+      ...(memberLabel !== undefined && { editedBy: memberLabel }),
+    });
+    const { contentHash, originalSize: size, compression } = sealed.meta;
+    return { encryptedContent: sealed.content, encryptedMeta: sealed.encryptedMeta, contentHash, size, compression };
+  }
+
+  sealMove(): Promise<never> {
+    return Promise.reject(new TypeError("A shared file moves with a revision of its own."));
+  }
+
+  async openMeta(received: FileRevision): Promise<FilePayloadMeta> {
+    const { meta } = this.origin(received);
+    const { fileId: file, createdAt } = meta;
+    if (received.deleted) return { file, createdAt, contentHash: EMPTY_HASH, size: 0, compression: "identity" };
+    return { file, createdAt, contentHash: meta.contentHash, size: meta.originalSize, compression: meta.compression };
+  }
+
+  async openRevision(received: FileRevision, content: string | SealedBytes | null): Promise<DecodedFilePayload> {
+    const meta = await this.openMeta(received);
+    if (received.deleted) return { bytes: null, meta };
+    const encryptedContent = typeof content === "string" || !content ? content : await bytesOf(content);
+    const opened = await this.options.codec
+      .decodeShareRevision({ ...this.origin(received).revision, encryptedContent })
+      .catch((error: unknown) => Promise.reject(payloadErrorOf(error)));
+    return { bytes: opened.bytes, meta };
+  }
+
+  /** The server takes a revision only after the last one of its file, and tells no more about the way there. */
+  async lineageOf({ revId, meta }: IncomingRevision): Promise<readonly RevisionAncestor[]> {
+    const { serverRevId = null, baseHash = null } = this.manifest.get(meta.file) ?? {};
+    return serverRevId !== null && isNewer(revId, serverRevId) ? [{ revId: serverRevId, contentHash: baseHash }] : [];
+  }
+
+  // The line
+
+  travelsAsBlob(_path: string, size: number): boolean {
+    const { maxInlineContentLength = ACCOUNT_LIMITS.maxShareContentLength } = this.options;
+    return 4 * Math.ceil(size / 3) > maxInlineContentLength;
+  }
+
+  async encode(entry: FileOutboxEntry, content: Uint8Array | null): Promise<Uint8Array> {
+    if (entry.kind === "move") throw new TypeError("A shared file moves with a revision of its own.");
+    const { baseRevId, encryptedMeta, blobRef, deleted } = entry;
+    const clientSeq = this.options.clientSeqOf(entry);
+    const write = { ...(await this.scopeOf(entry.file)), clientSeq, baseRevId, mergeParentRevId: null, encryptedMeta };
+    if (deleted) return encodeFrame({ type: "share-file-revision-delete", ...write });
+    if (blobRef !== undefined) return encodeFrame({ type: "share-file-blob-put", ...write, blobRef });
+    return encodeFrame({ type: "share-file-revision-put", ...write, encryptedContent: content && toBase64(content) });
+  }
+
+  async upload({ file, encryptedMeta }: OutgoingPut, content: SealedBytes): Promise<StoredBlob> {
+    const bytes = await bytesOf(content);
+    if (bytes.length > ACCOUNT_LIMITS.maxShareBlobBytes) throw new WireCapacityError("field-too-large");
+    const answer = await this.options.ask({
+      ...{ type: "share-file-blob-upload-request", ...(await this.scopeOf(file)), encryptedMeta },
+      ...{ ciphertextSize: bytes.length, ciphertextHash: await hashOf(bytes) },
+    });
+    if (answer.type === "share-file-error" && answer.code === "storage-full") {
+      throw new BlobRefusedError("blobLimitExceeded");
+    }
+    const { uploadUrl, blobRef } = expected<ShareBlobUpload>(answer, "share-file-blob-upload");
+    await this.options.transfer.upload(uploadUrl, bytes);
+    return { blobRef, blobSize: bytes.length };
+  }
+
+  async download(received: FileRevision): Promise<SealedBytes | undefined> {
+    const { shareSpaceId, rootScopeId, pathToken, keyGeneration, revId, blobRef } = this.origin(received).revision;
+    const scope = { shareSpaceId, rootScopeId, pathToken, keyGeneration };
+    const answer = await this.options.ask({
+      ...{ type: "share-file-blob-download-request", ...scope, revId, blobRef: blobRef! },
+    });
+    if (answer.type === "share-file-error") {
+      if (answer.code === "stale-head") return undefined;
+      throw new BlobRefusedError("blobUnavailable");
+    }
+    const { downloadUrl } = expected<ShareBlobDownload>(answer, "share-file-blob-download");
+    return this.options.transfer.download(downloadUrl);
+  }
+
+  async askForHead(path: string): Promise<FileRevision | null> {
+    const file = this.manifest.head(path)?.file;
+    if (file == null) return null;
+    const { keyGeneration, ...address } = await this.scopeOf(file);
+    const { shareSpaceId } = address;
+    const answer = await this.options.ask({
+      ...{ type: "share-file-heads-get", shareSpaceId, keyGeneration, addresses: [address] },
+    });
+    const { revision } = expected<ShareHead>(answer, "share-file-head");
+    return revision && this.read(revision);
+  }
+
+  acknowledge(page: string, isWhole: boolean): Promise<void> {
+    return this.options.pageTaken(page, isWhole);
+  }
+
+  /** Whatever answers a question never gets as far as the engine. */
+  takeAnswer(): boolean {
+    return false;
+  }
+
+  lineLost(): void {}
+
+  private origin(received: FileRevision): { readonly revision: ShareFileRevision; readonly meta: ShareFileMetadata } {
+    const origin = this.received.get(received);
+    if (!origin) throw new TypeError("This revision came from elsewhere.");
+    const { revision, meta } = origin;
+    if (meta instanceof FilePayloadError) throw meta;
+    return { revision, meta };
+  }
+
+  private async scopeOf(file: string): Promise<ShareFileScope> {
+    const { shareSpaceId, rootScopeId, keyGeneration } = this.options;
+    return { shareSpaceId, rootScopeId, pathToken: await this.addressOf(file), keyGeneration };
+  }
+
+  private addressOf(file: string): Promise<string> {
+    const known = this.addresses.get(file) ?? this.options.codec.tokenForFileId(file, this.options.rootScopeId);
+    this.addresses.set(file, known);
+    return known;
+  }
+}
+
+const NOTHING = { encryptedContent: null, blobRef: null };
+
+function latestOf({ conflict, serverRevId }: ManifestEntry): string | null {
+  return conflict?.remoteRevId ?? serverRevId;
+}
+
+async function bytesOf(content: SealedBytes): Promise<Uint8Array<ArrayBuffer>> {
+  return content instanceof Blob ? new Uint8Array(await content.arrayBuffer()) : (content as Uint8Array<ArrayBuffer>);
+}
+
+function expected<Answer extends ShareServerFrame>(answer: ShareServerFrame, type: Answer["type"]): Answer {
+  if (answer.type !== type) throw new Error(`The server gave ${answer.type} for ${type}.`);
+  return answer as Answer;
+}
+
+/** What can't be opened now never can: it is set aside, and the rest goes on. */
+function payloadErrorOf(error: unknown): FilePayloadError {
+  if (!(error instanceof ShareCodecError)) throw error;
+  const isAboutContent = error.code.startsWith("content-") || error.code === "decompression-failed";
+  return new FilePayloadError(isAboutContent ? "content-validate" : "metadata-validate", error.code, error);
+}

@@ -1,0 +1,14 @@
+import { assetMimeTypeForPath } from "../../vault/fs/admission";
+import { classifyVaultPath } from "../../vault/fs/classification";
+import { CONFLICT_REPORT_SUFFIX } from "../records/path-kinds";
+
+/**
+ * Whether a file of such a name travels in a shared folder, by its path there: notes, what lies beside them, and files
+ * that only show something. Neither settings nor anything that could be started gets in or out.
+ */
+export function travelsInShare(path: string): boolean {
+  const { category } = classifyVaultPath(path);
+  if (path.toLowerCase().endsWith(CONFLICT_REPORT_SUFFIX)) return false;
+  if (category === "ordinary-asset") return assetMimeTypeForPath(path) !== null;
+  return category === "ordinary-note" || category === "note-sidecar";
+}
