@@ -25,8 +25,11 @@ interface ReplacementOptions<Entry extends Replacement> {
   /** Whether the source shows in place of the drawing. */
   isRevealed(state: EditorState, entry: Entry): boolean;
   createWidget(state: EditorState, entry: Entry): WidgetType;
-  /** Takes the caret into the drawing. Without it, the arrow keys lead to the source. */
-  enter?(view: EditorView, entry: Entry, forward: boolean): void;
+  /**
+   * Takes the caret into the drawing. Without it, the arrow keys lead to the source. Within a line, one comes from its
+   * very beginning or end.
+   */
+  enter?(view: EditorView, entry: Entry, forward: boolean, withinLine: boolean): void;
   /** What parts a drawn block from text that is written at its edge; a line break by default. */
   readonly gap?: string;
   /** Marks the source while it shows. */
@@ -123,7 +126,7 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
           if (!enter) return entry;
           const isShown = !options.isRevealed(state, entry);
           const isApart = (options.gap?.length ?? 0) > 1;
-          return { ...entry, isShown, isApart, enter: (view, forward) => enter(view, entry, forward) };
+          return { ...entry, isShown, isApart, enter: (view, ...way) => enter(view, entry, ...way) };
         }),
       ),
     ],
@@ -134,7 +137,7 @@ interface DrawnBlock extends Replacement {
   readonly isShown?: boolean;
   /** Text right below would become a part of it. */
   readonly isApart?: boolean;
-  readonly enter?: (view: EditorView, forward: boolean) => void;
+  readonly enter?: (view: EditorView, forward: boolean, withinLine: boolean) => void;
 }
 
 /** Every block that is drawn in place of its lines. */
@@ -156,7 +159,7 @@ function enterBlock(view: EditorView, forward: boolean): boolean {
   const next = view.moveVertically(main, forward).head;
   if (next > line.from && next < line.to && next !== main.head) return false;
   if (block.enter) {
-    block.enter(view, forward);
+    block.enter(view, forward, false);
     return true;
   }
   const anchor = forward ? block.from : state.doc.lineAt(block.to).from;
@@ -178,7 +181,7 @@ function enterBeside(view: EditorView, forward: boolean, deletes = false): boole
       const isBehindGap = deletes && !forward && isApart && head === line.from && to === head - 2;
       return isShown && (edge === (forward ? from : to) || isBehindGap);
     });
-  block?.enter?.(view, forward);
+  block?.enter?.(view, forward, true);
   return block !== undefined;
 }
 

@@ -166,8 +166,8 @@ const small = "| a | b |\n| - | - |\n| 1 | 2 |";
 it.each([
   ["ArrowRight", 0, "a"],
   ["Delete", 0, "a"],
-  ["ArrowLeft", small.length, "1"],
-  ["Backspace", small.length, "1"],
+  ["ArrowLeft", small.length, "2"],
+  ["Backspace", small.length, "2"],
 ])("leads from the edge of a table into a cell with %s", (key, anchor, cell) => {
   const { getView, getContent } = open(small);
   getView().dispatch({ selection: { anchor } });

@@ -91,7 +91,8 @@ const tableWidgetField = blockReplacements<TableRange>({
   isRevealed: isShownAsText,
   gap: "\n\n",
   createWidget: (state, { source }) => new TableWidget(source, propertyFieldsVersion({ state })),
-  enter: (view, { from }, forward) => editTable(view, from, forward),
+  enter: (view, { from }, forward, withinLine) =>
+    editTable(view, from, forward ? "first" : withinLine ? "last" : "last-row"),
   version: (state) => propertyFieldsVersion({ state }),
 });
 
@@ -105,11 +106,12 @@ function tableAt(state: EditorState, position: number): TableRange | null {
   );
 }
 
-/** Puts the caret into the first cell of the table that begins at a position, or into the first of its last row. */
-export function editTable(view: EditorView, from: number, first = true): void {
+/** Puts the caret into a cell of the table that begins at a position: its first, its last, or the first of its last row. */
+export function editTable(view: EditorView, from: number, cell: "first" | "last" | "last-row" = "first"): void {
   for (const host of view.contentDOM.querySelectorAll<HTMLElement>(".cm-table-widget-host")) {
     const grid = tableGridOf(host);
-    if (grid && view.posAtDOM(host) === from) grid.edit({ row: first ? -1 : grid.rowCount - 1, column: 0 });
+    if (!grid || view.posAtDOM(host) !== from) continue;
+    grid.edit({ row: cell === "first" ? -1 : grid.rowCount - 1, column: cell === "last" ? grid.columnCount - 1 : 0 });
   }
 }
 
