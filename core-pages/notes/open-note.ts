@@ -106,10 +106,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       ctx.setTitle(title || "Untitled");
       bar.setTitle(title || "Untitled");
     }),
-    onTypeChange: whileOpen((type) => {
-      if (type === "task") fillTask(pane.getFrontmatter());
-      pane.refreshProperties();
-    }),
+    onTypeChange: whileOpen(() => pane.refreshProperties()),
     onExternalDelete: whileOpen(({ reSave, whenBack }) => whenBack(showDeletion(pane, reSave, ports.leave))),
     onLocalDelete: whileOpen(() => ctx.closeSelf?.()),
   });
@@ -180,13 +177,6 @@ const NAMING = ["title", "type", "filename", "subdir"];
 /** Parameters that have been through an address are texts. */
 function isOn(value: unknown): boolean {
   return value === true || value === "true";
-}
-
-/** What a task can't be without. */
-function fillTask(values: { [key: string]: unknown }): void {
-  values["status"] ||= "todo";
-  values["priority"] ||= "medium";
-  values["due"] ??= "";
 }
 
 /** The answer takes the notice away. */

@@ -52,6 +52,7 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
   const told = new Map<string, unknown>();
   /** Values that came from elsewhere for a row that is being edited. */
   const waiting = new Map<string, unknown>();
+  let dragged: { readonly rowEl: HTMLElement; next: Element | null } | null = null;
   const list = buildElement("div", { class: "prop-list-rows" });
   const more = buildElement("div");
   const element = buildElement("div", { class: "prop-panel" }, list, more);
@@ -112,8 +113,9 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
     label.addEventListener("dragstart", (event) => {
       event.dataTransfer?.setData("text/x-quimbel-property", key);
       rowEl.classList.add("prop-row--dragging");
+      dragged = { rowEl, next: rowEl.nextElementSibling };
     });
-    label.addEventListener("dragend", () => rowEl.classList.remove("prop-row--dragging"));
+    label.addEventListener("dragend", endDrag);
     // The keyboard's way to the same, before the control hears of it. Alt and an arrow alone open lists.
     rowEl.setAttribute("aria-keyshortcuts", "Alt+Shift+ArrowUp Alt+Shift+ArrowDown");
     rowEl.addEventListener("keydown", moveByKey, { capture: true });
@@ -130,19 +132,32 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
       if (activeElement instanceof HTMLElement && activeElement !== document.activeElement) activeElement.focus();
       tellOrder();
     }
-    rowEl.addEventListener("dragover", (event) => {
-      const dragged = list.querySelector<HTMLElement>(".prop-row--dragging");
-      if (!dragged || dragged === rowEl) return;
-      event.preventDefault();
-      const { top, height } = rowEl.getBoundingClientRect();
-      if (event.clientY < top + height / 2) rowEl.before(dragged);
-      else rowEl.after(dragged);
-    });
-    rowEl.addEventListener("drop", (event) => {
-      if (!list.querySelector(".prop-row--dragging")) return;
-      event.preventDefault();
-      tellOrder();
-    });
+  }
+
+  // A row that follows the pointer lies below it, and so it can be dropped on itself, or between two others.
+  element.addEventListener("dragover", (event) => {
+    if (!dragged) return;
+    event.preventDefault();
+    const rowEl = event.target instanceof Element ? event.target.closest<HTMLElement>(".prop-row") : null;
+    if (!rowEl || rowEl === dragged.rowEl) return;
+    const { top, height } = rowEl.getBoundingClientRect();
+    if (event.clientY < top + height / 2 && rowEl.dataset.propertyKey !== "type") rowEl.before(dragged.rowEl);
+    else rowEl.after(dragged.rowEl);
+  });
+  element.addEventListener("drop", (event) => {
+    if (!dragged) return;
+    event.preventDefault();
+    dragged.next = dragged.rowEl.nextElementSibling;
+    tellOrder();
+  });
+
+  /** Unless it was dropped here, the row goes back to where it was. */
+  function endDrag(): void {
+    if (!dragged) return;
+    const { rowEl, next } = dragged;
+    dragged = null;
+    rowEl.classList.remove("prop-row--dragging");
+    if (rowEl.parentElement === list && rowEl.nextElementSibling !== next) list.insertBefore(rowEl, next);
   }
 
   function tellOrder(): void {

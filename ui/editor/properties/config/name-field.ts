@@ -44,7 +44,7 @@ export function createNameField<T extends KnownProperty>(options: {
       search();
       options.onInput();
     },
-    onBlur: hide,
+    onBlur: hideAfterPress,
   });
 
   function search(): void {
@@ -107,6 +107,19 @@ export function createNameField<T extends KnownProperty>(options: {
 
   function hide(): void {
     show(false);
+  }
+
+  /** The list takes room: what is being pressed below it must not move away before the pointer is up again. */
+  function hideAfterPress(): void {
+    const listening = new AbortController();
+    const end = () => {
+      listening.abort();
+      // The click comes right behind the pointer.
+      setTimeout(() => document.activeElement !== input && hide());
+    };
+    for (const type of ["pointerup", "pointercancel", "keyup"]) {
+      window.addEventListener(type, end, { capture: true, signal: listening.signal });
+    }
   }
 
   return {
