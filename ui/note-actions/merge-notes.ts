@@ -107,13 +107,18 @@ export async function mergeNotes({
     fields: mergeNoteFields(frontmatter, source),
   }));
   const deadBefore = new Set((await data.listUnresolvedLinks()).map(({ normalizedTarget }) => normalizedTarget));
+  let leadOn: (() => Promise<void>) | undefined;
   try {
+    const files = [data.getFile(sourceId), data.getFile(targetId)];
+    const [from, to] = files.map((file) => file && notePath(file));
+    if (from && to) leadOn = await data.planRedirect(from, to);
     // What was typed meanwhile isn't in the other note.
     if ((await data.readText(sourceId)) !== text) throw new Error("The original changed while it was merged.");
     await data.delete_(sourceId, SOURCE);
   } catch (error) {
     throw new SourceKeptError(messageOf(error));
   }
+  await leadOn?.();
   const dead = (await data.listUnresolvedLinks()).filter(({ normalizedTarget }) => !deadBefore.has(normalizedTarget));
   if (dead.length > 0) await data.mendUnresolvedLinks(dead.map(({ target: raw }) => ({ raw, targetId })));
   return { targetTitle: mergeNoteTitle(target) };

@@ -124,6 +124,11 @@ export interface ReferenceRepairOperations {
   /** Hears which files have moved, once the references have followed. */
   onFilePathMoves(listener: (moves: readonly FileMove[]) => void | Promise<void>): () => void;
 
+  /**
+   * Notes what names a file by its path, for one that another file takes in. Once it is gone, the answer lets those links
+   * lead to the other file.
+   */
+  planRedirect(from: string, to: string): Promise<() => Promise<void>>;
   /** Tells what refers to files that somebody is about to delete. */
   previewFileDeletion(targets: readonly ReferenceTarget[]): Promise<FileDeletionPreview>;
 }

@@ -13,6 +13,7 @@ import type { ReferenceRepairOperations } from "../operations/references";
 import { followFavourites } from "../settings/favourite-files";
 import { STATE_FOLDER } from "../vault-files";
 import { previewFileDeletion } from "./deletion-preview";
+import { planRedirect } from "./redirected-paths";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
 const MAX_OPERATION_BYTES = 16 * 1024 * 1024;
@@ -87,6 +88,7 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
         await references.persist();
       }),
     dismissFileReferenceRepair: (recordId) => inTurn(() => records.dismiss(recordId)),
+    planRedirect: (from, to) => planRedirect(data, from, to),
     previewFileDeletion: (targets) => previewFileDeletion(data, targets),
   };
 }
