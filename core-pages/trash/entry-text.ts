@@ -2,6 +2,7 @@ import { countOf } from "../../shared/count-of";
 import { daysAgo } from "../../ui/shell/kit/days-ago";
 import { formatSize } from "../../ui/shell/kit/format-size";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
+import type { TrashItem } from "./joined-copies";
 
 const KEY_BEGINNINGS: Readonly<Record<TrashEntry["kind"], string>> = {
   "sync-trash": "sync",
@@ -27,14 +28,15 @@ export function keyOf({ kind, trashFilename, id }: TrashEntry): string {
 }
 
 /** Copies of files go by their path, everything else by its title. */
-export function titleOf({ kind, originalPath, title }: TrashEntry): string {
+export function titleOf({ kind, originalPath, title, others = [] }: TrashItem): string {
   const isCopy = kind === "sync-trash" || kind === "duplicate-trash";
-  return (isCopy ? originalPath : title) || "(untitled)";
+  const name = (isCopy ? originalPath : title) || "(untitled)";
+  return others.length > 0 ? `${name} and ${countOf(others.length, "other")}` : name;
 }
 
 /** What it is, how large, and how long it has been here. */
 export function describeEntry(
-  { kind, cause, type, size, deletedAt, latestVersionAt }: TrashEntry,
+  { kind, cause, type, size, deletedAt, latestVersionAt, others = [] }: TrashItem,
   now: number,
 ): string {
   const isCopy = kind === "sync-trash" || kind === "duplicate-trash";
@@ -42,7 +44,7 @@ export function describeEntry(
   return [
     cause ? CAUSE_LABELS[cause] : KIND_LABELS[kind],
     kind !== "sync-trash" && type,
-    isCopy && size !== undefined && formatSize(size),
+    isCopy && others.length === 0 && size !== undefined && formatSize(size),
     time > 0 && formatAge(now - time),
   ]
     .filter(Boolean)

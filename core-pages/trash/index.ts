@@ -12,6 +12,7 @@ import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { describeEntry, keyOf, titleOf } from "./entry-text";
+import { joinCopies, type TrashItem } from "./joined-copies";
 import { listenForMarquees } from "./marquee";
 import "./trash.css";
 
@@ -21,7 +22,7 @@ const REDRAW_MS = 100;
 /** What the page needs of the vault. */
 export interface TrashPorts {
   listTrash(): Promise<readonly TrashEntry[]>;
-  restoreTrashEntry(entry: TrashEntry): Promise<string>;
+  restoreTrashEntry(entry: TrashEntry, keptAt?: number): Promise<string>;
 }
 
 export async function mount(container: HTMLElement, ctx: PageContext): Promise<PageInstance> {
@@ -59,7 +60,7 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
 }
 
 interface Row extends VirtualRow {
-  readonly entry: TrashEntry;
+  readonly entry: TrashItem;
   readonly isSelected: boolean;
   readonly isBusy: boolean;
 }
@@ -88,7 +89,7 @@ export class TrashPage {
   private readonly stopMarquees: () => void;
   private readonly endStops: () => void;
   private readonly busy = new Set<string>();
-  private entries = new Map<string, TrashEntry>();
+  private entries = new Map<string, TrashItem>();
   /** What was put back while the list was being read, which may still name it. */
   private restored = new Set<string>();
   private selected = new Set<string>();
@@ -144,9 +145,9 @@ export class TrashPage {
     if (!this.isLoaded) this.say("Loading…");
     const restored = new Set<string>();
     this.restored = restored;
-    let entries: readonly TrashEntry[];
+    let entries: readonly TrashItem[];
     try {
-      entries = await this.vault().listTrash();
+      entries = joinCopies(await this.vault().listTrash());
     } catch (error) {
       if (!this.isDestroyed) this.say(`Failed to read trash: ${messageOf(error)}`);
       return;
@@ -282,7 +283,7 @@ export class TrashPage {
     this.busy.add(key);
     this.render();
     try {
-      const path = await this.vault().restoreTrashEntry(entry);
+      const path = await this.bringBack(key, entry);
       this.forget(key);
       this.sayDone();
       const isBeside = entry.kind.endsWith("-trash") && entry.originalPath !== undefined && entry.originalPath !== path;
@@ -299,6 +300,19 @@ export class TrashPage {
     handOverTyping?.(!this.isDestroyed);
   }
 
+  /** Gives the path of the first file. When one can't be brought back, it stays in the list with those behind it. */
+  private async bringBack(key: string, { others = [], ...first }: TrashItem): Promise<string> {
+    if (others.length === 0) return this.vault().restoreTrashEntry(first);
+    // The texts that go for them come into the trash as one, too.
+    const keptAt = Date.now();
+    const path = await this.vault().restoreTrashEntry(first, keptAt);
+    for (const [at, other] of others.entries()) {
+      this.entries.set(key, { ...other, others: others.slice(at + 1) });
+      await this.vault().restoreTrashEntry(other, keptAt);
+    }
+    return path;
+  }
+
   private async restoreSelected(): Promise<void> {
     const wanted = [...this.entries].filter(([key]) => this.selected.has(key));
     if (this.isRestoringAll || wanted.length === 0) return;
@@ -311,7 +325,7 @@ export class TrashPage {
       // It is on its way already.
       if (this.busy.has(key)) continue;
       try {
-        await this.vault().restoreTrashEntry(entry);
+        await this.bringBack(key, entry);
         this.forget(key);
       } catch (error) {
         failures.push({ title: titleOf(entry), message: messageOf(error) });

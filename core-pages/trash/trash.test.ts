@@ -81,6 +81,31 @@ it("restores an entry once, however often it is asked", async () => {
   expect(asked).toEqual(["a"]);
 });
 
+it("shows what one change replaced in several notes as one, and brings it back as one", async () => {
+  const copy = (path: string, deletedAt = 5): TrashEntry => ({
+    kind: "sync-trash",
+    trashFilename: path,
+    originalPath: path,
+    cause: "replaced",
+    deletedAt,
+  });
+  const restored: (readonly [string | undefined, number | undefined])[] = [];
+  page = new TrashPage(document.body, () => ({
+    listTrash: async () => [copy("a.md"), copy("b.md", 4), copy("c.md"), copy("p.png"), copy("d.md")],
+    async restoreTrashEntry({ originalPath = "" }, keptAt) {
+      if (originalPath === "d.md") throw new Error("no room");
+      restored.push([originalPath, keptAt]);
+      return originalPath;
+    },
+  }));
+  await page.load();
+  expect(rows()).toEqual(["a.md and 2 others", "b.md", "p.png"]);
+  document.querySelector<HTMLButtonElement>(".trash-row button")!.click();
+  await expect.poll(rows).toEqual(["d.md", "b.md", "p.png"]);
+  expect(restored.map(([path]) => path)).toEqual(["a.md", "c.md"]);
+  expect(restored[0]![1]).toBe(restored[1]![1]);
+});
+
 it("doesn't show again what is restored while the list is being read", async () => {
   let finishReading = () => {};
   let reading: Promise<void> | undefined;

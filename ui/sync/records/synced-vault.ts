@@ -38,6 +38,8 @@ export interface ReplacedFile {
   readonly reason: string;
   /** Without the trash only what has a History is kept: notes. */
   readonly retention: "safety-trash" | "history-only";
+  /** What one operation replaces in several files gets one time, by which the trash shows it as one. Now by default. */
+  readonly keptAt?: number;
   /** A file with exactly these bytes, for storages that can copy. */
   readonly copyFromPath?: string;
 }

@@ -16,7 +16,7 @@ export function historyOperations(data: DataLayerInternals): HistoryOperations {
     ...safetyCopyOperations(data),
     ...aiActionOperations(data),
     listTrash: () => listTrash(data),
-    restoreTrashEntry: (entry) => restoreTrashEntry(data, entry),
+    restoreTrashEntry: (...args) => restoreTrashEntry(data, ...args),
     _noteTrashFilename: (meta, path) => formatNoteTrashName(meta.id, path),
     _restoreNoteBytes: (noteId, ...args) =>
       inLinkTurn(data, () => data._lockedWrite(noteId, () => restoreNoteBytes(data, noteId, ...args))),

@@ -64,7 +64,7 @@ async function keepLeftover(data: DataLayerInternals, path: string): Promise<boo
 }
 
 async function preserve(data: DataLayerInternals, file: ReplacedFile): Promise<void> {
-  const { path, bytes, source, retention, copyFromPath } = file;
+  const { path, bytes, source, retention, copyFromPath, keptAt = data.now() } = file;
   data.workspace.policy.assertCanRead(path, "trash");
   const text = decodeMarkdown(path, bytes);
   const noteId = text === null ? null : noteIdOf(text, path, source);
@@ -74,7 +74,7 @@ async function preserve(data: DataLayerInternals, file: ReplacedFile): Promise<v
       ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
     });
   }
-  if (retention === "safety-trash") await writeSafetyCopy(data, path, bytes, source);
+  if (retention === "safety-trash") await writeSafetyCopy(data, path, bytes, source, keptAt);
 }
 
 /** Null for what is no text of a note. With its byte-order mark, so that nothing of the file is lost. */
@@ -102,11 +102,12 @@ async function writeSafetyCopy(
   path: string,
   bytes: Uint8Array,
   source: string,
+  keptAt: number,
 ): Promise<void> {
   const cause = source === "user-delete" ? "deleted" : "replaced";
   const kind = source === SYNC_DELETE ? ({ version: "legacy" } as const) : ({ version: "kept-v1", cause } as const);
   // Two copies of one file in one millisecond are two copies all the same.
-  for (let timestamp = data.now(); ; timestamp += 1) {
+  for (let timestamp = keptAt; ; timestamp += 1) {
     const name = formatSafetyTrashEntryName({ ...kind, timestamp, originalPath: path });
     try {
       return await data.fs.writeNew(`${SYNC_TRASH_FOLDER}/${name}`, bytes);

@@ -26,7 +26,7 @@ import { INK_RESTORE_REFUSAL, NoteStillThereError, restoreNoteBytes } from "./no
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
 
 /** Brings something back and takes it out of the trash. Until all of it is back, the trash keeps it. */
-export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEntry): Promise<string> {
+export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEntry, keptAt?: number): Promise<string> {
   if (data.workspace.isPersonal) data.triggerDeferredScan();
   switch (entry.kind) {
     case "note-trash":
@@ -36,9 +36,9 @@ export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEn
     case "orphan-version":
       return restoreOrphan(data, entry);
     case "sync-trash":
-      return restoreCopy(data, SYNC_TRASH_FOLDER, entry);
+      return restoreCopy(data, SYNC_TRASH_FOLDER, entry, keptAt);
     case "duplicate-trash":
-      return restoreCopy(data, DUPLICATE_TRASH_FOLDER, entry);
+      return restoreCopy(data, DUPLICATE_TRASH_FOLDER, entry, keptAt);
   }
 }
 
@@ -153,7 +153,12 @@ async function restoreOrphan(data: DataLayerInternals, { id = "" }: TrashEntry):
   return data._restoreNoteBytes(id, await data.fs.read(historyVersionPath(id, latest.filename)));
 }
 
-async function restoreCopy(data: DataLayerInternals, folder: string, entry: TrashEntry): Promise<string> {
+async function restoreCopy(
+  data: DataLayerInternals,
+  folder: string,
+  entry: TrashEntry,
+  keptAt?: number,
+): Promise<string> {
   const name = trashNameOf(data, entry);
   const path = parseSafetyTrashEntryName(name)?.originalPath;
   if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
@@ -161,7 +166,7 @@ async function restoreCopy(data: DataLayerInternals, folder: string, entry: Tras
   const bytes = await data.fs.read(`${folder}/${name}`);
   const target = (await isStillThere(data, path, bytes, entry)) ? await freePathBeside(data, path) : path;
   const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
-  const restore = () => restoreFile(data, target, bytes, noteId);
+  const restore = () => restoreFile(data, target, bytes, { noteId, keptAt });
   await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
   await deleteTrashFile(data.fs, folder, name);
   return target;
@@ -198,7 +203,7 @@ async function restoreFile(
   data: DataLayerInternals,
   path: string,
   bytes: Uint8Array,
-  noteId: string | undefined,
+  { noteId, keptAt }: { readonly noteId: string | undefined; readonly keptAt: number | undefined },
 ): Promise<void> {
   const { fs, index } = data;
   data._assertRawInkFileMutation(path, bytes);
@@ -217,6 +222,7 @@ async function restoreFile(
           source: "restore",
           reason: "replaced by a restored copy",
           retention: "safety-trash",
+          ...(keptAt && { keptAt }),
         });
       }
       const condition = replaced && (await ifStill(replaced));

@@ -225,6 +225,13 @@ it("puts the text from before a rewritten link back into its file, and keeps the
   expect(await text(`.quimbel/trash/sync/${kept?.trashFilename}`)).toBe("[[Road]]");
 });
 
+it("keeps the texts from before one rename under one time", async () => {
+  const { data } = await openTestVault({ "A.md": "[[Plan]]", "B.md": "[[Plan]]", "Plan.md": PLAN });
+  await data.rename("abc", "Road");
+  const [first, second, ...others] = await data.listTrash();
+  expect([first?.deletedAt, others]).toEqual([second?.deletedAt, []]);
+});
+
 it("lists what a person deleted before what was replaced, and keeps it until it is wanted", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   await data.deleteVaultFile("a.txt");

@@ -6,6 +6,9 @@ import type { NoteRevision } from "../operations/notes";
 import { replaceText } from "../writing/replace-text";
 import { parseNoteFile } from "./note-files";
 
+/** When the first old text of a batch was kept: a rename may change the links of hundreds of files. */
+const keptTimes = new WeakMap<IndexChangeBatch, number>();
+
 /**
  * Changes a Markdown file without an id, and nothing in it but the given body and fields. `source` tells why the old
  * text is kept.
@@ -17,13 +20,15 @@ export function reviseBareFile(
   revise: (body: string, frontmatter: NoteFrontmatter) => Pick<NoteRevision, "body" | "fields"> | null,
 ): Promise<void> {
   return data._lockedVaultConfigWrite(path, async () => {
-    const bytes = await replaceText(data, path, source, (text) => {
+    const keptAt = keptTimes.get(batch) ?? data.now();
+    keptTimes.set(batch, keptAt);
+    const change = (text: string) => {
       const { frontmatter, content, rawText } = parseNoteFile(new TextEncoder().encode(text));
-      const change = revise(content, frontmatter);
-      const { body = content, fields = {} } = change ?? {};
+      const { body = content, fields = {} } = revise(content, frontmatter) ?? {};
       if (body === content && Object.keys(fields).length === 0) return text;
       return patchNoteFile(rawText, { ...frontmatter, ...fields }, body);
-    });
+    };
+    const bytes = await replaceText(data, path, source, change, keptAt);
     if (!bytes) return;
     const stat = await data.fs.stat(path).catch(() => null);
     // Nothing may fail any more: the file is written. Without a time of its own, the next look reads it again.

@@ -56,8 +56,11 @@ export interface HistoryOperations {
 
   /** The newest first. */
   listTrash(): Promise<readonly TrashEntry[]>;
-  /** Gives the path of what came back. Nothing is ever replaced without a copy. */
-  restoreTrashEntry(entry: TrashEntry): Promise<string>;
+  /**
+   * Gives the path of what came back. Nothing is ever replaced without a copy. Those of several calls with one `keptAt`
+   * belong together.
+   */
+  restoreTrashEntry(entry: TrashEntry, keptAt?: number): Promise<string>;
   /** The name under which a note lies in the trash. */
   _noteTrashFilename(meta: NoteMeta, path: string): string;
   /** Writes a note back, at its old path or a free one, and gives the path. Takes the note's turn. */

@@ -10,6 +10,7 @@ export function replaceText(
   path: string,
   source: string,
   change: (text: string) => string,
+  keptAt?: number,
 ): Promise<Uint8Array | null> {
   const { fs, workspace } = data;
   return untilReplaced(path, async (isFirst) => {
@@ -21,8 +22,10 @@ export function replaceText(
     const next = change(text);
     if (next === text) return null;
     // What another program adds meanwhile stays in the file.
-    if (isFirst)
-      await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash" });
+    if (isFirst) {
+      const kept = { source, reason: source, retention: "safety-trash", ...(keptAt && { keptAt }) } as const;
+      await data.preserveSyncPreimage({ path, bytes: old, ...kept });
+    }
     const bytes = new TextEncoder().encode(next);
     const condition = await ifStill(old);
     await data._mutateSynced([path], () => fs.write(path, bytes, condition));

@@ -1,0 +1,26 @@
+import { isMarkdownPath } from "../../shared/fs/paths";
+import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
+
+/** What the list shows as one, and brings back as one. */
+export interface TrashItem extends TrashEntry {
+  readonly others?: readonly TrashEntry[];
+}
+
+/** Joins the old texts that one change has replaced in several notes: a rename may change the links in hundreds. */
+export function joinCopies(entries: readonly TrashEntry[]): readonly TrashItem[] {
+  const items: TrashItem[] = [];
+  const othersByTime = new Map<number, TrashEntry[]>();
+  for (const entry of entries) {
+    const { cause, originalPath = "", deletedAt = 0 } = entry;
+    const isText = cause === "replaced" && isMarkdownPath(originalPath);
+    const joined = isText ? othersByTime.get(deletedAt) : undefined;
+    if (joined) {
+      joined.push(entry);
+      continue;
+    }
+    const others: TrashEntry[] = [];
+    if (isText) othersByTime.set(deletedAt, others);
+    items.push({ ...entry, others });
+  }
+  return items;
+}
