@@ -149,6 +149,8 @@ function findTypedLine(update: ViewUpdate): Line | null {
   const before = startState.doc.lineAt(edit.fromA);
   const line = state.doc.lineAt(edit.fromB);
   if (edit.toA > before.to || edit.toB > line.to || Math.max(before.length, line.length) > MAX_LINE_LENGTH) return null;
+  // Links in any line may take their address from this one.
+  if (before.text.includes("]:") || line.text.includes("]:")) return null;
   if (!keepsStart(before, line, edit.fromA - before.from)) return null;
   const { fenced } = getStructureIndex(state);
   if (fenced[line.number - 1] || getStructureIndex(startState).fenced[before.number - 1]) return null;

@@ -3,6 +3,7 @@ import type { EditorState } from "@codemirror/state";
 import { isLinkableDestination } from "../../note/links/link-addresses";
 import { extractWikilinks } from "../../note/links/wikilinks";
 import type { TextRange } from "./contracts/view-modes";
+import { linkAddress } from "./structure/link-definitions";
 
 const PDF_LINK_PREFIX = "quimbel-pdf://";
 
@@ -22,25 +23,38 @@ export function linksInLine(
   { from, text }: { readonly from: number; readonly text: string },
   isWanted = (address: string) => address.startsWith(PDF_LINK_PREFIX) || isLinkableDestination(address),
 ): LabelledLink[] {
-  const links: LabelledLink[] = [];
-  if (!text.includes("](")) return links;
+  return text.includes("](")
+    ? labelledLinks(state, { from, text }).filter((link) => !link.isNamed && isWanted(link.address))
+    : [];
+}
+
+interface ParsedLink extends LabelledLink {
+  /** Its address stands elsewhere, under a name. */
+  readonly isNamed: boolean;
+}
+
+function labelledLinks(
+  state: EditorState,
+  { from, text }: { readonly from: number; readonly text: string },
+): ParsedLink[] {
+  const links: ParsedLink[] = [];
   const to = from + text.length;
   syntaxTree(state).iterate({
     from,
     to,
     enter(node) {
       if (node.name !== "Link" || node.from < from || node.to > to) return;
-      const url = node.node.getChild("URL");
       const labelEnd = node.node.getChildren("LinkMark")[1];
-      const address = url ? state.sliceDoc(url.from, url.to).replace(/^<(.*)>$/, "$1") : "";
-      if (!labelEnd || !isWanted(address)) return;
-      links.push({ from: node.from, to: node.to, labelFrom: node.from + 1, labelTo: labelEnd.from, address });
+      const address = linkAddress(state, node.node);
+      if (!labelEnd || address === null) return;
+      const label = { labelFrom: node.from + 1, labelTo: labelEnd.from };
+      links.push({ from: node.from, to: node.to, ...label, address, isNamed: !node.node.getChild("URL") });
     },
   });
   return links;
 }
 
-/** Every link of a line: the wikilinks, embeds too, and the labelled ones. */
+/** Every link of a line: the wikilinks, embeds too, and the labelled ones, whose address may stand elsewhere. */
 export function allLinksInLine(state: EditorState, line: { readonly from: number; readonly text: string }): LinkSpan[] {
   const wikilinks = extractWikilinks(line.text).map(({ start, end, raw }) => ({
     from: line.from + start,
@@ -49,7 +63,7 @@ export function allLinksInLine(state: EditorState, line: { readonly from: number
     labelFrom: line.from + end - 2 - raw.length + raw.indexOf("|") + 1,
     labelTo: line.from + end - 2,
   }));
-  return [...wikilinks, ...linksInLine(state, line, () => true)];
+  return line.text.includes("[") ? [...wikilinks, ...labelledLinks(state, line)] : wikilinks;
 }
 
 const CODE = new Set(["InlineCode", "FencedCode", "CodeBlock"]);

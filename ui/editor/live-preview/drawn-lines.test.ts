@@ -33,7 +33,9 @@ let a = 1
 \`\`\`
 A ==highlight== here[^1] and $a^2$
 a | b
-last *line* with \`code\`
+last *line* with \`code\` and [an aim][aim] or [aim]
+
+[aim]: https://x.org
 `;
 
 function open(doc: string, anchor: number): EditorView {
@@ -69,6 +71,7 @@ const edit = fc.record({
     "[",
     "]",
     "[[",
+    "]: ",
     "#",
     ">",
     "- ",

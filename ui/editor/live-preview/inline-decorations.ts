@@ -12,18 +12,13 @@ import type { TextRange } from "../kit/contracts/view-modes";
 import { DrawnLines } from "../kit/drawn-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "../kit/markdown/footnotes";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
-import { openLinkData } from "../kit/preview/asset-links";
+import { openLinkData, relativeAssetLinkPath } from "../kit/preview/asset-links";
 import { findNoteMeta, linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
+import { linkAddress } from "../kit/structure/link-definitions";
 import type { TextInView } from "../kit/visible-lines";
-import {
-  markdownLinkTarget,
-  relativeAssetLinkPath,
-  resolveWikilinkBehavior,
-  tagColorMark,
-  wikilinkStateAttributes,
-} from "./link-behavior";
+import { markdownLinkTarget, resolveWikilinkBehavior, tagColorMark, wikilinkStateAttributes } from "./link-behavior";
 import { changesPreview } from "./preview-changes";
 import { whenVaultChanges } from "./vault-changes";
 import { UnavailableWikilinkWidget, WikilinkLabelWidget } from "./wikilink-widgets";
@@ -261,19 +256,16 @@ class InlineDrawing {
 
   private drawLink(node: SyntaxNode): void {
     if (this.isTaken(node.from, node.to)) return;
-    const address = node.getChild("URL");
     const marks = node.getChildren("LinkMark");
-    const labelEnd = marks[1];
-    // Words in brackets lead nowhere, as in "[sic]". Notes at the foot have a look of their own.
-    if (!address && marks.length === 2 && !node.getChild("LinkLabel")) {
+    const destination = linkAddress(this.state, node);
+    if (destination === null) {
+      // Words in brackets lead nowhere, as in "[sic]" or "a[i][j]". Notes at the foot have a look of their own.
       if (this.state.sliceDoc(node.from + 1, node.from + 2) !== "^") {
         this.ranges.push(plainBrackets.range(node.from, node.to));
       }
       return;
     }
-    if (!address || (node.name === "Link" && !labelEnd)) return;
-    const destination = this.state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, "$1");
-    const [from, to] = node.name === "Link" ? [marks[0]!.to, labelEnd!.from] : [address.from, address.to];
+    const { from, to } = node.name === "Link" ? { from: marks[0]!.to, to: marks[1]!.from } : node.getChild("URL")!;
     const attributes = linkAttributes(this.state, destination);
     if (!attributes || from >= to) return;
     this.taken.push({ from: node.from, to: node.to });

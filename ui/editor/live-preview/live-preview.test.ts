@@ -9,13 +9,13 @@ import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../kit/markd
 import { noteMarkdown } from "../kit/markdown/language";
 import { mathMacros } from "../kit/math/math-macros-store";
 import { loadMathTypesetter } from "../kit/math/math-typesetter";
+import { relativeAssetLinkPath } from "../kit/preview/asset-links";
 import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
 import { structureIndexField } from "../kit/structure/structure-index";
 import { calloutFoldRange, findEnclosingCallout } from "./callout-lines";
 import { habitLogs } from "./habit-logs";
 import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
-import { relativeAssetLinkPath } from "./link-behavior";
 import { childListFoldRanges, listAncestors } from "./list-guides";
 import { collectBlockMath, collectInlineMath, MathWidget, mathEditPosition } from "./math";
 
@@ -73,6 +73,20 @@ it.each([
 
 it("draws a link whose address stands on the next line", () => {
   expect(shown(open("go [there](\nhttps://x.org) now"))).toEqual(["go there", " now"]);
+});
+
+it("draws links whose address stands elsewhere, and follows its changes", () => {
+  const text = "[a][R] [r][] [r] [b][x] [sic]\n\n```\n[x]: https://code.org\n```\n\n[r]: <https://x.org> 'Title'";
+  const view = open(text);
+  const addresses = () =>
+    [...view.contentDOM.querySelectorAll<HTMLElement>(".cm-md-link")].map((el) => el.dataset.href);
+  expect(shown(view)[0]).toBe("a r r [b][x] [sic]");
+  expect(addresses()).toEqual(Array(3).fill("https://x.org"));
+  const at = text.indexOf("x.org");
+  view.dispatch({ changes: { from: at, insert: "y" }, selection: { anchor: at + 1 } });
+  expect(addresses()).toEqual(Array(3).fill("https://yx.org"));
+  view.dispatch({ changes: { from: text.indexOf("[r]: "), to: view.state.doc.length } });
+  expect(shown(view)[0]).toBe("[a][R] [r][] [r] [b][x] [sic]");
 });
 
 it("tells words in brackets from links and footnotes", () => {

@@ -1,5 +1,6 @@
 import { FencedCodeTracker } from "../text/code-blocks";
 import { findCodeSpans, touchesSpan } from "../text/inline-code";
+import { definitionKey } from "./link-definitions";
 
 /** Where the addresses of `[text][1]` and the words of `[^1]` stand: on lines of their own, anywhere in the note. */
 const DEFINITION = /^ {0,3}\[([^[\]]+)\]:(.*)$/;
@@ -45,7 +46,7 @@ function findDefinitions(body: string): Map<string, Definition> {
   const isCode = lines.map((line) => code.isCode(line));
   for (const [at, line] of lines.entries()) {
     const match = isCode[at] ? null : DEFINITION.exec(line);
-    const key = match && keyOf(match[1]!);
+    const key = match && definitionKey(match[1]!);
     // Of two with one name, the first counts.
     if (!match || !key || found.has(key)) continue;
     let end = at + 1;
@@ -53,10 +54,6 @@ function findDefinitions(body: string): Map<string, Definition> {
     found.set(key, { meaning: match[2]!.trim(), lines: lines.slice(at, end) });
   }
   return found;
-}
-
-function keyOf(label: string): string {
-  return label.trim().replace(/\s+/g, " ").toLowerCase();
 }
 
 function usesLabel(text: string, wanted: string): boolean {
@@ -91,9 +88,9 @@ function visitLabels(text: string, visit: (key: string, written: string, form: "
           before === "\\" || before === "[" || after === "]" || after === "(" || touchesSpan(spans, at, at + 1);
         if (isOther) return written;
         const isName = label.startsWith("^") || before === "]" || (after === ":" && line.slice(0, at).trim() === "");
-        if (isName) return visit(keyOf(label), written, "name");
+        if (isName) return visit(definitionKey(label), written, "name");
         const isFollowed = after === "[" && line[at + written.length + 1] !== "]";
-        return isFollowed ? written : visit(keyOf(label), written, "words");
+        return isFollowed ? written : visit(definitionKey(label), written, "words");
       })
       .replace(/(\]\[[^[\]]+\])\[\]/g, "$1");
   };

@@ -4,6 +4,7 @@ import { nextTurn } from "../../../shared/fs/next-turn";
 import { sealingHtml } from "../text/html-blocks";
 import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
 import { singleReplacementChange } from "../text/single-replacement";
+import { definitionKey } from "./link-definitions";
 import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkSpan } from "./records";
 import { findWikilinks, parseWikilinkTarget } from "./wikilinks";
 
@@ -191,7 +192,7 @@ function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkSpan[]):
       if (name === "LinkReference") {
         const label = ref.node.getChild("LinkLabel");
         const address = ref.node.getChild("URL");
-        const key = label && labelKey(body.slice(label.from + 1, label.to - 1));
+        const key = label && definitionKey(body.slice(label.from + 1, label.to - 1));
         if (key && address && !definitions.has(key)) definitions.set(key, address);
         return false;
       }
@@ -276,13 +277,9 @@ function isInside(wikilinks: readonly WikilinkSpan[], offset: number): boolean {
 
 function linkLabel(body: string, node: SyntaxNode): string {
   const label = node.getChild("LinkLabel");
-  if (label && label.to - label.from > 2) return labelKey(body.slice(label.from + 1, label.to - 1));
+  if (label && label.to - label.from > 2) return definitionKey(body.slice(label.from + 1, label.to - 1));
   const textStart = body.indexOf("[", node.from) + 1;
-  return labelKey(body.slice(textStart, body.indexOf("]", textStart)));
-}
-
-function labelKey(label: string): string {
-  return label.trim().replace(/\s+/g, " ").toLowerCase().toUpperCase();
+  return definitionKey(body.slice(textStart, body.indexOf("]", textStart)));
 }
 
 /** Fenced code is as it should be unless it claims to be a region and doesn't say which. */

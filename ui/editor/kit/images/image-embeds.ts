@@ -6,6 +6,7 @@ import type { TextRange } from "../contracts/view-modes";
 import { createEditableDecorationPlugin, type LineEditing } from "../hidden-ranges";
 import { openImageViewer } from "../image-viewer";
 import { editorSourceNoteId } from "../state-values";
+import { linkDefinitionsOf } from "../structure/link-definitions";
 import { getStructureIndex } from "../structure/structure-index";
 import { visibleLines } from "../visible-lines";
 import { findImageEmbeds, type ImageEmbed } from "./image-markup";
@@ -24,7 +25,7 @@ export class ImageEmbedWidget extends WidgetType {
   }
 
   override eq(other: ImageEmbedWidget): boolean {
-    return other.embed.raw === this.embed.raw;
+    return other.embed.raw === this.embed.raw && other.embed.filename === this.embed.filename;
   }
 
   override toDOM(view: EditorView): HTMLElement {
@@ -150,7 +151,7 @@ export function buildImageEmbedDecorations(view: EditorView, editing: LineEditin
   for (const line of visibleLines(view)) {
     if (!line.text.includes("![") || fenced[line.number - 1] || editing.isEditingLine(line)) continue;
     let drawnTo = 0;
-    for (const embed of findImageEmbeds(line.text)) {
+    for (const embed of findImageEmbeds(line.text, linkDefinitionsOf(view.state))) {
       const from = line.from + embed.index;
       const to = from + embed.raw.length;
       // Whoever types between the brackets sees what is typed.

@@ -1,4 +1,5 @@
 import { assetExtension } from "../../../../shared/asset-viewer-registry/extensions";
+import { definitionKey, type LinkDefinitions, NO_DEFINITIONS } from "../../../note/links/link-definitions";
 import { isImageTarget, readPictureEmbed } from "../preview/asset-links";
 import { parseWikilinkParts } from "../preview/wikilinks";
 import { isOutsideImage } from "./vault-image";
@@ -22,8 +23,11 @@ const WIKI_EMBED = /!\[\[([^[\]\r\n]+)\]\]/g;
 const MARKDOWN_IMAGE =
   /!\[([^[\]\r\n]*)\]\((?:<([^<>\r\n]+)>|([^\s()]+(?:\([^\s()]*\)[^\s()]*)*))(?:[ \t]+(?:"[^"\r\n]*"|'[^'\r\n]*'|\([^)\r\n]*\)))?[ \t]*\)/g;
 
+/** `![alt][name]`, or `![name]` alone. */
+const NAMED_IMAGE = /!\[([^[\]\r\n]*)\](?:\[([^[\]\r\n]*)\])?(?![[(])/g;
+
 /** The pictures of a line, in order. */
-export function findImageEmbeds(line: string): ImageEmbed[] {
+export function findImageEmbeds(line: string, definitions: LinkDefinitions = NO_DEFINITIONS): ImageEmbed[] {
   if (!line.includes("![")) return [];
   const found: ImageEmbed[] = [];
   for (const { 0: raw, 1: inner = "", index } of line.matchAll(WIKI_EMBED)) {
@@ -33,20 +37,18 @@ export function findImageEmbeds(line: string): ImageEmbed[] {
     found.push({ index, raw, filename, alt: caption || filename, width, height, wikiSyntax: true, externalUrl: null });
   }
   for (const { 0: raw, 1: alt = "", 2: quoted, 3: bare, index } of line.matchAll(MARKDOWN_IMAGE)) {
-    const filename = quoted ?? bare ?? "";
-    const externalUrl = isOutsideImage(filename) ? filename : null;
-    found.push({
-      index,
-      raw,
-      filename,
-      alt: alt || filename,
-      width: null,
-      height: null,
-      wikiSyntax: false,
-      externalUrl,
-    });
+    found.push(markdownEmbed(index, raw, alt, quoted ?? bare ?? ""));
+  }
+  for (const { 0: raw, 1: alt = "", 2: name, index } of definitions.size > 0 ? line.matchAll(NAMED_IMAGE) : []) {
+    const filename = definitions.get(definitionKey(name || alt));
+    if (filename) found.push(markdownEmbed(index, raw, alt, filename));
   }
   return found.sort((a, b) => a.index - b.index);
+}
+
+function markdownEmbed(index: number, raw: string, alt: string, filename: string): ImageEmbed {
+  const externalUrl = isOutsideImage(filename) ? filename : null;
+  return { index, raw, filename, alt: alt || filename, width: null, height: null, wikiSyntax: false, externalUrl };
 }
 
 /** What an embed shows that is no picture. */

@@ -19,6 +19,21 @@ export function isAssetLinkTarget(target: string): boolean {
   return extension !== "" && extension !== "md" && assetOpenRoute(target.trim()) !== null;
 }
 
+/** The vault path that a Markdown link names as seen from its note, or null when it leads elsewhere. */
+export function relativeAssetLinkPath(destination: string): string | null {
+  if (/^(?:[a-z][a-z\d+.-]*:|\/\/|#)/i.test(destination)) return null;
+  const slash = destination.indexOf("/");
+  const first = destination.slice(0, Math.max(slash, 0));
+  // It reads as the name of a host.
+  if (first.includes(".") && first !== "." && first !== "..") return null;
+  try {
+    const path = decodeURIComponent(destination.replace(/[?#].*$/s, "")).replace(/^\.\//, "");
+    return path !== "" && isAssetLinkTarget(path) ? path : null;
+  } catch {
+    return null;
+  }
+}
+
 /** Whether an embed of this target is a picture. */
 export function isImageTarget(target: string): boolean {
   return assetOpenRoute(target.trim()) === "image";

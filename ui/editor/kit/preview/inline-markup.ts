@@ -1,3 +1,9 @@
+import {
+  definitionKey,
+  type LinkDefinitions,
+  LONGEST_NAME,
+  NO_DEFINITIONS,
+} from "../../../note/links/link-definitions";
 import { WIKILINK_SOURCE } from "../../../note/links/wikilinks";
 import { BacktickRuns } from "../../../note/text/inline-code";
 import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
@@ -18,8 +24,8 @@ export type InlineMarkup = { readonly from: number; readonly to: number } & (
 );
 
 /** Every construct of a text in order. What lies between them is plain. */
-export function scanInlineMarkup(text: string): InlineMarkup[] {
-  return MAY_HOLD_MARKUP.test(text) ? new InlineMarkupScanner(text).scan() : [];
+export function scanInlineMarkup(text: string, definitions = NO_DEFINITIONS): InlineMarkup[] {
+  return MAY_HOLD_MARKUP.test(text) ? new InlineMarkupScanner(text, definitions).scan() : [];
 }
 
 const MAY_HOLD_MARKUP = /[`*_~=![#@\\]/;
@@ -43,7 +49,10 @@ class InlineMarkupScanner {
   /** Signs without a partner further on, so that hostile text costs linear time. */
   private readonly unclosed = new Set<string>();
 
-  constructor(private readonly text: string) {}
+  constructor(
+    private readonly text: string,
+    private readonly definitions: LinkDefinitions,
+  ) {}
 
   scan(): InlineMarkup[] {
     const found: InlineMarkup[] = [];
@@ -171,9 +180,21 @@ class InlineMarkupScanner {
 
   private labelAndAddress(open: number): { label: string; address: string; to: number } | null {
     const close = this.closingBracket(open);
-    if (close === undefined || this.text[close + 1] !== "(") return null;
-    const address = this.address(close + 2);
+    if (close === undefined) return null;
+    const address = this.text[close + 1] === "(" ? this.address(close + 2) : this.definedAddress(open, close);
     return address && { label: withoutEscapes(this.text.slice(open + 1, close)), ...address };
+  }
+
+  /** The address that stands elsewhere, by the name in the next brackets or by the label itself. */
+  private definedAddress(open: number, close: number): { address: string; to: number } | null {
+    const { text, definitions } = this;
+    if (definitions.size === 0) return null;
+    const next = text[close + 1] === "[" ? this.closingBracket(close + 1) : undefined;
+    const [from, to] = next === undefined || next === close + 2 ? [open + 1, close] : [close + 2, next];
+    const address = to - from > LONGEST_NAME ? undefined : definitions.get(definitionKey(text.slice(from, to)));
+    // The definition itself is no link.
+    const isDefinition = text[close + 1] === ":" && /(?:^|\n) {0,3}$/.test(text.slice(Math.max(0, open - 4), open));
+    return address === undefined || isDefinition ? null : { address, to: (next ?? close) + 1 };
   }
 
   /** The address that begins behind an open parenthesis, a title after it left out. */

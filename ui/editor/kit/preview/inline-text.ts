@@ -2,6 +2,7 @@ import { validateVaultRelativePath } from "../../../../shared/fs/paths";
 import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
 import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
 import { filterUntrustedAddress, isPlainRelativePath, normalizeLinkAddress } from "../../../note/links/link-addresses";
+import type { LinkDefinitions } from "../../../note/links/link-definitions";
 import { findWebAddresses } from "../../../note/locale/web-addresses";
 import type { TagRegistry } from "../../../note/tags/records";
 import { findInlineMathRegions } from "../../../note/text/inline-math";
@@ -10,11 +11,11 @@ import { createIcon } from "../../../shell/kit/icons";
 import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement } from "../math/math-element";
-import { openLinkData, readPictureEmbed } from "./asset-links";
+import { openLinkData, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
 import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
-import { type LinkContext, renderWikilink } from "./wikilinks";
+import { type LinkContext, renderFileLink, renderWikilink } from "./wikilinks";
 
 /** What a line of Markdown is rendered with. */
 export interface InlineContext extends LinkContext {
@@ -27,6 +28,8 @@ export interface InlineContext extends LinkContext {
   readonly renderLinks?: boolean;
   /** The note's property values, for the properties that the text names. */
   readonly sourceNoteContext?: unknown;
+  /** What links such as `[words][name]` refer to. */
+  readonly linkDefinitions?: LinkDefinitions;
 }
 
 // Blanks are looked at from their first one on: a long run of them must not cost quadratic time.
@@ -60,7 +63,7 @@ export function renderInlineMarkup(element: HTMLElement, text: string, context: 
     if (plain) renderPlainRun(element, plain, context);
     plain = "";
   };
-  for (const markup of scanInlineMarkup(text)) {
+  for (const markup of scanInlineMarkup(text, context.linkDefinitions)) {
     plain += text.slice(at, markup.from);
     at = markup.to;
     if (markup.type === "escape") {
@@ -189,10 +192,14 @@ export function createLink(label: string, destination: string, context: InlineCo
     const attributes = { class: "md-pdf-annotation-jump", href: destination, title: name, "aria-label": name };
     return buildElement("a", attributes, createExternalLinkIcon());
   }
-  const data = context.dataModule ?? openLinkData();
-  const { sourceNoteId } = context;
-  const target = context.untrustedSharedContent ? null : data?.markdownLinkTarget?.(destination, { sourceNoteId });
-  return target ? renderWikilink(`${target}|${label}`, context) : createOutsideLink(label, destination, context);
+  if (!context.untrustedSharedContent) {
+    const data = context.dataModule ?? openLinkData();
+    const target = data?.markdownLinkTarget?.(destination, { sourceNoteId: context.sourceNoteId });
+    if (target) return renderWikilink(`${target}|${label}`, context);
+    const path = relativeAssetLinkPath(destination);
+    if (path) return renderFileLink(path, label, context);
+  }
+  return createOutsideLink(label, destination, context);
 }
 
 function createOutsideLink(label: string, destination: string, context: InlineContext): HTMLElement | null {

@@ -1,3 +1,4 @@
+import { linkDefinitionsIn } from "../../../note/links/link-definitions";
 import { countLineFeeds } from "../../../note/text/line-ends";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../contracts/link-policy";
@@ -70,8 +71,8 @@ export async function renderMarkdown(
   markdown: unknown,
   options: RenderMarkdownOptions = {},
 ): Promise<readonly HTMLElement[]> {
-  const context = startRendering(element, options);
   const text = String(markdown ?? "");
+  const context = { ...startRendering(element, options), linkDefinitions: linkDefinitionsIn(text) };
   const blocks = readMarkdownBlocks(text, 0, LONGEST_LIST);
   const rest = appendBlocks(element, blocks, RENDERED_AT_ONCE, context);
   if (rest) await appendParts(element, blocks, rest, countLineFeeds(text) + 1, context);

@@ -98,6 +98,18 @@ export function renderWikilink(inner: string, context: LinkContext): HTMLElement
   return link;
 }
 
+/** A Markdown link to a file that is no note. Its path counts from the folder of its own note. */
+export function renderFileLink(path: string, label: string, { sourceNoteId, interactive }: LinkContext): HTMLElement {
+  const link = buildElement("span", {
+    class: "md-wikilink md-wikilink--asset",
+    "data-wikilink-target": path,
+    "data-wikilink-source-note-id": sourceNoteId || undefined,
+    text: label,
+  });
+  if (interactive) makeLinkReachable(link);
+  return link;
+}
+
 /** Whoever shows the note listens for presses of the mouse, so the keyboard makes one. */
 function makeLinkReachable(link: HTMLElement): void {
   link.tabIndex = 0;

@@ -16,6 +16,7 @@ import { findHtmlRanges } from "../../kit/preview/property-fields";
 import { previewServices } from "../../kit/preview/services";
 import { renderWikilink } from "../../kit/preview/wikilinks";
 import { editorLinkPolicy, editorSourceNoteId } from "../../kit/state-values";
+import { linkDefinitionsOf } from "../../kit/structure/link-definitions";
 import { scanPropertyTokens } from "../../properties/property-tokens";
 import { createCellImage } from "./cell-image";
 import { createCellPropertyField, releasePropertyFields } from "./cell-property-field";
@@ -31,6 +32,7 @@ export function cellContext(view: EditorView): CellContext {
   return {
     sourceNoteId: state.facet(editorSourceNoteId) ?? "",
     linkPolicy: state.facet(editorLinkPolicy),
+    linkDefinitions: linkDefinitionsOf(state),
     tagRegistry: previewServices().tagRegistry?.() ?? {},
     createPropertyField: (key) => createCellPropertyField(view, key),
   };
@@ -64,7 +66,7 @@ export function renderInlineCellContent(container: HTMLElement, text: string, co
 function renderMarkup(container: HTMLElement, text: string, context: CellContext): void {
   let at = 0;
   let plain = "";
-  for (const markup of scanInlineMarkup(text)) {
+  for (const markup of scanInlineMarkup(text, context.linkDefinitions)) {
     plain += text.slice(at, markup.from);
     at = markup.to;
     const element = markup.type === "escape" ? null : createMarkup(markup, context);
@@ -95,8 +97,11 @@ function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context
       return buildElement("code", { text: markup.text });
     case "wikilink":
       return asEditorMark(renderWikilink(markup.inner, context));
-    case "link":
-      return createLink(markup.label, markup.destination, context);
+    case "link": {
+      const link = createLink(markup.label, markup.destination, context);
+      // What leads out of the vault is a link of the browser's own.
+      return link && !link.matches("a") ? asEditorMark(link) : link;
+    }
     case "tag":
       return createPill("cm-tag-pill", `#${markup.name}`, context);
     case "mention":

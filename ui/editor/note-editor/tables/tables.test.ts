@@ -140,6 +140,12 @@ it("finds a table again when the code around it is closed", () => {
   expect(document.querySelector(".cm-table")).not.toBeNull();
 });
 
+it("draws Markdown links of a cell as links, also when their address stands elsewhere", () => {
+  open("| [doc](a.pdf) [web][w] [[Note]] |\n| - |\n\n[w]: https://x.org");
+  const cell = document.querySelector(".cm-table th")!;
+  expect([...cell.querySelectorAll(".cm-wikilink, a")].map((link) => link.textContent)).toEqual(["doc", "web", "Note"]);
+});
+
 it("renders markup within markup in a cell", () => {
   open("| **see [[Note]]** `**x**` #tag a<br>b |\n| - |");
   const cell = document.querySelector(".cm-table th")!;
