@@ -42,12 +42,16 @@ it("lets links to the merged note lead on, and keeps those of both notes apart",
     "a.md": note("a", "", "# Part\n[it][1]\n\n[1]: c.md\n"),
     "b.md": note("b", "", "[it][1]\n\n[1]: d.md\n"),
     "c.md": note("c", "", "[[a]] [[a#Part|see]] [[none]]"),
-    "In/d.md": "[it](../a.md#part) [one][a]\n\n[a]: /a.md 'A'",
+    "In/d.md": "[it](../a.md#part) [one][a] [[a]]\n\n[a]: /a.md 'A'",
+    "e.md": "[[a]]",
   });
   await mergeNotes({ data, sourceId: "a", targetId: "b" });
   expect((await data.get("b"))?.content).toBe("[it][1]\n\n[1]: d.md\n\n# Part\n[it][1-2]\n\n[1-2]: c.md\n");
   expect((await data.get("c"))?.content).toBe("[[b]] [[b#Part|see]] [[none]]");
-  expect(await text("In/d.md")).toBe("[it](../b.md#part) [one][a]\n\n[a]: /b.md 'A'");
+  expect(await text("In/d.md")).toBe("[it](../b.md#part) [one][a] [[b]]\n\n[a]: /b.md 'A'");
+  // The trash shows what was there before as one.
+  const old = (await data.listTrash()).filter(({ cause }) => cause === "replaced");
+  expect(old.map(({ deletedAt }) => deletedAt)).toEqual([old[0]?.deletedAt, old[0]?.deletedAt]);
 });
 
 it("merges files of other programs", async () => {

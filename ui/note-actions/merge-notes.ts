@@ -107,7 +107,7 @@ export async function mergeNotes({
     fields: mergeNoteFields(frontmatter, source),
   }));
   const deadBefore = new Set((await data.listUnresolvedLinks()).map(({ normalizedTarget }) => normalizedTarget));
-  let leadOn: (() => Promise<void>) | undefined;
+  let leadOn: Awaited<ReturnType<VaultDataLayer["planRedirect"]>> | undefined;
   try {
     const files = [data.getFile(sourceId), data.getFile(targetId)];
     const [from, to] = files.map((file) => file && notePath(file));
@@ -118,9 +118,13 @@ export async function mergeNotes({
   } catch (error) {
     throw new SourceKeptError(messageOf(error));
   }
-  await leadOn?.();
+  const ledOn = await leadOn?.();
   const dead = (await data.listUnresolvedLinks()).filter(({ normalizedTarget }) => !deadBefore.has(normalizedTarget));
-  if (dead.length > 0) await data.mendUnresolvedLinks(dead.map(({ target: raw }) => ({ raw, targetId })));
+  if (dead.length > 0)
+    await data.mendUnresolvedLinks(
+      dead.map(({ target: raw }) => ({ raw, targetId })),
+      ledOn,
+    );
   return { targetTitle: mergeNoteTitle(target) };
 }
 

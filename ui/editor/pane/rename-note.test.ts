@@ -74,6 +74,12 @@ it("shows how far many links are, stops when told, and reports a failure", async
   expect(document.body.textContent).toContain("2 of 30 notes link to the new title.");
   expect(document.querySelector(".quimbel-toast")).toBeNull();
 
+  const linked = vaultWith(37, {
+    rename: async (_id, _title, { progress } = {}) => progress?.onProgress?.(2, "Linking"),
+  });
+  await renameNoteWithLinkUpdates(linked.vault, "Old", "New");
+  expect(document.body.textContent).toContain("and updated 37 incoming links.");
+
   const failing = vaultWith(21, { rename: () => Promise.reject(new Error("disk full")) });
   await expect(renameNoteWithLinkUpdates(failing.vault, "Old", "New")).rejects.toThrow("disk full");
   expect(document.body.textContent).toContain("Rename failed: disk full");

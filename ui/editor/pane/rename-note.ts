@@ -50,7 +50,6 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
   }
 
   const progress = openRenameProgress({ total: count, oldTitle, newTitle });
-  let updated = 0;
   const labelOf = (sourceId: string) => {
     const source = vault.getMeta(sourceId);
     return source ? [source.subdir, source.filename].filter(Boolean).join("/") : sourceId;
@@ -60,10 +59,7 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
       ...options,
       progress: {
         onStart: (total) => progress.setTotal(total),
-        onProgress(done, sourceId) {
-          updated = done;
-          progress.update(done, labelOf(sourceId));
-        },
+        onProgress: (done, sourceId) => progress.update(done, labelOf(sourceId)),
         shouldCancel: () => progress.cancelRequested(),
       },
     });
@@ -77,7 +73,7 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
     return;
   }
   progress.close();
-  tellRenamed(oldTitle, newTitle, updated);
+  tellRenamed(oldTitle, newTitle, await vault.countRenameLinkUpdates(noteId, newTitle));
 }
 
 /** False when the note keeps its title after all. */

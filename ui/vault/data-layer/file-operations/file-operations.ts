@@ -1,3 +1,4 @@
+import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import { orderMoves, pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
@@ -89,7 +90,8 @@ class OperationRunner {
     const moves = orderMoves(plan().filter(({ from, to, title }) => from !== to || title !== undefined));
     if (moves.length === 0) return work();
     await this.finishEarlier();
-    const operation = { id: options.id ?? crypto.randomUUID(), moves, deleted: [], restored: [], options };
+    const { id = crypto.randomUUID(), changeSet = createIndexChangeBatch() } = options;
+    const operation = { id, moves, deleted: [], restored: [], options: { ...options, changeSet } };
     const running = { record: await this.begin(operation), made: [] as FileMove[] };
     this.running = running;
     let isWhole = false;
@@ -221,7 +223,8 @@ class OperationRunner {
     const steps = isWhole ? [] : await this.finishSteps(record.steps);
     this.followed = moves;
     await this.follow({ ...operation, moves }, { ...record, moves, isMade: true, steps });
-    if (changeSet) await data.index.commitAndSaveIndexChanges(changeSet, { deferSave: true });
+    if (changeSet && hasIndexChanges(changeSet))
+      await data.index.commitAndSaveIndexChanges(changeSet, { deferSave: true });
     this.followed = [];
     for (const earlier of this.unfinished) if (earlier.path !== record.path) await this.moveOn(earlier, moves);
   }

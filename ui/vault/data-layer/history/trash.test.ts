@@ -225,11 +225,17 @@ it("puts the text from before a rewritten link back into its file, and keeps the
   expect(await text(`.quimbel/trash/sync/${kept?.trashFilename}`)).toBe("[[Road]]");
 });
 
-it("keeps the texts from before one rename under one time", async () => {
-  const { data } = await openTestVault({ "A.md": "[[Plan]]", "B.md": "[[Plan]]", "Plan.md": PLAN });
+it.each([undefined, 0])("keeps the texts from before one rename under one time", async (referencesBeforeMove) => {
+  const files = { "A.md": "[[Plan]] [p](Plan.md)", "B.md": "[[Plan]]", "C.md": "[p](Plan.md)", "Plan.md": PLAN };
+  const { data, text } = await openTestVault(files, { referencesBeforeMove });
   await data.rename("abc", "Road");
-  const [first, second, ...others] = await data.listTrash();
-  expect([first?.deletedAt, others]).toEqual([second?.deletedAt, []]);
+  await expect.poll(() => text("C.md")).toBe("[p](Road.md)");
+  await expect.poll(() => text("A.md")).toBe("[[Road]] [p](Road.md)");
+  const kept = await data.listTrash();
+  expect(kept.map(({ originalPath }) => originalPath).sort()).toEqual(["A.md", "B.md", "C.md"]);
+  expect(new Set(kept.map(({ deletedAt }) => deletedAt)).size).toBe(1);
+  const first = kept.find(({ originalPath }) => originalPath === "A.md")!;
+  expect(await text(`.quimbel/trash/sync/${first.trashFilename}`)).toBe(files["A.md"]);
 });
 
 it("lists what a person deleted before what was replaced, and keeps it until it is wanted", async () => {

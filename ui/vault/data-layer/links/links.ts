@@ -45,7 +45,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     },
     ensureBlockAnchor: (...args) => ensureBlockAnchor(port, ...args),
     listUnresolvedLinks: () => listUnresolvedLinks(data),
-    mendUnresolvedLinks: (rules) => mendUnresolvedLinks(data, rules),
+    mendUnresolvedLinks: (...args) => mendUnresolvedLinks(data, ...args),
     getLinkNeighborhood: (...args) => getLinkNeighborhood(data, ...args),
     carryText: (...args) => carryText(data, ...args),
     carryBlocks: (...args) => carryBlocks(data, ...args),

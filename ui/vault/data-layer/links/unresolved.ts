@@ -9,8 +9,10 @@ import {
   type UnresolvedLinkPorts,
 } from "../../../note/links/unresolved-links";
 import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import type { MendedLinks } from "../operations/links";
+import { continueChange } from "../writing/replaced-texts";
 import { inLinkTurn } from "./link-turns";
 import { linkMaintenancePorts, rewriteAll } from "./link-upkeep";
 
@@ -20,10 +22,15 @@ export async function listUnresolvedLinks(data: DataLayerInternals): Promise<rea
   return listUnresolvedLinkGroups(portsOf(data));
 }
 
-export function mendUnresolvedLinks(data: DataLayerInternals, rules: readonly LinkCleanupRule[]): Promise<MendedLinks> {
+export function mendUnresolvedLinks(
+  data: DataLayerInternals,
+  rules: readonly LinkCleanupRule[],
+  partOf?: IndexChangeBatch,
+): Promise<MendedLinks> {
   return inLinkTurn(data, async () => {
     await data.index.readLinks();
     const batch = createIndexChangeBatch(LINK_CLEANUP_ORIGIN);
+    if (partOf) continueChange(partOf, batch, data.now());
     const port = data._refactorDeps(LINK_CLEANUP_ORIGIN, batch);
     const ports = portsOf(data);
     const sessionId = ports.createSessionId();

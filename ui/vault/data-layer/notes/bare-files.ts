@@ -6,34 +6,29 @@ import type { NoteRevision } from "../operations/notes";
 import { replaceText } from "../writing/replace-text";
 import { parseNoteFile } from "./note-files";
 
-/** When the first old text of a batch was kept: a rename may change the links of hundreds of files. */
-const keptTimes = new WeakMap<IndexChangeBatch, number>();
-
 /**
- * Changes a Markdown file without an id, and nothing in it but the given body and fields. `source` tells why the old
+ * Changes a Markdown file without an id, and nothing in it but the given body and fields. `by.source` tells why the old
  * text is kept.
  */
 export function reviseBareFile(
   data: DataLayerInternals,
   path: string,
-  { source, batch }: { readonly source: string; readonly batch: IndexChangeBatch },
+  by: { readonly source: string; readonly batch: IndexChangeBatch },
   revise: (body: string, frontmatter: NoteFrontmatter) => Pick<NoteRevision, "body" | "fields"> | null,
 ): Promise<void> {
   return data._lockedVaultConfigWrite(path, async () => {
-    const keptAt = keptTimes.get(batch) ?? data.now();
-    keptTimes.set(batch, keptAt);
     const change = (text: string) => {
       const { frontmatter, content, rawText } = parseNoteFile(new TextEncoder().encode(text));
       const { body = content, fields = {} } = revise(content, frontmatter) ?? {};
       if (body === content && Object.keys(fields).length === 0) return text;
       return patchNoteFile(rawText, { ...frontmatter, ...fields }, body);
     };
-    const bytes = await replaceText(data, path, source, change, keptAt);
+    const bytes = await replaceText(data, path, by, change);
     if (!bytes) return;
     const stat = await data.fs.stat(path).catch(() => null);
     // Nothing may fail any more: the file is written. Without a time of its own, the next look reads it again.
     const modifiedAt = stat?.size === bytes.length ? stat.modifiedAt : 0;
-    await data.index.reindexVaultPath(data.fs, path, "modified", batch, {
+    await data.index.reindexVaultPath(data.fs, path, "modified", by.batch, {
       authoritative: true,
       snapshot: { bytes, size: bytes.length, modifiedAt },
     });

@@ -8,6 +8,7 @@ import type { LinkCleanupRule, UnresolvedLinkGroup } from "../../../note/links/u
 import type { BlockAnchorPort } from "../../../note/structure/block-anchor-port";
 import type { BlockLocation, EnsureAnchorOptions } from "../../../note/structure/ensure-block-anchor";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
+import type { IndexChangeBatch } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
 import type { WikilinkResolution } from "./renames";
 
@@ -97,8 +98,8 @@ export interface LinkOperations {
   ensureBlockAnchor(noteId: string, block: BlockLocation, options?: EnsureAnchorOptions): Promise<string>;
   /** The wikilinks that lead to no file, by what they name. What is written most often comes first. */
   listUnresolvedLinks(): Promise<readonly UnresolvedLinkGroup[]>;
-  /** Lets such links lead to notes, wherever they are written. */
-  mendUnresolvedLinks(rules: readonly LinkCleanupRule[]): Promise<MendedLinks>;
+  /** Lets such links lead to notes, wherever they are written. The trash shows what that replaces with `partOf`. */
+  mendUnresolvedLinks(rules: readonly LinkCleanupRule[], partOf?: IndexChangeBatch): Promise<MendedLinks>;
   getLinkNeighborhood(subject: LinkNeighborhoodSubject, options?: LinkNeighborhoodOptions): Promise<LinkNeighborhood>;
 
   /**

@@ -126,9 +126,9 @@ export interface ReferenceRepairOperations {
 
   /**
    * Notes what names a file by its path, for one that another file takes in. Once it is gone, the answer lets those links
-   * lead to the other file.
+   * lead to the other file, and gives the change.
    */
-  planRedirect(from: string, to: string): Promise<() => Promise<void>>;
+  planRedirect(from: string, to: string): Promise<() => Promise<IndexChangeBatch>>;
   /** Tells what refers to files that somebody is about to delete. */
   previewFileDeletion(targets: readonly ReferenceTarget[]): Promise<FileDeletionPreview>;
 }

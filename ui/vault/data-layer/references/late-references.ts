@@ -1,6 +1,8 @@
 import { folderOf, splitPath } from "../../../../shared/fs/paths";
 import { compareText } from "../../../../shared/json/values";
 import { Slices } from "../../../../shared/slices";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
 import { isNotePath } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
 import type { ReferenceSourceRecord } from "../../references/records";
@@ -15,14 +17,17 @@ import { resolveRecordReferences } from "../../references/resolve-target";
 import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
+import { continueChange } from "../writing/replaced-texts";
 import { joinRepairs } from "./joined-repairs";
 import { withNamesakes } from "./namesakes";
+import { REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
 /** So many sources are looked at before a file moves. That takes a moment. */
 const LOOKED_AT_FIRST = 200;
 
 /** One operation whose references are still to follow. */
 interface LateMove {
+  readonly changeSet: IndexChangeBatch | undefined;
   readonly moves: readonly FileMove[];
   readonly done: () => void;
   readonly failed: (error: unknown) => void;
@@ -51,9 +56,9 @@ export class LateReferences {
   }
 
   /** Resolves once what named these files has followed. */
-  follow(moves: readonly FileMove[]): Promise<void> {
+  follow(moves: readonly FileMove[], changeSet?: IndexChangeBatch): Promise<void> {
     const followed = new Promise<void>((done, failed) => {
-      this.waiting.push({ moves: orderMoves(moves), done, failed });
+      this.waiting.push({ moves: orderMoves(moves), changeSet, done, failed });
     });
     this.following ??= this.followAll()
       .catch((error) => {
@@ -92,6 +97,9 @@ export class LateReferences {
 
   private async repair(moves: readonly FileMove[], plans: readonly ReferenceRepairPlan[]): Promise<void> {
     const { data } = this;
+    const batch = createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
+    const begun = this.waiting[0]?.changeSet;
+    if (begun) continueChange(begun, batch, data.now());
     const earlier = await data._settleReferenceRepair();
     const record = {
       version: 1 as const,
@@ -108,7 +116,10 @@ export class LateReferences {
     };
     await data._saveReferenceOperation(record);
     // What fails stays in that record, for another try.
-    await data._repairReferences(record).catch((error) => console.warn("References could not follow", error));
+    await data
+      ._repairReferences(record, batch)
+      .catch((error) => console.warn("References could not follow", error))
+      .finally(() => data.index.commitAndSaveIndexChanges(batch, { deferSave: true }));
   }
 
   /** What the sources need. They are read as if none of the moves had happened. */

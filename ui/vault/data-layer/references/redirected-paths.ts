@@ -1,13 +1,19 @@
 import { messageOf } from "../../../../shared/error-message";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
 import { planReferenceRepair } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import { applyReferenceRewrite } from "./reference-rewrites";
+import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
 /**
  * Notes what names a file by its path. Where that leads can't be told once the file is gone; then the answer lets it name
  * another file instead.
  */
-export async function planRedirect(data: DataLayerInternals, from: string, to: string): Promise<() => Promise<void>> {
+export async function planRedirect(
+  data: DataLayerInternals,
+  from: string,
+  to: string,
+): Promise<() => Promise<IndexChangeBatch>> {
   const moves = [{ from, to }];
   // Also what was typed a moment ago.
   await data.getFileReferences([{ kind: "path", path: from }], { limit: 0 });
@@ -18,13 +24,16 @@ export async function planRedirect(data: DataLayerInternals, from: string, to: s
     .map((record) => planReferenceRepair(record, moves))
     .filter(({ edits }) => edits.length > 0);
   const redirect = async () => {
+    const batch = createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
     for (const plan of plans) {
       const { path } = plan.record.source;
-      await applyReferenceRewrite(data, plan, []).catch((error) => {
+      await applyReferenceRewrite(data, plan, [], batch).catch((error) => {
         console.warn(`Links in ${path} could not be led on: ${messageOf(error)}`);
         data.deps.onLinksLeftBehind?.(path);
       });
     }
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    return batch;
   };
   return () => data._lockedVaultConfigWrite(data._referenceOperationPath, redirect);
 }

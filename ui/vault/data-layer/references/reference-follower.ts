@@ -33,7 +33,7 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
     },
     planAfter: async () => ({ isLate: true }),
     async apply({ moves, options }, { isLate }) {
-      if (isLate) return moves.length > 0 ? { later: late.follow(moves) } : undefined;
+      if (isLate) return moves.length > 0 ? { later: late.follow(moves, options.changeSet) } : undefined;
       const repair = prepared;
       prepared = null;
       // After a crash, the record of the repair itself tells what is left.

@@ -147,7 +147,7 @@ async function rewriteDocument(
     updated: data.now(),
   });
   const rewrite = async () => {
-    const changed = await replaceText(data, path, REFERENCE_REPAIR_ORIGIN, (text) => {
+    const changed = await replaceText(data, path, { source: REFERENCE_REPAIR_ORIGIN, batch }, (text) => {
       if (text.trim() === "") return text;
       const document: unknown = JSON.parse(text);
       const next = laidOutLike(text, applyStructuredReferenceEdits(document, edits, renew));

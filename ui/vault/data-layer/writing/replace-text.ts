@@ -1,18 +1,21 @@
+import { hashOf } from "../../../../shared/json/digest";
+import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
+import { replacedIn } from "./replaced-texts";
 import { ifStill, untilReplaced } from "./replacing";
 
 /**
- * Changes the text of a file that has no History. The old one stays in the safety trash. Gives what the file holds now,
- * or null when nothing was to change.
+ * Changes the text of a file that has no History. The old one stays in the safety trash, with those that the same batch
+ * replaces. Gives what the file holds now, or null when nothing was to change.
  */
 export function replaceText(
   data: DataLayerInternals,
   path: string,
-  source: string,
+  { source, batch }: { readonly source: string; readonly batch: IndexChangeBatch },
   change: (text: string) => string,
-  keptAt?: number,
 ): Promise<Uint8Array | null> {
   const { fs, workspace } = data;
+  const { keptAt, written } = replacedIn(batch, data.now());
   return untilReplaced(path, async (isFirst) => {
     // Without the file there is nothing left to change.
     if (!(await fs.stat(path))) return null;
@@ -21,14 +24,14 @@ export function replaceText(
     const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(old);
     const next = change(text);
     if (next === text) return null;
+    const condition = await ifStill(old);
     // What another program adds meanwhile stays in the file.
-    if (isFirst) {
-      const kept = { source, reason: source, retention: "safety-trash", ...(keptAt && { keptAt }) } as const;
-      await data.preserveSyncPreimage({ path, bytes: old, ...kept });
+    if (isFirst && written.get(path) !== condition.replaces.sha256) {
+      await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash", keptAt });
     }
     const bytes = new TextEncoder().encode(next);
-    const condition = await ifStill(old);
     await data._mutateSynced([path], () => fs.write(path, bytes, condition));
+    written.set(path, await hashOf(bytes));
     return bytes;
   });
 }
