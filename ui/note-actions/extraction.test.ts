@@ -169,11 +169,11 @@ plain
 code
 ~~~
 \`\`\`
-* [[Link]] and more`;
+* [[Link]] and [more](a/b.md#c)`;
   expect(parseTaskLines(text)).toEqual([
     { index: 0, prefix: "- ", title: "Call about", tags: ["@ann", "work/plan"], done: true },
     { index: 1, prefix: "  2) ", title: "a bc #", tags: [], done: false },
     { index: 2, prefix: "", title: "plain", tags: [], done: false },
-    { index: 11, prefix: "* ", title: "Link and more", tags: [], done: false, text: "[[Link]] and more" },
+    { index: 11, prefix: "* ", title: "Link and more", tags: [], done: false, text: "[[Link]] and [more](a/b.md#c)" },
   ]);
 });

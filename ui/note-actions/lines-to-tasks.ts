@@ -3,6 +3,7 @@ import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insert
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
+import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import { localDateKey } from "../routines/records/completion-inputs";
 import { keepTyping } from "../shell/kit/keep-typing";
@@ -50,20 +51,24 @@ export function parseTaskLines(text: string): TaskLine[] {
     if (fence !== null || NO_TASK.test(line)) continue;
     const [, indent = "", marker, box, rest = ""] = LINE.exec(line) ?? [];
     if (/^\[\[[^\]]*\]\]$/.test(rest.trim())) continue;
+    const hasLink = WITH_LINK.test(rest);
     const tags = new Set<string>();
-    const words = rest.replace(TAG, (written, before: string, kind: string, run: string) => {
-      const name = run.replace(/(?<![./-])[./-]+$/, "");
-      if (name === "") return written;
-      tags.add(kind === "@" ? `@${name}` : name);
-      return before + run.slice(name.length);
-    });
+    const words = (hasLink ? headingPlainText(rest) : rest).replace(
+      TAG,
+      (written, before: string, kind: string, run: string) => {
+        const name = run.replace(/(?<![./-])[./-]+$/, "");
+        if (name === "") return written;
+        tags.add(kind === "@" ? `@${name}` : name);
+        return before + run.slice(name.length);
+      },
+    );
     const title = words
       .replace(NOT_IN_TITLES, "")
       .replace(/\s+/g, " ")
       .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
-    const text = WITH_LINK.test(rest) ? { text: rest.trim() } : {};
+    const text = hasLink ? { text: rest.trim() } : {};
     tasks.push({ index, prefix, title, tags: [...tags], done: box?.toLowerCase() === "x", ...text });
   }
   return tasks;
