@@ -335,7 +335,12 @@ class SearchPage {
     const { mountSearchView } = await loadView();
     if (this.isDestroyed || this.view || this.mode !== mode) return;
     this.results.replaceChildren();
-    const keep = (changed: SearchConfig) => void this.configs.set(mode, cloneJson(changed));
+    const keep = (changed: SearchConfig) => {
+      const before = this.configs.get(mode);
+      this.configs.set(mode, cloneJson(changed));
+      // The layout's menu can change the query, too. There is only one: that of the box.
+      if (changed.query !== before?.query) this.setQuery(changed.query);
+    };
     const pane = pageViewOptions(this.ctx);
     /** Back returns to the query from whatever is opened here. */
     const recorded =

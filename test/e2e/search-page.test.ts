@@ -99,4 +99,12 @@ it("shows a query as a table whose pages and groups follow the files", async () 
   await page.locator(".quimbel-search-group-header").getByText("Todo").waitFor();
   await page.locator(".quimbel-search-group-header").getByText("Todo").click();
   await expect.poll(() => titles(page)).toEqual([]);
+
+  // There is one query, wherever it is changed.
+  await page.getByRole("button", { name: "View options" }).click();
+  await page.getByRole("button", { name: "Edit search query" }).click();
+  await page.getByRole("dialog").getByRole("textbox").fill("type:task Size:8");
+  await page.getByRole("button", { name: "Apply" }).click();
+  await expect.poll(() => titles(page)).toEqual(["Task 8"]);
+  expect(await page.getByRole("textbox", { name: "Search query" }).innerText()).toBe("type:task Size:8");
 });
