@@ -9,6 +9,7 @@ import { parseImagePreviewSource } from "./image-preview";
 import { joinHeadingLine, splitHeadingLine } from "./label-text";
 import { polylineHitElements } from "./lasso-hits";
 import { placePalette, selectionOutlineStyle } from "./place-palette";
+import { edgesOf } from "./use-drawn-map";
 
 const PLAN = "# Aims <!--mm:aims bg=#0000ff-->\n## Sea <!--mm:sea bg=#ff0000-->\n# Ways\ntext\n";
 const map = (text = PLAN) => layoutMindmap(parseMindmapSource(text, 0), {}, { title: "Plan" });
@@ -60,6 +61,15 @@ it("draws a connector for each heading, from beyond its parent's toggle", () => 
   const start = Number(/^M (-?[\d.]+)/.exec(drawn[1]!.path)![1]);
   expect(Math.abs(start - aims.x - aims.width / 2)).toBeGreaterThan(aims.width / 2);
   expect(drawEdges(nodes.slice(0, 2), edges, "straight")).toHaveLength(1);
+});
+
+it("draws few of the connectors that lead out of sight on a map of thousands", () => {
+  const { nodes, edges } = map(Array.from({ length: 3000 }, (_, i) => `# ${i}`).join("\n"));
+  const inView = [nodes[0]!, ...nodes.slice(500, 520)];
+  const drawn = edgesOf(inView, edges);
+  expect(drawn.length).toBeLessThan(50);
+  expect(drawn).toEqual(expect.arrayContaining(edges.slice(499, 519)));
+  expect(edgesOf(inView, edges.slice(400, 600))).toHaveLength(200);
 });
 
 it.each([

@@ -4,6 +4,7 @@ import { visibleWorldRect } from "../minimap/viewport";
 import { ALL_DRAWN, type SurfaceSession } from "./surface-session";
 
 const NOWHERE = "0 0 0 0";
+const MOST_FAR = 24;
 
 export interface DrawnMap {
   readonly nodes: readonly MindmapLayoutNode[];
@@ -30,11 +31,26 @@ export function useDrawnMap(
       ({ id, x, y, width, height }) =>
         keep.has(id) || (x < right && y < bottom && x + width > left && y + height > top),
     );
-    // All connectors of a heading go together: they share their way.
-    const ids = new Set(drawn.map(({ id }) => id));
-    const parents = new Set(edges.filter(({ source, target }) => ids.has(source) || ids.has(target)).map(sourceOf));
-    return { nodes: drawn, edges: edges.filter(({ source }) => parents.has(source)) };
+    return { nodes: drawn, edges: edgesOf(drawn, edges) };
   }, [nodes, edges, area, keep]);
+}
+
+/**
+ * The connectors of the nodes in view. All of a heading go together, as they share their way; but where they are thousands,
+ * a few stand for those that lead out of sight. To find a way past everything on a long map takes its time for each.
+ */
+export function edgesOf(
+  drawn: readonly Pick<MindmapLayoutNode, "id">[],
+  edges: readonly MindmapLayoutEdge[],
+): readonly MindmapLayoutEdge[] {
+  const ids = new Set(drawn.map(({ id }) => id));
+  const parents = new Set(edges.filter(({ source, target }) => ids.has(source) || ids.has(target)).map(sourceOf));
+  const shared = edges.filter(({ source }) => parents.has(source));
+  if (shared.length <= ALL_DRAWN) return shared;
+  const far = shared.filter(({ target }) => !ids.has(target));
+  const step = Math.ceil(far.length / MOST_FAR);
+  const shown = new Set(far.filter((_, index) => index % step === 0));
+  return shared.filter((edge) => ids.has(edge.target) || shown.has(edge));
 }
 
 function sourceOf({ source }: MindmapLayoutEdge): string {
