@@ -163,7 +163,8 @@ it("reads formulas in text, blocks, quotes and code", () => {
   const summary = ({ source, display, block }: { source: string; display: boolean; block: boolean }) =>
     `${source}${display ? " display" : ""}${block ? " block" : ""}`;
   expect(collectInlineMath(view).map(summary)).toEqual(["a", "b display"]);
-  expect(collectBlockMath(state).map(summary)).toEqual(["c display block", "d display block", "e", "f display block"]);
+  const blocks = ["c display block", "d display block", "e", "f display block", "g display"];
+  expect(collectBlockMath(state).map(summary)).toEqual(blocks);
   expect(state.sliceDoc(mathEditPosition(state, state.doc.toString().indexOf("```math"))).startsWith("f")).toBe(true);
 });
 

@@ -125,11 +125,12 @@ function readBlock(state: EditorState, { name, from, to }: BlockNode): MathRange
   return found;
 }
 
-/** A block takes the place of whole lines. One that begins behind other text can't. */
+/** A block takes the place of whole lines. Behind the sign of a list, `$$` stands in its line, and code stays code. */
 function asWholeLines(state: EditorState, range: MathRange | null): MathRange | null {
   if (!range) return null;
   const line = state.doc.lineAt(range.from);
-  return /^[\s>]*$/.test(line.text.slice(0, range.from - line.from)) ? { ...range, from: line.from } : null;
+  if (/^[\s>]*$/.test(line.text.slice(0, range.from - line.from))) return { ...range, from: line.from };
+  return state.sliceDoc(range.from, range.from + 1) === "$" ? { ...range, block: false } : null;
 }
 
 function mathFenceRange(state: EditorState, node: SyntaxNode): MathRange | null {
