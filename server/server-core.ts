@@ -104,6 +104,8 @@ export function createServerCore(options: CoreOptions): ServerCore {
     shares,
     keys,
     world,
+    sendMail,
+    address,
   });
   const rotations = new KeyRotations({ records: shareRecords, invites, streams, shares, keys, world });
   const ownerOf = (vaultId: string) => vaults.ownerOf(vaultId);

@@ -17,6 +17,13 @@ export class Tries {
     private readonly world: World,
   ) {}
 
+  /** Counts one more, unless there were too many. */
+  take(key: string): boolean {
+    if (this.recent(key).length >= this.limit.most) return false;
+    this.count(key);
+    return true;
+  }
+
   /** Refuses when there were too many. */
   check(key: string): void {
     const recent = this.recent(key);

@@ -21,6 +21,21 @@ If it wasn't you, there is nothing to do.
   };
 }
 
+/** Says neither which folder it is nor anything else of what the owner wrote: that is sealed. */
+export function invitationMail(to: string, address: string, owner: string): Mail {
+  return {
+    to,
+    subject: "A folder is shared with you in Quimbel",
+    text: `${owner} shares a folder with you in Quimbel.
+
+Open Quimbel and sign in with this e-mail address. You find the invitation under Settings, Sharing. If you have no account yet, make one with this address first. This is the server:
+${address}
+
+If you don't know who this is, there is nothing to do.
+`,
+  };
+}
+
 export function resetMail(to: string, address: string, token: string): Mail {
   return {
     to,

@@ -12,6 +12,7 @@ import type {
 } from "../../shared/account/share-records";
 import { Tries } from "../accounts/tries";
 import { CallError } from "../call-error";
+import { invitationMail, type SendMail } from "../mail/mail";
 import { randomText, type World } from "../ports";
 import type { AccountRecords } from "../records/account-records";
 import type { InviteRecords, KnownInvite } from "../records/invite-records";
@@ -30,6 +31,9 @@ export interface InvitationsOptions {
   readonly shares: Shares;
   readonly keys: SharingKeys;
   readonly world: World;
+  readonly sendMail: SendMail;
+  /** Where people reach the server. */
+  readonly address: string;
 }
 
 /** How somebody gets into a share: the owner asks them, with the key wrapped for them alone, and they accept. */
@@ -37,10 +41,15 @@ export class Invitations {
   private readonly records: InviteRecords;
   /** Owners' devices ask again and again for those who have no key yet. Nobody needs to try out long lists. */
   private readonly lookUps: Tries;
+  private readonly mailsFrom: Tries;
+  /** Apart from those of accounts: nobody can use up what somebody needs for a new password. */
+  private readonly mailsTo: Tries;
 
   constructor(private readonly options: InvitationsOptions) {
     this.records = options.records;
     this.lookUps = new Tries({ most: 1000, withinMs: HOUR }, options.world);
+    this.mailsFrom = new Tries({ most: 100, withinMs: DAY }, options.world);
+    this.mailsTo = new Tries({ most: 5, withinMs: HOUR }, options.world);
   }
 
   /** The key of whoever has an address, to wrap for. */
@@ -70,6 +79,7 @@ export class Invitations {
     keys.checkEnvelope(wrapping, { userId: inviteeId, shareId, generation });
     this.requirePlaceFor(shareId, email);
     const now = this.now();
+    const isKnown = this.isInvited(shareId, email);
     const inviteId = randomText(this.options.world, 15);
     shares.change(shareId, () => {
       for (const older of this.records.openInvitesOf(shareId, now)) {
@@ -90,6 +100,7 @@ export class Invitations {
         resolvedAt: null,
       });
     });
+    if (!isKnown) this.tell(userId, email);
     return toInvite(this.records.invite(inviteId)!);
   }
 
@@ -118,7 +129,9 @@ export class Invitations {
     const expiresAt = createdAt + LIFETIMES.invitation;
     const pendingInviteId = randomText(world, 15);
     const pending = { pendingInviteId, shareSpaceId: shareId, email, role, expiresAt, createdAt };
+    const isKnown = this.isInvited(shareId, email);
     shares.change(shareId, () => this.records.putPending(pending));
+    if (!isKnown) this.tell(userId, email);
     return pending;
   }
 
@@ -162,6 +175,21 @@ export class Invitations {
     if (invite.state === "pending") this.resolve(invite, "declined");
   }
 
+  /** One e-mail is enough, however often the owner's device sends the invitation anew. */
+  private tell(ownerId: string, email: string): void {
+    const { accounts, sendMail, address } = this.options;
+    if (!this.mailsTo.take(email) || !this.mailsFrom.take(ownerId)) return;
+    sendMail(invitationMail(email, address, accounts.byId(ownerId)!.email));
+  }
+
+  private isInvited(shareId: string, email: string): boolean {
+    return this.invited(shareId).some((invite) => invite.email === email);
+  }
+
+  private invited(shareId: string): readonly { readonly email: string }[] {
+    return [...this.records.openInvitesOf(shareId, this.now()), ...this.records.pendingOf(shareId, this.now())];
+  }
+
   private receivedInvite(userId: string, inviteId: string): KnownInvite {
     const invite = this.records.invite(inviteId);
     if (!invite) throw new CallError("not_found", "There is no such invitation.");
@@ -179,11 +207,7 @@ export class Invitations {
     if (members.some((member) => member.email === email)) {
       throw new CallError("membership_conflict", "This person is in the share already.");
     }
-    const invited = [
-      ...this.records.openInvitesOf(shareId, this.now()),
-      ...this.records.pendingOf(shareId, this.now()),
-    ];
-    const others = invited.filter((invite) => invite.email !== email);
+    const others = this.invited(shareId).filter((invite) => invite.email !== email);
     if (members.length + others.length < ACCOUNT_LIMITS.maxShareListItems) return;
     throw new CallError("forbidden", `A share has room for ${ACCOUNT_LIMITS.maxShareListItems} people.`);
   }

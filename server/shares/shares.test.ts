@@ -195,6 +195,26 @@ describe("an invitation", () => {
     expect(() => invitations.accept(dora.userId, inviteId)).toThrow("expired");
   });
 
+  it("sends one e-mail, which says neither what is shared nor more than once that something is", () => {
+    const { core, anna, dora } = people();
+    const before = core.mails.length;
+    const sent = () => core.mails.slice(before).map(({ to }) => to);
+    core.invitations.addPending(anna.userId, SHARE, { email: dora.email, role: "viewer" });
+    anna.invite(dora, "viewer");
+    anna.invite(dora, "editor");
+    expect(sent()).toEqual([dora.email]);
+    expect(core.mails.at(-1)!.text).toContain(`${anna.email} shares a folder`);
+    // Whoever takes invitations back and sends them again fills nobody's letter box.
+    for (let turn = 0; turn < 20; turn++) {
+      const [invite] = core.invitations.list(anna.userId, SHARE);
+      core.invitations.revoke(anna.userId, SHARE, invite!.inviteId);
+      anna.invite(dora, "editor");
+    }
+    expect(sent()).toHaveLength(5);
+    core.accounts.requestReset(dora.email);
+    expect(sent()).toHaveLength(6);
+  });
+
   it("waits for somebody who has no key yet", () => {
     const { core, anna } = people();
     const { invitations } = core;
