@@ -113,8 +113,9 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await inPage.getByRole("button", { name: "Pressed 0" }).click();
   await inPage.getByRole("button", { name: "Pressed 1" }).waitFor();
   expect(await inPage.locator("h1").evaluate((title) => getComputedStyle(title).color)).toBe("rgb(1, 2, 3)");
-  await page.getByRole("tab", { name: "Shelf" }).click();
+  // The page has the focus, and the keys that are the application's own still reach it.
   await page.keyboard.press("Control+k");
+  await page.locator("input:focus").waitFor();
   await page.keyboard.type("Greet the shelf");
   await page.getByRole("option", { name: /Greet the shelf/ }).click();
   await expect.poll(() => application.read(".quimbel/plugin-data/shelf.json")).toContain("greeted");
@@ -126,7 +127,6 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await button("Shelf").click();
   await inPage.getByRole("button", { name: "Pressed 0" }).click();
   await inPage.getByRole("button", { name: "Pressed 1" }).waitFor();
-  await page.getByRole("tab", { name: "Shelf" }).click();
 
   // The view stays in sight beside the settings.
   await page.setViewportSize({ width: 2400, height: 800 });

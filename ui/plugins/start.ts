@@ -194,7 +194,8 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
       async prepare(snapshot) {
         if (snapshot.manifest.runtime === "native") return nativeLoader.prepare(snapshot);
         pageLoader ??= import("./sandbox/page-loader").then(
-          ({ SandboxedPageLoader }) => new SandboxedPageLoader((pluginId, error) => void runtime.fail(pluginId, error)),
+          ({ SandboxedPageLoader }) =>
+            new SandboxedPageLoader(shell.shortcuts, (pluginId, error) => void runtime.fail(pluginId, error)),
         );
         return (await pageLoader).prepare(snapshot);
       },

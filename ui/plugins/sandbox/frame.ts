@@ -7,6 +7,7 @@ import type { FileViewerInput } from "../plugin-api/records/native-api";
 import type { JsonValue } from "../plugin-api/records/shapes";
 import { SANDBOX_REPORT } from "./page-bootstrap";
 import type { SandboxBootstrap } from "./page-document";
+import type { PageKeys } from "./page-keys";
 
 /** What a page learns of itself. */
 export interface SandboxContext {
@@ -19,6 +20,7 @@ export interface SandboxFrameOptions {
   readonly bootstrap: SandboxBootstrap;
   readonly container: HTMLElement;
   readonly context: SandboxContext;
+  readonly keys: PageKeys;
   /** Takes the host's end of the page's port before the page can say anything. The answer ends with the frame. */
   connect(port: MessagePort): Disposable;
   /** The frame's among those that there may be. */
@@ -38,6 +40,7 @@ export class SandboxFrame {
     src: `/${PLUGIN_FRAME_PAGE}`,
   });
   private readonly channel = new MessageChannel();
+  private readonly keys: ReturnType<PageKeys["connect"]>;
   private readonly end = new AbortController();
   private readonly session: Disposable;
   private settle: { readonly resolve: () => void; readonly reject: (error: Error) => void } | null = null;
@@ -52,6 +55,7 @@ export class SandboxFrame {
     // Heard before the session hears anything: the page's reports are the frame's alone.
     port1.addEventListener("message", (event) => this.hearReport(event), { signal });
     window.addEventListener("message", (event) => this.hearFrame(event), { signal });
+    this.keys = options.keys.connect(this.frame);
     this.session = options.connect(port1);
     port1.start();
     options.container.append(this.frame);
@@ -76,7 +80,7 @@ export class SandboxFrame {
     }));
     const buffers = files.map(({ buffer }) => buffer);
     const message = { srcdoc, delivery: { nonce, context, plan, files } };
-    this.frame.contentWindow?.postMessage(message, "*", [this.channel.port2, ...buffers]);
+    this.frame.contentWindow?.postMessage(message, "*", [this.channel.port2, this.keys.port, ...buffers]);
   }
 
   private hearReport(event: MessageEvent): void {
@@ -107,6 +111,7 @@ export class SandboxFrame {
     const message = "The sandbox frame was disposed before bootstrap completed.";
     this.settle?.reject(new PluginHostError("plugin.sandbox.disposed", message));
     this.session.dispose();
+    this.keys.dispose();
     this.channel.port1.close();
     this.frame.remove();
     this.options.place.dispose();

@@ -8,7 +8,47 @@ export const BOOTSTRAP_SCRIPT = `
   const host = parent;
   // The window shines through where the page has no ground of its own.
   document.documentElement.style.colorScheme = "light dark";
-  const start = ({ context, plan, files }, port) => {
+  // The page's own scripts can change what is called here, and would then press keys that nobody pressed. So this calls
+  // only what it found before they ran, and no list, text or event by its methods.
+  const followKeys = (port) => {
+    const { apply } = Reflect;
+    const methodOf = (type, name) => {
+      const { value } = Object.getOwnPropertyDescriptor(type.prototype, name);
+      return (event, ...args) => apply(value, event, args);
+    };
+    const readerOf = (type, name) => {
+      const { get } = Object.getOwnPropertyDescriptor(type.prototype, name);
+      return (event) => apply(get, event, []);
+    };
+    const [codeOf, keyOf, isRepeated] = ["code", "key", "repeat"].map((name) => readerOf(KeyboardEvent, name));
+    const [hasCtrl, hasAlt, hasShift, hasMeta] = ["ctrl", "alt", "shift", "meta"].map((name) =>
+      readerOf(KeyboardEvent, name + "Key"),
+    );
+    const isComposing = readerOf(KeyboardEvent, "isComposing");
+    const isHeld = methodOf(KeyboardEvent, "getModifierState");
+    const wasHandled = readerOf(Event, "defaultPrevented");
+    const take = methodOf(Event, "preventDefault");
+    const dataOf = readerOf(MessageEvent, "data");
+    const send = port.postMessage.bind(port);
+    let presses = {};
+    port.onmessage = (event) => {
+      presses = dataOf(event);
+    };
+    addEventListener("keydown", (event) => {
+      // What an input method composes, or AltGr writes, is text.
+      if (!event.isTrusted || wasHandled(event) || isComposing(event) || isHeld(event, "AltGraph")) return;
+      const code = codeOf(event);
+      const ctrlKey = hasCtrl(event);
+      const altKey = hasAlt(event);
+      const shiftKey = hasShift(event);
+      const metaKey = hasMeta(event);
+      if (!presses[code + " " + ctrlKey + " " + altKey + " " + shiftKey + " " + metaKey]) return;
+      take(event);
+      send({ code, key: keyOf(event), ctrlKey, altKey, shiftKey, metaKey, repeat: isRepeated(event) });
+    });
+  };
+  const start = ({ context, plan, files }, port, keys) => {
+    followKeys(keys);
     let isReady = false;
     const report = (kind, code) => port.postMessage({ type: "quimbel-sandbox:report", nonce, kind, code });
     const crash = () => {
@@ -60,7 +100,7 @@ export const BOOTSTRAP_SCRIPT = `
   const receive = ({ source, data, ports }) => {
     if (source !== host || data?.nonce !== nonce) return;
     removeEventListener("message", receive);
-    start(data, ports[0]);
+    start(data, ports[0], ports[1]);
   };
   addEventListener("message", receive);
   host.postMessage({ type: "quimbel-sandbox:request", nonce }, "*");

@@ -16,6 +16,7 @@ import type { SandboxCapacity } from "./capacity";
 import { type SandboxContext, SandboxFrame } from "./frame";
 import { guestMethods } from "./guest-methods";
 import type { SandboxBootstrap } from "./page-document";
+import type { PageKeys } from "./page-keys";
 import { SandboxBrokerSession } from "./session";
 
 interface PageRequest {
@@ -40,6 +41,7 @@ export class SandboxedPage {
   constructor(
     private readonly bootstrap: SandboxBootstrap,
     private readonly capacity: SandboxCapacity,
+    private readonly keys: PageKeys,
     /** The page that runs for the whole plug-in has stopped. */
     private readonly onFailure: (error: PluginHostError) => void,
   ) {}
@@ -164,7 +166,8 @@ export class SandboxedPage {
     const place = this.capacity.reserve(activation.plugin.id, kind);
     const request: ActivationRequest = { ...activation, caller, scope };
     const frame: SandboxFrame = new SandboxFrame({
-      ...{ bootstrap: this.bootstrap, container, place, onFailure, context: { role: { kind }, initialState } },
+      ...{ bootstrap: this.bootstrap, keys: this.keys, container, place, onFailure },
+      context: { role: { kind }, initialState },
       connect(port) {
         const gate = new PluginGate(request, { ...methods, ...guestMethods(request, () => session) }, PLATFORM_TIMERS);
         const onViolation = () => frame.fail("crash", "The sandbox page broke the rules of its port.");

@@ -1,7 +1,7 @@
 /** A key combination as it is stored: modifiers in a fixed order, then the key, joined by "+", as in "Mod+Shift+F". */
 export type KeyCombo = string;
 
-type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
+export type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
 
 /** The modifiers, in the order in which a combination lists them. "Mod" is Cmd on macOS and Ctrl elsewhere. */
 const MODIFIERS = ["Mod", "Ctrl", "Alt", "Shift"] as const;
@@ -46,6 +46,20 @@ export function shortcutComboFromEvent(event: KeyPress): KeyCombo | null {
     Shift: shiftKey,
   };
   return [...MODIFIERS.filter((modifier) => held[modifier]), key].join("+");
+}
+
+/** All presses that make a combination: some keys are there twice, and Ctrl or Cmd can be held. */
+export function pressesOf(combo: KeyCombo): readonly KeyPress[] {
+  const key = combo.split("+").at(-1)!;
+  const codes = [key, `Key${key}`, `Digit${key}`, `Numpad${key}`, ...Object.keys(KEY_BY_CODE)];
+  const either = [false, true];
+  return codes
+    .filter((code) => keyOfCode(code) === key)
+    .flatMap((code) => either.map((ctrlKey) => ({ code, ctrlKey })))
+    .flatMap((press) => either.map((metaKey) => ({ ...press, metaKey })))
+    .flatMap((press) => either.map((altKey) => ({ ...press, altKey })))
+    .flatMap((press) => either.map((shiftKey) => ({ ...press, shiftKey })))
+    .filter((press) => shortcutComboFromEvent(press) === combo);
 }
 
 function keyOfCode(code: string | undefined): string | null {

@@ -2,7 +2,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { SHORTCUTS_PATH } from "../../vault/data-layer/vault-files";
-import { formatCombo, isShortcutCombo, shortcutComboFromEvent } from "./combos";
+import { formatCombo, isShortcutCombo, pressesOf, shortcutComboFromEvent } from "./combos";
 import { DEFAULT_SHORTCUTS } from "./default-shortcuts";
 import { FavouriteShortcuts, type ShortcutFavourite } from "./favourite-shortcuts";
 import { keepShortcuts } from "./follow-vault-shortcuts";
@@ -41,6 +41,18 @@ describe("combinations", () => {
     ["", "c", null],
   ])("records %s with %s as %s", (code, held, combo) => {
     expect(shortcutComboFromEvent(press(code, held))).toBe(combo);
+  });
+
+  it.each([
+    ["Mod+1", ["Digit1 ctrlKey", "Digit1 metaKey", "Numpad1 ctrlKey"], ["Digit1", "Digit1 ctrlKey altKey"]],
+    ["Ctrl+Alt+T", ["KeyT ctrlKey altKey"], ["KeyT ctrlKey"]],
+    ["Shift+F6", ["F6 shiftKey"], ["F6"]],
+  ])("know what makes %s", (combo, made, other) => {
+    const presses = pressesOf(combo).map(({ code, ...held }) =>
+      [code, ...Object.entries(held).flatMap(([name, isHeld]) => (isHeld ? name : []))].join(" "),
+    );
+    expect(presses).toEqual(expect.arrayContaining(made));
+    expect(presses.filter((press) => other.includes(press))).toEqual([]);
   });
 
   it("takes no key away from typing", () => {
