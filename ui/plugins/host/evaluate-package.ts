@@ -28,7 +28,7 @@ import type { ApprovedIdentity, PluginStateRecord } from "./state-records";
 
 export interface EvaluationPorts {
   readonly source: PersonalPluginPackageSource;
-  readonly cache: Pick<PluginSnapshotCache, "has" | "put">;
+  readonly cache: Pick<PluginSnapshotCache, "findDigest" | "put">;
   readonly platform: PluginPlatform;
   /** What this device decided about a plug-in. */
   stateOf(pluginId: string): PluginStateRecord;
@@ -167,9 +167,11 @@ class Evaluation {
         checked.issues.map((issue) => payloadFinding(issue, payload)),
       );
 
-    const digest = await digestPluginPackage(manifest, files);
+    const manifestBytes = encodeText(canonicalManifestText(manifest));
+    const known = cache.findDigest(source.vaultIdentity, manifest.id, manifestBytes);
+    const digest = known ?? (await digestPluginPackage(manifest, files));
     // What the cache holds was searched before it came there.
-    if (manifest.runtime === "native" && !cache.has(source.vaultIdentity, digest)) {
+    if (manifest.runtime === "native" && !known) {
       const problem = await this.findEntryProblem(manifest.entry, files);
       if (problem) return this.refuse("invalid", [problem]);
     }
@@ -178,7 +180,7 @@ class Evaluation {
       pluginId: manifest.id,
       digest,
       manifest,
-      files: [{ path: "manifest.json", bytes: encodeText(canonicalManifestText(manifest)) }, ...files],
+      files: [{ path: "manifest.json", bytes: manifestBytes }, ...files],
     });
     const read = { manifest, digest };
     if (!stored.ok) {

@@ -1,4 +1,5 @@
 import { compareText } from "../../../shared/json/values";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { PluginSnapshotLease } from "../contracts/inventory";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type { PackagedManifest } from "../plugin-api/records/manifest";
@@ -123,6 +124,15 @@ export class PluginSnapshotCache {
 
   has(vaultIdentity: string, digest: string): boolean {
     return this.entries.get(vaultIdentity, digest) !== null;
+  }
+
+  /** The digest of the package with this manifest, if it is here: a manifest names what each of its files holds. */
+  findDigest(vaultIdentity: string, pluginId: string, manifest: Uint8Array): string | null {
+    const isSame = (entry: SnapshotEntry) =>
+      entry.vaultIdentity === vaultIdentity &&
+      entry.pluginId === pluginId &&
+      entry.files.some(({ path, bytes }) => path === "manifest.json" && sameBytes(bytes, manifest));
+    return this.entries.all().find(isSame)?.digest ?? null;
   }
 
   metadata(vaultIdentity: string, digest: string): SnapshotMetadata | null {

@@ -44,9 +44,9 @@ export class PluginSnapshotDatabase implements PluginSnapshotPersistence {
 
   private async read(key: string): Promise<PluginSnapshotRecord | null> {
     const stored = await this.get<StoredRecord>(key);
-    const bytes = await (await this.get<Blob>(key + BYTES))?.arrayBuffer();
-    if (!stored || !bytes) return null;
-    const contents = cutApart(stored, bytes);
+    const blob = await this.get<Blob>(key + BYTES);
+    if (!stored || !blob) return null;
+    const contents = cutApart(stored, await readInParts(blob));
     this.written.set(key, contents);
     const { hasArchive: _hasArchive, ...rest } = stored;
     return { ...rest, ...contents };
@@ -82,6 +82,17 @@ export class PluginSnapshotDatabase implements PluginSnapshotPersistence {
       store.delete(key + BYTES);
     });
   }
+}
+
+const PART_BYTES = 2 ** 20;
+
+/** A browser reads a blob in a single task, however large it is, and the window waits for that. */
+async function readInParts(blob: Blob): Promise<ArrayBuffer> {
+  const bytes = new Uint8Array(blob.size);
+  for (let at = 0; at < blob.size; at += PART_BYTES) {
+    bytes.set(new Uint8Array(await blob.slice(at, at + PART_BYTES).arrayBuffer()), at);
+  }
+  return bytes.buffer;
 }
 
 function cutApart({ files, hasArchive }: StoredRecord, bytes: ArrayBuffer): Contents {

@@ -3,6 +3,7 @@ import { nextTurn } from "../../../../shared/fs/next-turn";
 import { canonicalJson } from "../../../../shared/json/canonical-json";
 import { hashOf } from "../../../../shared/json/digest";
 import { isPlainObject } from "../../../../shared/json/values";
+import { atOnce, inSlices, partsOf } from "../../../../shared/slices";
 import { PLUGIN_LIMITS } from "./limits";
 import { assertPluginManifestV2, type PackagedManifest, type PluginManifestV2 } from "./manifest";
 import { canonicalPluginPath } from "./package-path";
@@ -39,9 +40,13 @@ export function isExecutableOrStyle(manifest: PackagedManifest, path: string): b
  * may come in any order.
  */
 export function computePluginPackageDigest(
-  value: unknown,
+  manifest: unknown,
   files: readonly PluginDigestFile[],
 ): Uint8Array<ArrayBuffer> {
+  return atOnce(joinFields(fieldsOf(manifest, files)));
+}
+
+function fieldsOf(value: unknown, files: readonly PluginDigestFile[]): readonly Uint8Array[] {
   const manifest = assertPluginManifestV2(value);
   if (manifest.runtime === "live-sandboxed") {
     throw new TypeError("live-sandboxed bundles do not have packaged digest input.");
@@ -67,19 +72,19 @@ export function computePluginPackageDigest(
   if (size + manifestBytes.length > PLUGIN_LIMITS.packageBytes) {
     throw new RangeError("Package digest input exceeds package byte limit.");
   }
-  return joinFields([manifestBytes, ...paths.flatMap((path) => [encodeText(path), bytesOf.get(path)!])]);
+  return [manifestBytes, ...paths.flatMap((path) => [encodeText(path), bytesOf.get(path)!])];
 }
 
 /** The digest that names a package. */
 export async function digestPluginPackage(manifest: unknown, files: readonly PluginDigestFile[]): Promise<string> {
-  const input = computePluginPackageDigest(manifest, files);
   // A package may be large: joining its files and handing them over each take a while.
+  const input = await inSlices(joinFields(fieldsOf(manifest, files)));
   await nextTurn();
   return computeSha256Digest(input);
 }
 
 /** Each field after its length: eight bytes, the highest first. */
-function joinFields(fields: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+function* joinFields(fields: readonly Uint8Array[]): Generator<void, Uint8Array<ArrayBuffer>> {
   const size = fields.reduce((sum, field) => sum + LENGTH_BYTES + field.length, PREFIX.length);
   const joined = new Uint8Array(size);
   const view = new DataView(joined.buffer);
@@ -87,8 +92,9 @@ function joinFields(fields: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   let at = PREFIX.length;
   for (const field of fields) {
     view.setBigUint64(at, BigInt(field.length));
-    joined.set(field, at + LENGTH_BYTES);
-    at += LENGTH_BYTES + field.length;
+    const start = at + LENGTH_BYTES;
+    yield* partsOf(field, (part, offset) => joined.set(part, start + offset));
+    at = start + field.length;
   }
   return joined;
 }
