@@ -84,13 +84,13 @@ export class TestPerson {
   }
 
   /** Shares a folder. */
-  share(shareSpaceId = SHARE): void {
+  share(shareSpaceId = SHARE, encryptedMetadataB64 = "AAAA"): void {
     const { core, userId } = this;
     const ownerWrapping = wrapFor(this.key, shareSpaceId);
     core.shares.create(userId, { shareSpaceId, originVaultId: `vault-${this.name}`, ownerWrapping });
     core.shares.addRoot(userId, shareSpaceId, {
       rootScopeId: ROOT,
-      encryptedMetadataB64: "AAAA",
+      encryptedMetadataB64,
       keyGeneration: 1,
       acknowledgeAllMembersGainAccess: false,
     });
@@ -121,14 +121,14 @@ export class TestPerson {
     return nextGeneration;
   }
 
-  completeRotation(keyGeneration: number): void {
+  completeRotation(keyGeneration: number, encryptedMetadataB64 = "BBBB"): void {
     const keys = this.core.shares
       .members(this.userId, SHARE)
       .map(({ userId }) => this.core.sharingKeys.publicKey(userId)!);
     this.core.rotations.complete(this.userId, SHARE, {
       keyGeneration,
       memberWrappings: keys.map((key) => wrapFor(key, SHARE, keyGeneration)),
-      rootMetadata: [{ rootScopeId: ROOT, encryptedMetadataB64: "BBBB" }],
+      rootMetadata: [{ rootScopeId: ROOT, encryptedMetadataB64 }],
     });
   }
 

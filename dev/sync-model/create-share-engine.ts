@@ -27,10 +27,9 @@ export class ModelShareEngine implements ModelEngine {
     return [await (await this.opened).buildSubscribe("token")];
   }
 
-  conflicts: ModelEngine["conflicts"] = () => this.endpoint?.engineOf("a")?.engine.conflicts() ?? [];
+  conflicts: ModelEngine["conflicts"] = () => this.endpoint?.progress().conflicts ?? [];
 
-  resolveConflict: ModelEngine["resolveConflict"] = async (request) =>
-    (await this.opened).engineOf("a")!.engine.resolveConflict(request);
+  resolveConflict: ModelEngine["resolveConflict"] = async (request) => (await this.opened).resolveConflict(request);
 
   setConnected(isConnected: boolean): void {
     this.endpoint?.setConnected(isConnected);

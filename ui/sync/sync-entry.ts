@@ -19,6 +19,7 @@ import type { WorkspaceSyncStatus } from "./records/sync-handle";
 import { showRewriteWarning } from "./rewrite-notice";
 import { readSyncBinding } from "./runner/binding-file";
 import { FileSyncRunner, type RunnerWindow } from "./runner/file-sync-runner";
+import { sharedContext, sharedStatus } from "./runner/shared-status";
 import { createSyncController, type SyncController, unavailableWorkspace } from "./runner/sync-controller";
 import { readSyncMeta } from "./runner/sync-meta";
 import { VaultFlows } from "./runner/vault-flows";
@@ -52,7 +53,13 @@ export function getDeviceAccount(): DeviceAccount {
 /** Makes the folder that is being opened one to look at, if nobody can tell whose it is. */
 export async function publishFolderWorkspace(fs: IVaultFs): Promise<void> {
   const read = await readSyncBinding(fs);
-  setActiveWorkspaceContext(read.kind === "error" ? unavailableWorkspace(read.code) : { kind: "personal" });
+  if (read.kind === "error") return setActiveWorkspaceContext(unavailableWorkspace(read.code));
+  const binding = read.kind === "binding" ? read.binding : null;
+  setActiveWorkspaceContext(
+    binding?.kind === "shared-workspace"
+      ? sharedContext(binding, sharedStatus(binding, "starting", "remembered"), false)
+      : { kind: "personal" },
+  );
 }
 
 export async function openFolderController(): Promise<SyncController> {

@@ -1,4 +1,4 @@
-import type { SyncBindingErrorCode } from "./sync-binding";
+import type { SharedWorkspaceBinding, SyncBindingErrorCode } from "./sync-binding";
 import type { SyncStatus } from "./sync-status";
 
 /** What the open folder is to sync. */
@@ -8,7 +8,31 @@ export type WorkspaceSyncStatus =
   /** Nobody can tell whose it is, so that it may only be read. */
   | { readonly kind: "binding-error"; readonly code: SyncBindingErrorCode }
   /** It belongs to another account than the one that is signed in. */
-  | { readonly kind: "vault-account-mismatch"; readonly vaultId: string };
+  | { readonly kind: "vault-account-mismatch"; readonly vaultId: string }
+  /** Folders of somebody else. */
+  | ({
+      readonly kind: "shared-workspace";
+      readonly state: SharedWorkspaceState;
+      /** Whether the server has said so since the folder was opened. */
+      readonly authorization: "remembered" | "online-confirmed";
+    } & Pick<SharedWorkspaceBinding, "shareSpaceId" | "originVaultId" | "role" | "keyGeneration">);
+
+/** How things stand with the folders of somebody else. */
+export type SharedWorkspaceState =
+  | "starting"
+  | "running"
+  | "inactive"
+  | "offline"
+  | "missing-key"
+  | "revoked"
+  | "signed-out"
+  | "account-mismatch"
+  | "rotation-pending"
+  | "stale-generation"
+  | "wrong-share-space"
+  | "wrong-origin-vault"
+  | "authorization-error"
+  | "runner-error";
 
 /** Sync as the rest of the interface needs it, whether or not there is an account. */
 export interface SyncHandle {

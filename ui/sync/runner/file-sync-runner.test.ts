@@ -61,6 +61,7 @@ function openFolder() {
     const runner = new FileSyncRunner(
       {
         vaultId: "v1",
+        workspace: null,
         localStateId: "records-1",
         takeNewLocalStateId: async () => "records-2",
         serverUrl: "https://sync.example.org",

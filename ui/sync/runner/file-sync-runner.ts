@@ -1,21 +1,21 @@
-import { vaultCredential } from "../../../shared/account/credentials";
 import { messageOf } from "../../../shared/error-message";
 import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/types";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
-import { BlobTransfer } from "../account/blob-transfer";
-import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStartup, SyncStatus } from "../records/sync-status";
-import { Batch, CatchUpCount } from "./batch";
+import { Batch } from "./batch";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
 import { RewriteWarnings } from "./rewrite-warnings";
-import { type LineState, ServerLine } from "./server-line";
-import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
+import type { LineState } from "./server-line";
+import { openShareSource } from "./share-source";
+import type { CreateSyncEngine } from "./sync-engine";
 import type { RunnerWrites, SyncReview, SyncRunner, SyncRunnerOptions } from "./sync-runner";
+import type { RunningSync, SyncSource } from "./sync-source";
 import { createVaultLockManager, type VaultLockOptions } from "./vault-lock";
 import { VaultOwnership, type VaultRole } from "./vault-ownership";
+import { openVaultSource } from "./vault-source";
 
 /** What a runner needs of its window. */
 export interface RunnerWindow {
@@ -31,13 +31,6 @@ export interface RunnerWindow {
   readonly askForDeletions: AskForDeletions;
 }
 
-/** Sync at work: there is one only while this window has the vault to itself. */
-interface RunningSync {
-  readonly engine: SyncEngine;
-  readonly line: ServerLine;
-  readonly catchUp: CatchUpCount;
-}
-
 const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
 
 /** Whoever quits waits at most so long for the last words to arrive. What hasn't left goes with the next start. */
@@ -46,7 +39,7 @@ const DELIVERY_PATIENCE_MS = 3000;
 /** Hundreds of files may go by in a second. */
 const PROGRESS_MS = 100;
 
-/** Syncs the files of the open folder with a vault of the account. */
+/** Syncs the files of the open folder with a vault of the account, or with what somebody shares. */
 export class FileSyncRunner implements SyncRunner {
   readonly writes: RunnerWrites = {
     beginLocalWrite: async (path) => ({ path }),
@@ -63,7 +56,7 @@ export class FileSyncRunner implements SyncRunner {
   private ownership: VaultOwnership | null = null;
   private stopFollowingStorage = () => {};
   private outage: Exclude<StorageAvailability, { kind: "available" }> | null = null;
-  private vaultKey: Uint8Array | null = null;
+  private source: SyncSource | null = null;
   private sync: RunningSync | null = null;
   /** Undo what sync at work has begun, the last first. */
   private readonly endings: (() => unknown)[] = [];
@@ -84,7 +77,7 @@ export class FileSyncRunner implements SyncRunner {
 
   async start(): Promise<void> {
     if (this.ownership) return;
-    const { secrets, vaultId, storage } = this.options;
+    const { workspace, storage } = this.options;
     const { fs, watcher, vaultRoot, sourceWriteRuntime } = storage;
     this.startup = { phase: "loading-key", startedAt: Date.now() };
     this.setStatus({ kind: "initializing", startup: this.startup });
@@ -101,13 +94,19 @@ export class FileSyncRunner implements SyncRunner {
       take: (role) => this.take(role),
     });
     this.ownership = ownership;
-    const vaultKey = await secrets.get(VAULT_KEY_ENTRY + vaultId);
-    if (this.ownership !== ownership) return;
-    if (!vaultKey) {
+    const { createEngine } = this.window;
+    const source = workspace
+      ? await openShareSource(this.options, workspace)
+      : await openVaultSource(this.options, { createEngine, rewriteWarnings: this.rewriteWarnings });
+    if (this.ownership !== ownership) {
+      source?.close();
+      return;
+    }
+    if (!source) {
       this.ownership = null;
       return this.setStatus({ ...AT_REST, reason: "missing-key" });
     }
-    this.vaultKey = vaultKey;
+    this.source = source;
     void this.rewriteWarnings.load().catch((error: unknown) => console.warn("[sync]", error));
     this.stopFollowingStorage = fs.onStorageAvailabilityChange?.((now) => this.followStorage(now)) ?? (() => {});
     await ownership.start();
@@ -118,8 +117,8 @@ export class FileSyncRunner implements SyncRunner {
     this.ownership = null;
     this.stopFollowingStorage();
     await ownership?.stop();
-    this.vaultKey?.fill(0);
-    this.vaultKey = null;
+    this.source?.close();
+    this.source = null;
     this.outage = null;
     this.setStatus(AT_REST);
   }
@@ -211,43 +210,21 @@ export class FileSyncRunner implements SyncRunner {
   }
 
   private async begin(): Promise<void> {
-    const { vaultId, storage, data, serverUrl } = this.options;
-    const { liveDocs, createEngine, handwriting } = this.window;
-    const vaultKey = this.vaultKey!;
+    const { storage, data, workspace } = this.options;
+    const { liveDocs, handwriting } = this.window;
+    const source = this.source!;
     await this.end();
     const records = await this.takeRecords();
-    const engine = createEngine({
-      vaultId,
-      deviceId: this.localStateId,
-      vaultKey,
+    const sync = await source.open({
+      localStateId: this.localStateId,
+      records: workspace ? records.apart() : records,
       vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data),
-      state: records,
       handwriting,
       askForDeletions: (count) => this.askForDeletions(count),
-      transfer: new BlobTransfer(serverUrl),
-      send: (message) => line.send(message as object),
       onProgress: () => this.showProgressSoon(),
-      onError: (error) => console.warn("[sync]", error),
-      now: Date.now,
+      onLine: () => this.showProgress(),
     });
-    const catchUp = new CatchUpCount();
-    const line = new ServerLine({
-      ...this.options,
-      buildSubscribe: () => engine.buildSubscribe(vaultCredential(vaultKey)),
-      onFrame: (frame) => {
-        if (frame.type === "file-rewrite-advisory") {
-          void this.rewriteWarnings.hear(frame).catch((error: unknown) => console.warn("[sync]", error));
-        }
-        catchUp.hear(frame);
-        engine.handleServerMessage(frame);
-      },
-      onState: (state) => {
-        catchUp.begin();
-        engine.setConnected(state.kind === "open");
-        this.showProgress();
-      },
-      now: Date.now,
-    });
+    const { engine, line } = sync;
     if (this.isSuspended) line.suspend();
     this.endings.push(
       () => line.close(),
@@ -256,7 +233,7 @@ export class FileSyncRunner implements SyncRunner {
     );
     // What is typed gets into its file before the engine ends. An editor saves at the end of a word or a thought.
     this.endings.push(await liveDocs.handOver({ saveLiveDoc: (save) => save().finally(() => engine.hurry()) }));
-    this.sync = { engine, line, catchUp };
+    this.sync = sync;
     this.startup = { ...this.startup, phase: "connecting" };
     this.showProgress();
   }
@@ -309,7 +286,7 @@ export class FileSyncRunner implements SyncRunner {
   }
 
   private statusOf(line: LineState, pendingLocal: number, received: number): SyncStatus {
-    const pendingRemote = received + (this.sync?.catchUp.remaining ?? 0);
+    const pendingRemote = received + (this.sync?.remaining() ?? 0);
     const [local, remote] = [this.outgoing.follow(pendingLocal), this.incoming.follow(pendingRemote)];
     switch (line.kind) {
       case "connecting":

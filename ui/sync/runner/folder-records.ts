@@ -35,6 +35,20 @@ export class FolderRecords implements SyncStateStore {
 
   constructor(private readonly options: FolderRecordsOptions) {}
 
+  /** Records of whatever else syncs in this folder, each under its own scope. */
+  apart(): SyncStateStore {
+    const { state } = this.options;
+    return {
+      get: (scope, key) => state.get(scope, key),
+      entries: (scope, prefix) => state.entries(scope, prefix),
+      write: async (scope, changes) => {
+        // The mark goes first: one too many only costs a comparison.
+        await this.write("", new Map());
+        await state.write(scope, changes);
+      },
+    };
+  }
+
   get(_scope: string, key: string): Promise<unknown> {
     return this.options.state.get(this.options.localStateId, key);
   }

@@ -1,16 +1,11 @@
 import type { SocketCloseReason } from "../../../shared/account/codes";
-import {
-  type FileSyncSubscribe,
-  isVaultServerFrame,
-  type VaultServerFrame,
-} from "../../../shared/account/vault-frames";
 import { createSyncTransport, type OutgoingMessage, type SyncTransport } from "../account/sync-transport";
 import type { SyncRunnerOptions } from "./sync-runner";
 
 /** Why the server ends a line for good, as people are told. All else passes by itself. */
-const REFUSALS: Partial<Readonly<Record<SocketCloseReason, string>>> = {
-  not_found: "This vault is no longer on your account. It may have been deleted on another device.",
-  forbidden: "The key on this device isn’t the vault’s. Enter its passphrase again.",
+type Refusals = Partial<Readonly<Record<SocketCloseReason, string>>>;
+
+const REFUSALS: Refusals = {
   waitlist_pending: "Your account still waits to be let in.",
   bad_request: "The account server speaks another version of Quimbel. Update Quimbel, or the server.",
 };
@@ -20,20 +15,24 @@ export type LineState =
   | { readonly kind: "offline"; readonly since: number }
   | { readonly kind: "refused"; readonly error: string; readonly errorCode: string };
 
-export interface ServerLineOptions extends Pick<SyncRunnerOptions, "network" | "serverUrl" | "session" | "client"> {
+export interface ServerLineOptions<Frame>
+  extends Pick<SyncRunnerOptions, "network" | "serverUrl" | "session" | "client"> {
+  isFrame(value: unknown): value is Frame;
+  /** Reasons of this kind of line besides those that every line has. */
+  readonly refusals: Refusals;
   /** What goes first over each new line. */
-  buildSubscribe(): Promise<readonly FileSyncSubscribe[]>;
-  onFrame(frame: VaultServerFrame): void;
+  buildSubscribe(accountSessionToken: string): Promise<readonly object[]>;
+  onFrame(frame: Frame): void;
   onState(state: LineState): void;
   now(): number;
 }
 
-/** The line of one vault to the account server, for as long as its sync runs. */
-export class ServerLine {
+/** The line of one vault or share to the account server, for as long as its sync runs. */
+export class ServerLine<Frame = unknown> {
   private readonly transport: SyncTransport;
   private current: LineState = { kind: "connecting" };
 
-  constructor(private readonly options: ServerLineOptions) {
+  constructor(private readonly options: ServerLineOptions<Frame>) {
     const { network, serverUrl, now } = options;
     this.transport = createSyncTransport({
       connector: network,
@@ -70,16 +69,13 @@ export class ServerLine {
     this.transport.close();
   }
 
-  private async subscribe(): Promise<readonly FileSyncSubscribe[]> {
-    const [frames, accountSessionToken] = await Promise.all([
-      this.options.buildSubscribe(),
-      this.options.session.requireValidSession(),
-    ]);
-    return frames.map((frame) => ({ ...frame, accountSessionToken }));
+  private async subscribe(): Promise<readonly object[]> {
+    const { session, buildSubscribe } = this.options;
+    return buildSubscribe(await session.requireValidSession());
   }
 
   private receive(frame: unknown): void {
-    if (!isVaultServerFrame(frame)) throw new TypeError("The server sent a frame that nobody knows.");
+    if (!this.options.isFrame(frame)) throw new TypeError("The server sent a frame that nobody knows.");
     // Whatever it says, it has let us in.
     if (this.current.kind !== "open") this.enter({ kind: "open" });
     this.options.onFrame(frame);
@@ -89,7 +85,8 @@ export class ServerLine {
     const { session, client } = this.options;
     // A password was changed elsewhere, or the clock was. The call finds out, and signs this device out if need be.
     if (reason === "session_invalid") session.withSession((token) => client.me(token)).catch(() => {});
-    const error = Object.hasOwn(REFUSALS, reason) ? REFUSALS[reason as SocketCloseReason]! : null;
+    const refusals = { ...REFUSALS, ...this.options.refusals };
+    const error = Object.hasOwn(refusals, reason) ? refusals[reason as SocketCloseReason]! : null;
     if (error !== null) this.enter({ kind: "refused", error, errorCode: reason });
   }
 

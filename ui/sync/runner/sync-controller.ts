@@ -7,21 +7,32 @@ import type { AccountApiClient } from "../account/account-client";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnector } from "../account/socket-connector";
 import type { AuthSessionStore } from "../records/auth-session";
+import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
 import type { SyncStateStore } from "../records/state-store";
-import type { PersonalSyncBinding, SyncBinding, SyncBindingErrorCode } from "../records/sync-binding";
-import type { SyncHandle, WorkspaceSyncStatus } from "../records/sync-handle";
+import type {
+  PersonalSyncBinding,
+  SharedWorkspaceBinding,
+  SyncBinding,
+  SyncBindingErrorCode,
+} from "../records/sync-binding";
+import type { SharedWorkspaceState, SyncHandle, WorkspaceSyncStatus } from "../records/sync-handle";
 import type { SyncStatus } from "../records/sync-status";
+import { carryShareStateToGeneration } from "../share/carry-state";
+import { readSharedWorkspaceMetadata, saveSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import {
   markSyncBindingDisconnected,
   readSyncBinding,
   savePersonalSyncBinding,
+  saveSyncBinding,
   setUnreadableBindingAside,
 } from "./binding-file";
 import { FolderRecords } from "./folder-records";
 import { createLocalStateId, resolveLocalStateId } from "./local-state-ids";
+import { type SharedStatus, sharedContext, sharedPolicy, sharedStatus } from "./shared-status";
 import { readSyncMeta, type SyncMeta, writeSyncMeta } from "./sync-meta";
-import type { CreateSyncRunner, SyncReview, SyncRunner } from "./sync-runner";
+import type { CreateSyncRunner, JoinedWorkspace, SyncReview, SyncRunner, SyncRunnerOptions } from "./sync-runner";
 import { decryptVaultSecret, encryptVaultSecret } from "./vault-secrets";
+import { authorizeSharedWorkspace } from "./workspace-authorization";
 import { writeHookOf } from "./write-hook";
 
 /** One folder of this device, and all that its sync needs besides. */
@@ -48,6 +59,9 @@ const REASONS: Partial<Readonly<Record<SyncBindingErrorCode, string>>> = {
   "future-version": "future-binding",
   "unsupported-kind": "unsupported-binding",
 };
+
+/** A key changes in seconds, and a server that lets nobody in says so at once. */
+const SHARED_RETRY_MS = 1000;
 
 const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
 
@@ -81,6 +95,7 @@ export class SyncController implements SyncHandle {
   /** Every stop ends the start that is under way. */
   private turn = 0;
   private isSuspended = false;
+  private sharedRetry: ReturnType<typeof setTimeout> | undefined;
   private heldInput: { resume(): Promise<void> } | null = null;
   private account: string | null = null;
   private followingAccount: Promise<void> = Promise.resolve();
@@ -146,6 +161,7 @@ export class SyncController implements SyncHandle {
   async stop(): Promise<void> {
     this.turn += 1;
     this.starting = null;
+    clearTimeout(this.sharedRetry);
     this.detach();
     await this.inUse?.runner.stop();
   }
@@ -153,6 +169,7 @@ export class SyncController implements SyncHandle {
   /** Lets go of the folder for good: another one is opened in this window. Whatever it has on this device stays. */
   async dispose(): Promise<void> {
     this.stopFollowingAccount();
+    clearTimeout(this.sharedRetry);
     await this.forgetRunner();
   }
 
@@ -242,6 +259,35 @@ export class SyncController implements SyncHandle {
     await this.start();
   }
 
+  /** Takes over a folder that was just made the place of what somebody shares. */
+  async startSharedWorkspace(vaultName: string): Promise<void> {
+    const read = await readSyncBinding(this.deps.storage.fs);
+    if (read.kind !== "binding" || read.binding.kind !== "shared-workspace") {
+      throw new Error("No managed workspace is active");
+    }
+    const { shareSpaceId, serverUrl } = read.binding;
+    await this.stop();
+    await this.remember({ vaultId: shareSpaceId, serverUrl, vaultName });
+    await this.start();
+  }
+
+  /** Goes on with the share's next key, which this device has by now. Nothing that was written here is lost on the way. */
+  async advanceSharedWorkspace(next: Pick<JoinedWorkspace, "binding" | "metadata">): Promise<void> {
+    const { binding } = this;
+    if (binding?.kind !== "shared-workspace") throw new Error("No managed workspace is active");
+    const { fs } = this.deps.storage;
+    const metadata = await readSharedWorkspaceMetadata(fs, binding);
+    if (!metadata) throw new Error("The shared workspace control file is unavailable.");
+    await this.stop();
+    try {
+      await carryShareStateToGeneration(this.deps.state, binding, metadata, next.binding.keyGeneration);
+      await saveSharedWorkspaceMetadata(fs, next.metadata);
+      await saveSyncBinding(fs, next.binding);
+    } finally {
+      await this.start();
+    }
+  }
+
   private async startTurn(turn: number): Promise<void> {
     const isCurrent = () => turn === this.turn;
     const { storage, session } = this.deps;
@@ -249,10 +295,7 @@ export class SyncController implements SyncHandle {
     if (!isCurrent()) return;
     if (read.kind === "error") return this.withoutRunner({ kind: "binding-error", code: read.code });
     this.binding = read.kind === "binding" ? read.binding : null;
-    // Folders that others share are yet to come.
-    if (this.binding?.kind === "shared-workspace") {
-      return this.withoutRunner({ kind: "binding-error", code: "unsupported-kind" });
-    }
+    if (this.binding?.kind === "shared-workspace") return this.startShared(this.binding, isCurrent);
     if (!this.binding?.active) return this.withoutRunner({ kind: "personal" });
     const { binding } = this;
     const user = (await session.getSession().catch(() => null))?.userId ?? null;
@@ -278,10 +321,63 @@ export class SyncController implements SyncHandle {
     }
     const localStateId = await this.localStateIdOf(binding);
     if (!isCurrent()) return;
-    await this.takeRunner(vaultId, localStateId);
+    await this.takeRunner({ vaultId, localStateId, workspace: null });
     if (!isCurrent()) return;
     if (user === null) return this.setStatus({ ...AT_REST, reason: "signed-out" });
     await this.runRunner(isCurrent);
+  }
+
+  /** Folders of somebody else. What may be done in them the server says, if it can be asked. */
+  private async startShared(bound: SharedWorkspaceBinding, isCurrent: () => boolean): Promise<void> {
+    const { storage, secrets, session, client } = this.deps;
+    const { shareSpaceId, localStateId } = bound;
+    this.account = (await session.getSession().catch(() => null))?.userId ?? null;
+    // As with a vault, a binding that came along with its folder gets at nothing by itself.
+    const isKnown = (await this.readMeta())?.vaultId === shareSpaceId;
+    if (!isCurrent()) return;
+    if (!bound.active || !isKnown) return this.withoutShared(bound, bound.active ? "missing-key" : "inactive");
+    if (bound.serverUrl !== this.serverUrl) return this.withoutShared(bound, "authorization-error");
+    const ports = { fs: storage.fs, secrets, session, shares: client.shares };
+    const result = await authorizeSharedWorkspace(ports, bound);
+    if (!isCurrent()) return;
+    if (result.kind === "blocked") return this.withoutShared(bound, result.state);
+    const { binding, metadata, authorization } = result;
+    // The folders may be others by now, so that a runner is never used again.
+    await this.forgetRunner();
+    this.setStatus(AT_REST);
+    await this.showShared(binding, sharedStatus(binding, "running", authorization), metadata);
+    const onOutdated = () => this.startSharedLater(binding);
+    await this.takeRunner({ vaultId: shareSpaceId, localStateId, workspace: { binding, metadata, onOutdated } });
+    if (isCurrent()) await this.runRunner(isCurrent);
+  }
+
+  /** The server lets nobody in now, or only with another key. It says why when it is asked. */
+  private startSharedLater({ shareSpaceId }: SharedWorkspaceBinding): void {
+    clearTimeout(this.sharedRetry);
+    this.sharedRetry = setTimeout(() => {
+      if (this.binding?.kind !== "shared-workspace" || this.binding.shareSpaceId !== shareSpaceId) return;
+      this.start().catch((error: unknown) => console.warn("[sync]", error));
+    }, SHARED_RETRY_MS);
+  }
+
+  /** The folders can be looked at. */
+  private async withoutShared(binding: SharedWorkspaceBinding, state: SharedWorkspaceState): Promise<void> {
+    await this.forgetRunner();
+    const metadata = await readSharedWorkspaceMetadata(this.deps.storage.fs, binding);
+    this.setStatus({ ...AT_REST, reason: state });
+    await this.showShared(binding, sharedStatus(binding, state, "remembered"), metadata);
+    // The owner's device is about to end it.
+    if (state === "rotation-pending") this.startSharedLater(binding);
+  }
+
+  private async showShared(
+    binding: SharedWorkspaceBinding,
+    status: SharedStatus,
+    metadata: SharedWorkspaceMetadata | null,
+  ): Promise<void> {
+    this.binding = binding;
+    await this.setWorkspace(status);
+    if (metadata) this.deps.data.setWorkspacePolicy(sharedPolicy(binding, status, metadata));
   }
 
   private async readMeta(): Promise<SyncMeta | null> {
@@ -324,21 +420,26 @@ export class SyncController implements SyncHandle {
     return localStateId;
   }
 
-  private async takeRunner(vaultId: string, localStateId: string): Promise<void> {
+  private async takeRunner({
+    vaultId,
+    localStateId,
+    workspace,
+  }: Pick<SyncRunnerOptions, "vaultId" | "localStateId" | "workspace">): Promise<void> {
     if (this.inUse?.vaultId === vaultId && this.inUse.localStateId === localStateId) return;
     await this.forgetRunner();
     const { createRunner, ...rest } = this.deps;
     const takeNewLocalStateId = () => this.takeNewLocalStateId();
-    const runner = createRunner({ ...rest, serverUrl: this.serverUrl, vaultId, localStateId, takeNewLocalStateId });
+    const folder = { vaultId, localStateId, workspace, takeNewLocalStateId };
+    const runner = createRunner({ ...rest, ...folder, serverUrl: this.serverUrl });
     const stopListening = runner.onStatusChange((status) => this.setStatus(status));
     this.inUse = { runner, vaultId, localStateId, stopListening };
   }
 
   private async takeNewLocalStateId(): Promise<string> {
     const { binding, inUse } = this;
-    if (binding?.kind !== "personal" || !binding.active || !inUse) throw new Error("The folder doesn’t sync any more.");
+    if (!binding?.active || !inUse) throw new Error("The folder doesn’t sync any more.");
     const localStateId = await createLocalStateId(this.deps.state);
-    this.binding = await savePersonalSyncBinding(this.deps.storage.fs, { ...binding, localStateId });
+    this.binding = await saveSyncBinding(this.deps.storage.fs, { ...binding, localStateId });
     this.inUse = { ...inUse, localStateId };
     return localStateId;
   }
@@ -390,6 +491,10 @@ export class SyncController implements SyncHandle {
     const user = (await this.deps.session.getSession().catch(() => null))?.userId ?? null;
     if (user === this.account) return;
     this.account = user;
+    if (this.binding?.kind === "shared-workspace") {
+      await this.stop();
+      return this.start();
+    }
     if (this.isAnothers(user)) return this.blockForAccount();
     if (this.currentVaultId() === null) return;
     await this.stop();
@@ -435,6 +540,10 @@ export class SyncController implements SyncHandle {
   private publish(): void {
     const { workspace, syncStatus, deps } = this;
     const owner = editedIn(syncStatus);
+    if (this.binding?.kind === "shared-workspace" && workspace.kind === "shared-workspace") {
+      deps.publishWorkspace(sharedContext(this.binding, workspace, owner !== undefined));
+      return;
+    }
     deps.publishWorkspace(
       workspace.kind === "binding-error"
         ? unavailableWorkspace(workspace.code)

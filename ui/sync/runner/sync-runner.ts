@@ -7,11 +7,24 @@ import type { SocketConnector } from "../account/socket-connector";
 import type { AuthSessionStore } from "../records/auth-session";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
+import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
 import type { SyncStateStore } from "../records/state-store";
+import type { SharedWorkspaceBinding } from "../records/sync-binding";
 import type { SyncStatus } from "../records/sync-status";
 
+/** Folders of somebody else, as they lie in a folder of this device. */
+export interface JoinedWorkspace {
+  readonly binding: SharedWorkspaceBinding;
+  readonly metadata: SharedWorkspaceMetadata;
+  /** The share has a new key, or this account is no longer in it. */
+  onOutdated(): void;
+}
+
 export interface SyncRunnerOptions {
+  /** Of the vault, or of the share of which the folder holds a copy. */
   readonly vaultId: string;
+  /** What the folder has of somebody else. Null for a vault of the account. */
+  readonly workspace: JoinedWorkspace | null;
   /** The scope of the records that this device keeps of the folder. */
   readonly localStateId: string;
   /** For a folder whose records turned out to be another one's. */
@@ -28,7 +41,7 @@ export interface SyncRunnerOptions {
 }
 
 /**
- * Syncs the folder of this window with one vault of the account. The controller makes one for a binding, starts and
+ * Syncs the folder of this window with one vault of the account, or with a share. The controller makes one for a binding, starts and
  * stops it as often as it likes, and stops it for good before it makes another one.
  */
 export interface SyncRunner {

@@ -92,7 +92,7 @@ class Device {
   }
 
   get progress() {
-    return this.endpoint.progress().get(ROOT)!;
+    return this.endpoint.progress();
   }
 }
 
@@ -143,10 +143,10 @@ it("has a person choose between versions that can't be joined", async () => {
   mine.put("a.png", "mine");
   await mine.endpoint.settled();
   await his.start();
-  await expect.poll(() => his.progress.conflicts).toMatchObject([{ path: "a.png" }]);
-  const { engine } = his.endpoint.engineOf("Work/Anna's/a.png")!;
-  const conflictId = engine.conflicts()[0]!.conflictId!;
-  await engine.resolveConflict({ path: "a.png", conflictId, resolution: "keep-local" });
+  await expect.poll(() => his.progress.conflicts).toMatchObject([{ path: "Work/Anna's/a.png" }]);
+  const { path, conflictId = "" } = his.progress.conflicts[0]!;
+  expect(await his.endpoint.inspectConflict(path, conflictId)).toMatchObject({ state: "active" });
+  await his.endpoint.resolveConflict({ path, conflictId, resolution: "keep-local" });
   await expect.poll(() => mine.files).toEqual({ "a.png": "his" });
   await expect.poll(() => his.files).toEqual({ "a.png": "his" });
 });
@@ -172,7 +172,7 @@ it("keeps private notes here, and what a reader changes", async () => {
   await expect.poll(() => his.files).toEqual({ "a.md": "one" });
   expect(mine.progress).toMatchObject({
     pendingLocal: 0,
-    withheldFiles: [{ path: "b.md", reason: "private-note" }],
+    withheldFiles: [{ path: "Projects/b.md", reason: "private-note" }],
   });
   core.shares.setRole(anna.userId, SHARE, bert.userId, "viewer");
   await expect.poll(() => his.endpoint.isReadOnly).toBe(true);

@@ -16,9 +16,12 @@ import type { BlobTransfer } from "../engine/blobs";
 import { FileSyncEngine } from "../engine/file-sync-engine";
 import type { EngineOptions } from "../engine/internals";
 import type { EngineProgress } from "../engine/progress";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictReview } from "../records/conflict-review";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { FileOutboxEntry } from "../records/outbox";
 import type { ShareFileCodec } from "./file-codec";
+import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { ShareCursor } from "./share-cursor";
 import { ShareQuestions } from "./share-questions";
@@ -115,18 +118,40 @@ export class ShareEndpoint implements SyncEndpoint {
     return this.role === "viewer";
   }
 
-  /** For each folder, by its id. Paths are those in the vault. */
-  progress(): ReadonlyMap<string, EngineProgress> {
-    return new Map(this.roots.map(({ rootScopeId, engine }) => [rootScopeId, engine.progress()]));
+  hurry(): void {
+    for (const { engine } of this.roots) engine.hurry();
   }
 
-  /** The engine that has a file of the vault, with the file's path there. */
-  engineOf(path: string): { readonly engine: FileSyncEngine; readonly path: string } | null {
-    for (const { vault, engine } of this.roots) {
-      const inside = vault.inside(path);
-      if (inside !== null) return { engine, path: inside };
-    }
-    return null;
+  /** Of all folders together. */
+  progress(): EngineProgress {
+    return joinProgress(
+      this.roots.map(({ vault, engine }) => ({ ...engine.progress(), outside: (path) => vault.outside(path) })),
+    );
+  }
+
+  async inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
+    const at = this.find(path);
+    return at ? at.engine.inspectConflict(at.path, conflictId) : { state: "cleared" };
+  }
+
+  async resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
+    const at = this.find(request.path);
+    if (!at) return { ...request, kind: "no-longer-active" };
+    return { ...(await at.engine.resolveConflict({ ...request, path: at.path })), path: request.path };
+  }
+
+  async retryQuarantinedRevision(path: string): Promise<void> {
+    const at = this.find(path);
+    await at?.engine.retryQuarantinedRevision(at.path);
+  }
+
+  async dismissQuarantinedRevision(path: string): Promise<void> {
+    const at = this.find(path);
+    await at?.engine.dismissQuarantinedRevision(at.path);
+  }
+
+  async retryUploads(): Promise<void> {
+    await Promise.all(this.roots.map(({ engine }) => engine.retryUploads()));
   }
 
   /** What goes first over a new line. */
@@ -271,6 +296,15 @@ export class ShareEndpoint implements SyncEndpoint {
       },
     );
     return { rootScopeId, vault, remote: remotes[0]!, engine };
+  }
+
+  /** The engine that has a file of the vault, with the file's path there. */
+  private find(path: string): { readonly engine: FileSyncEngine; readonly path: string } | null {
+    for (const { vault, engine } of this.roots) {
+      const inside = vault.inside(path);
+      if (inside !== null) return { engine, path: inside };
+    }
+    return null;
   }
 
   private rootOf(rootScopeId: string): SyncedRoot | undefined {

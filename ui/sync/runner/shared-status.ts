@@ -1,0 +1,50 @@
+import type { WorkspaceContext, WorkspacePolicy } from "../../vault/data-layer/workspace/workspace-context";
+import { createSharedWorkspacePolicy } from "../../vault/data-layer/workspace/workspace-policies";
+import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
+import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import type { SharedWorkspaceState, WorkspaceSyncStatus } from "../records/sync-handle";
+
+export type SharedStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
+
+export function sharedStatus(
+  { shareSpaceId, originVaultId, role, keyGeneration }: SharedWorkspaceBinding,
+  state: SharedWorkspaceState,
+  authorization: SharedStatus["authorization"],
+): SharedStatus {
+  return { kind: "shared-workspace", state, shareSpaceId, originVaultId, role, keyGeneration, authorization };
+}
+
+/** The files stay, but nobody may change them here any more. */
+const OVER: readonly SharedWorkspaceState[] = ["revoked", "signed-out", "account-mismatch", "inactive"];
+
+/** What may be done with the files: as much as the share allows, and in one window at a time. */
+export function sharedContext(
+  binding: SharedWorkspaceBinding,
+  { state, authorization }: SharedStatus,
+  isEditedElsewhere: boolean,
+): WorkspaceContext {
+  const { shareSpaceId, originVaultId, keyGeneration, controlManifestGeneration, active } = binding;
+  return {
+    kind: "shared-workspace",
+    ...{ shareSpaceId, originVaultId, keyGeneration, controlManifestGeneration, authorization },
+    role: isEditedElsewhere ? "viewer" : roleIn(binding, state),
+    active: active && !OVER.includes(state),
+  };
+}
+
+/** Which folders there are to look at. */
+export function sharedPolicy(
+  binding: SharedWorkspaceBinding,
+  { state }: SharedStatus,
+  { originVaultId, controlGeneration, roots }: SharedWorkspaceMetadata,
+): WorkspacePolicy {
+  const role = roleIn(binding, state);
+  const folders = roots.flatMap(({ rootScopeId, localMountPath, state: rootState }) =>
+    rootState === "removed" ? [] : [{ rootScopeId, localMountPath, state: rootState }],
+  );
+  return createSharedWorkspacePolicy({ originVaultId, role, controlGeneration, roots: folders });
+}
+
+function roleIn({ role }: SharedWorkspaceBinding, state: SharedWorkspaceState): SharedWorkspaceBinding["role"] {
+  return OVER.includes(state) ? "viewer" : role;
+}

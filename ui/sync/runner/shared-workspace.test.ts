@@ -1,0 +1,210 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { PlainVault } from "../../../dev/sync-model/plain-vault";
+import { createTestCore } from "../../../server/test-core";
+import { ROOT, TestPerson } from "../../../server/test-shares";
+import type { ShareServerFrame } from "../../../shared/account/share-frames";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { createVaultWriterAuthority } from "../../../shared/fs/writer-authority";
+import { MemoryStateStore } from "../../platform/test-state-store";
+import type { WorkspacePolicy } from "../../vault/data-layer/workspace/workspace-context";
+import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
+import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { createShareFileCodec } from "../share/file-codec";
+import { ShareGenerationKeyStore } from "../share/generation-keys";
+import { createShareSigningKey } from "../share/generation-signature";
+import {
+  buildSharedWorkspaceMetadata,
+  readSharedWorkspaceMetadata,
+  sealRootMetadata,
+} from "../share/workspace-metadata";
+import { establishSharedWorkspaceBinding } from "./binding-file";
+import { FileSyncRunner, type RunnerWindow } from "./file-sync-runner";
+import { createSyncController, type SyncControllerDeps } from "./sync-controller";
+
+const SHARE = "share-1";
+const SERVER = "https://sync.example.org";
+const KEY = new Uint8Array(32).fill(5);
+
+beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
+const endings: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const end of endings.splice(0)) await end();
+});
+
+function memorySecrets() {
+  const secrets = new Map<string, Uint8Array>();
+  return {
+    get: async (key: string) => secrets.get(key)?.slice() ?? null,
+    put: async (key: string, bytes: Uint8Array) => void secrets.set(key, bytes.slice()),
+    delete: async (key: string) => void secrets.delete(key),
+  };
+}
+
+/** Anna shares "Plans" with Bert, whose device has the key and an empty folder for it. */
+async function openWorkspace() {
+  const core = createTestCore();
+  const [anna, bert] = [new TestPerson(core, "anna"), new TestPerson(core, "bert")] as const;
+  const secrets = memorySecrets();
+  const keys = new ShareGenerationKeyStore(secrets, SHARE);
+  await keys.put(1, KEY);
+  const root = { shareSpaceId: SHARE, rootScopeId: ROOT, keyGeneration: 1 };
+  const signingKey = await createShareSigningKey();
+  const sealRoot = (keyGeneration: number) => sealRootMetadata(keys, { ...root, keyGeneration }, "Plans", signingKey);
+  anna.share(SHARE, await sealRoot(1));
+  anna.letIn(bert, "editor");
+  /** Stores a file as Anna's device does. */
+  const write = async (relativePath: string, text: string, keyGeneration = 1) => {
+    const place = { ...root, keyGeneration, parentRevId: null, mergeParentRevId: null };
+    const codec = await keys.withKey(keyGeneration, (key) => createShareFileCodec(key));
+    const bytes = new TextEncoder().encode(text);
+    const { encoded } = await codec.encodeShareRevisionWithMeta({ ...place, relativePath, bytes });
+    const { pathToken, encryptedContent, encryptedMeta } = encoded;
+    anna.connect({ keyGeneration }).ask("revision-put", pathToken, {
+      ...{ baseRevId: null, mergeParentRevId: null, encryptedContent, encryptedMeta },
+    });
+  };
+
+  const fs = new MemoryVaultFs();
+  const binding: SharedWorkspaceBinding = {
+    ...{ version: 1, kind: "shared-workspace", shareSpaceId: SHARE, originVaultId: "vault-anna", serverUrl: SERVER },
+    ...{ localStateId: "records", role: "editor", keyGeneration: 1, active: true, controlManifestGeneration: 1 },
+    createdAt: "2026-01-01",
+  };
+  await establishSharedWorkspaceBinding(fs, binding);
+  const vault = new PlainVault(fs);
+  const seen: { context?: unknown; policy?: WorkspacePolicy } = {};
+  const session = {
+    getSession: async () => ({ userId: bert.userId }),
+    requireValidSession: async () => bert.sessionToken,
+    withSession: (call: (token: string) => unknown) => call(bert.sessionToken),
+    onChange: () => () => {},
+  };
+  /** The server's line, with frames as bytes. */
+  const connect = async () => {
+    let receive = (_bytes: Uint8Array) => {};
+    let close = (_reason: string) => {};
+    let end: { receive(frame: unknown): void; leave(): void } | null = null;
+    const peer = {
+      send: (frame: ShareServerFrame, onSent?: () => void) => {
+        setImmediate(() => receive(new TextEncoder().encode(JSON.stringify(frame))));
+        onSent?.();
+      },
+      close: (reason: string) => void setImmediate(() => close(reason)),
+    };
+    return {
+      send: async (bytes: Uint8Array) => {
+        const frame = JSON.parse(new TextDecoder().decode(bytes));
+        if (frame.type === "ping") return;
+        if (end) end.receive(frame);
+        else end = core.shareLines.open(peer, frame);
+      },
+      close: async () => end?.leave(),
+      onMessage(handler: typeof receive) {
+        receive = handler;
+      },
+      onClose(handler: typeof close) {
+        close = handler;
+      },
+    };
+  };
+  const watcher = {
+    subscribe: (_: string, listener: (event: object) => void) =>
+      fs.watch((path) => listener({ type: "modified", path })) ?? (() => {}),
+  };
+  const authority = createVaultWriterAuthority(async () => ({ release: async () => {} }));
+  const window = {
+    liveDocs: new LiveDocRegistry(async () => {}),
+    pauseNotes: () => ({ flush: async () => {}, resume() {} }),
+    identity: { runnerLabel: "here", runnerSessionId: "here", ownerLiveness: null },
+    holdName: async () => async () => {},
+    handwriting: { check: () => null, merge: () => ({ kind: "conflict", reason: "", conflictBytes: KEY }) },
+    askForDeletions: async () => "later",
+  } as unknown as RunnerWindow;
+  const controller = createSyncController(
+    {
+      storage: { fs, watcher, vaultRoot: "", sourceWriteRuntime: { authority } },
+      data: {
+        attachSyncClient() {},
+        setWorkspacePolicy(policy: WorkspacePolicy) {
+          seen.policy = policy;
+        },
+        inFileTurns: vault.inTurn.bind(vault),
+        preserveSyncPreimage: vault.keep.bind(vault),
+        applySyncedPathChanges: vault.changed.bind(vault),
+      },
+      state: new MemorySyncStateStore(),
+      ...{ secrets, session, network: { connect }, device: new MemoryStateStore(), folderKey: "folder" },
+      client: {
+        shares: {
+          getShareWorkspaceControl: async () => core.shares.control(bert.userId, SHARE),
+          getCallerShareWrapping: async () => {
+            if (!core.shares.find(bert.userId, SHARE)) throw Object.assign(new Error(), { name: "AccountGoneError" });
+            const { member, shareSpace, wrapping } = core.shares.wrapping(bert.userId, SHARE);
+            return { ...member, keyState: shareSpace.keyState, wrapping };
+          },
+        },
+      },
+      createRunner: (options: ConstructorParameters<typeof FileSyncRunner>[0]) => new FileSyncRunner(options, window),
+      publishWorkspace(context: unknown) {
+        seen.context = context;
+      },
+      holdInput: async () => ({ resume: async () => {} }),
+    } as unknown as SyncControllerDeps,
+    SERVER,
+  );
+  endings.push(() => controller.dispose());
+  return { core, anna, bert, fs, controller, seen, write, keys, sealRoot, binding };
+}
+
+it("opens a folder that holds what somebody shares, and syncs it", async () => {
+  const { core, anna, bert, fs, controller, seen, write } = await openWorkspace();
+  await write("a.md", "one");
+  // Whoever sends somebody such a folder gets at nothing by it.
+  await controller.start();
+  expect(controller.workspaceStatus()).toMatchObject({ kind: "shared-workspace", state: "missing-key" });
+
+  await controller.startSharedWorkspace("Anna's plans");
+  await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("one");
+  expect(controller.workspaceStatus()).toMatchObject({ state: "running", role: "editor" });
+  expect(seen.context).toMatchObject({ kind: "shared-workspace", role: "editor", active: true });
+  expect(() => seen.policy!.assertCanMutate("Plans/a.md", "update")).not.toThrow();
+  expect(() => seen.policy!.assertCanMutate("Other/a.md", "create")).toThrow();
+  fs.put("Plans/b.md", "two");
+  await controller.flushLiveDocs();
+  await expect.poll(() => Object.keys(anna.connect().files)).toHaveLength(2);
+
+  core.shares.removeMember(anna.userId, SHARE, bert.userId);
+  await expect.poll(() => controller.workspaceStatus(), { timeout: 9000 }).toMatchObject({ state: "revoked" });
+  expect(seen.context).toMatchObject({ role: "viewer", active: false });
+  expect(fs.texts()["Plans/a.md"]).toBe("one");
+});
+
+it("goes on under a share's next key with what was written meanwhile", async () => {
+  const { core, anna, bert, fs, controller, write, keys, sealRoot, binding } = await openWorkspace();
+  await write("a.md", "one\n\ntwo\n");
+  await write("b.md", "gone");
+  await controller.startSharedWorkspace("Anna's plans");
+  await expect.poll(() => Object.keys(fs.texts())).toContain("Plans/b.md");
+
+  const cleo = new TestPerson(core, "cleo");
+  anna.letIn(cleo, "editor");
+  core.shares.removeMember(anna.userId, SHARE, cleo.userId);
+  const generation = anna.beginRotation();
+  await keys.put(generation, new Uint8Array(32).fill(6));
+  // Anna has deleted one file by then, and changed another.
+  await write("a.md", "ONE\n\ntwo\n", generation);
+  anna.completeRotation(generation, await sealRoot(generation));
+  fs.put("Plans/a.md", "one\n\ntwo, and more\n");
+  await expect.poll(() => controller.workspaceStatus(), { timeout: 9000 }).toMatchObject({ state: "stale-generation" });
+
+  const control = core.shares.control(bert.userId, SHARE);
+  const metadata = await buildSharedWorkspaceMetadata(control, keys, await readSharedWorkspaceMetadata(fs));
+  const { keyGeneration, controlGeneration: controlManifestGeneration } = metadata;
+  await controller.advanceSharedWorkspace({
+    binding: { ...binding, keyGeneration, controlManifestGeneration },
+    metadata,
+  });
+  await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("ONE\n\ntwo, and more\n");
+  await expect.poll(() => fs.texts()["Plans/b.md"]).toBeUndefined();
+});

@@ -1,0 +1,49 @@
+import type { EngineProgress } from "../engine/progress";
+import type { AskForDeletions } from "../records/deletions";
+import type { SyncEndpoint } from "../records/endpoint";
+import type { HandwritingMerger } from "../records/merge-outcome";
+import type { SyncStateStore } from "../records/state-store";
+import type { SyncedVault } from "../records/synced-vault";
+import type { LineState, ServerLine } from "./server-line";
+import type { SyncReview } from "./sync-runner";
+
+/** What keeps the files of a folder equal, as a runner drives it. Paths are those of the folder. */
+export interface RunningEngine extends SyncEndpoint, SyncReview {
+  /** Whatever has changed is at rest: nobody needs to wait for more. */
+  hurry(): void;
+  progress(): EngineProgress;
+  /** Tries a change of another device again that couldn't be used here. */
+  retryQuarantinedRevision(path: string): Promise<void>;
+  /** Says no more of it. */
+  dismissQuarantinedRevision(path: string): Promise<void>;
+  /** Tries again to send what the server didn't take. */
+  retryUploads(): Promise<void>;
+}
+
+/** Sync at work: there is one only while this window has the folder to itself. */
+export interface RunningSync {
+  readonly engine: RunningEngine;
+  readonly line: Pick<ServerLine, "state" | "suspend" | "resume" | "close">;
+  /** How many changes the server still keeps back. */
+  remaining(): number;
+}
+
+/** What a folder gives to whatever keeps it equal. */
+export interface SourcePorts {
+  readonly localStateId: string;
+  /** Of this very folder. */
+  readonly records: SyncStateStore;
+  readonly vault: SyncedVault;
+  readonly handwriting: HandwritingMerger;
+  readonly askForDeletions: AskForDeletions;
+  /** Called whenever there may be more or less to do than before. */
+  onProgress(): void;
+  onLine(state: LineState): void;
+}
+
+/** The other end of a folder's sync, whose key is on this device. */
+export interface SyncSource {
+  open(ports: SourcePorts): Promise<RunningSync>;
+  /** Forgets the key. */
+  close(): void;
+}

@@ -1,0 +1,97 @@
+import type { ShareWorkspaceControl } from "../../../shared/account/share-records";
+import { isErrorNamed } from "../../../shared/fs/errors";
+import type { IVaultFs } from "../../../shared/fs/types";
+import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { ShareApiClient } from "../account/share-client";
+import type { AuthSessionStore } from "../records/auth-session";
+import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
+import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import type { SharedWorkspaceState } from "../records/sync-handle";
+import { ShareGenerationKeyStore } from "../share/generation-keys";
+import {
+  buildSharedWorkspaceMetadata,
+  readSharedWorkspaceMetadata,
+  saveSharedWorkspaceMetadata,
+} from "../share/workspace-metadata";
+import { saveSyncBinding } from "./binding-file";
+
+export interface WorkspaceAuthorizationPorts {
+  readonly fs: IVaultFs;
+  readonly secrets: SecretStore;
+  readonly session: AuthSessionStore;
+  readonly shares: Pick<ShareApiClient, "getCallerShareWrapping" | "getShareWorkspaceControl">;
+}
+
+/** What a folder of somebody else may be used for now. */
+export type WorkspaceAuthorization =
+  | {
+      readonly kind: "allowed";
+      readonly binding: SharedWorkspaceBinding;
+      readonly metadata: SharedWorkspaceMetadata;
+      /** "remembered" while the server can't be asked. */
+      readonly authorization: "online-confirmed" | "remembered";
+    }
+  | { readonly kind: "blocked"; readonly state: SharedWorkspaceState };
+
+/** Asks the server how this account is in the share, and brings the folder up to date with what its owner shares. */
+export async function authorizeSharedWorkspace(
+  ports: WorkspaceAuthorizationPorts,
+  binding: SharedWorkspaceBinding,
+): Promise<WorkspaceAuthorization> {
+  const { fs, session, secrets } = ports;
+  const keys = new ShareGenerationKeyStore(secrets, binding.shareSpaceId);
+  if (!(await keys.has(binding.keyGeneration).catch(() => false))) return blocked("missing-key");
+  const known = await readSharedWorkspaceMetadata(fs, binding);
+  const user = (await session.getSession())?.userId;
+  if (user === undefined) return blocked("signed-out");
+  if ((binding.accountUserId ?? user) !== user) return blocked("account-mismatch");
+  const answer = await askServer(ports, binding.shareSpaceId);
+  if (answer === "unreachable") {
+    return known
+      ? { kind: "allowed", binding, metadata: known, authorization: "remembered" }
+      : blocked("authorization-error");
+  }
+  if (typeof answer === "string") return blocked(answer);
+  const { control, role } = answer;
+  if (control.shareSpaceId !== binding.shareSpaceId) return blocked("wrong-share-space");
+  if (control.originVaultId !== binding.originVaultId) return blocked("wrong-origin-vault");
+  if (control.callerRole !== role) return blocked("revoked");
+  if (control.keyState.status === "rotating") return blocked("rotation-pending");
+  if (control.keyState.activeGeneration !== binding.keyGeneration) return blocked("stale-generation");
+  try {
+    const previous = known ?? (await readSharedWorkspaceMetadata(fs));
+    const metadata = await buildSharedWorkspaceMetadata(control, keys, previous);
+    const next = { ...binding, role, controlManifestGeneration: control.controlGeneration, accountUserId: user };
+    for (const { localMountPath, state } of metadata.roots) if (state === "active") await fs.mkdir(localMountPath);
+    await saveSharedWorkspaceMetadata(fs, metadata);
+    await saveSyncBinding(fs, next);
+    return { kind: "allowed", binding: next, metadata, authorization: "online-confirmed" };
+  } catch (error) {
+    console.warn("[sync] the shared folders could not be prepared", error);
+    return blocked("authorization-error");
+  }
+}
+
+type Membership = { readonly control: ShareWorkspaceControl; readonly role: SharedWorkspaceBinding["role"] };
+
+async function askServer(
+  { session, shares }: WorkspaceAuthorizationPorts,
+  shareSpaceId: string,
+): Promise<Membership | "revoked" | "unreachable"> {
+  try {
+    return await session.withSession(async (token) => {
+      const { role, membershipState } = await shares.getCallerShareWrapping(token, shareSpaceId);
+      const control = await shares.getShareWorkspaceControl(token, shareSpaceId);
+      return membershipState === "active" ? { control, role } : "revoked";
+    });
+  } catch (error) {
+    const isOver = ["AccountGoneError", "AccountNotFoundError", "AccountForbiddenError"].some((name) =>
+      isErrorNamed(error, name),
+    );
+    return isOver ? "revoked" : "unreachable";
+  }
+}
+
+function blocked(state: SharedWorkspaceState): WorkspaceAuthorization {
+  return { kind: "blocked", state };
+}

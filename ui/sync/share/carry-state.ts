@@ -1,0 +1,41 @@
+import { CARRIED_REVISION } from "../apply/apply-by-file";
+import { STATE_KEYS } from "../records/constants";
+import type { ManifestEntry } from "../records/manifest";
+import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
+import type { SyncStateStore } from "../records/state-store";
+import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import { isManifestEntry } from "../safety/manifest-entry";
+import { workspaceStateScope } from "./state-scopes";
+
+const BASES = [STATE_KEYS.baseRefs, STATE_KEYS.baseInfo, STATE_KEYS.baseBytes];
+
+/**
+ * Takes what this device knows of its shared files along to the share's next key. There the server names other revisions,
+ * so that each file waits for its own; what was changed here meanwhile is joined with it, and leaves under the new key.
+ */
+export async function carryShareStateToGeneration(
+  state: SyncStateStore,
+  binding: SharedWorkspaceBinding,
+  { roots }: SharedWorkspaceMetadata,
+  keyGeneration: number,
+): Promise<void> {
+  const { localStateId } = binding;
+  const from = workspaceStateScope(localStateId, binding);
+  const to = workspaceStateScope(localStateId, { ...binding, keyGeneration });
+  for (const { rootScopeId } of roots) await carryRoot(state, `${from}:${rootScopeId}`, `${to}:${rootScopeId}`);
+}
+
+async function carryRoot(state: SyncStateStore, from: string, to: string): Promise<void> {
+  for (const prefix of BASES) {
+    for await (const [key, value] of state.entries(from, prefix)) await state.write(to, new Map([[key, value]]));
+  }
+  for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
+    if (isManifestEntry(value)) await state.write(to, new Map([[key, carried(value)]]));
+  }
+}
+
+function carried({ conflict: _, settles: __, mustSend: ___, ...entry }: ManifestEntry): ManifestEntry {
+  // Nobody else knows of it yet.
+  if (entry.serverRevId === null) return { ...entry, conflict: null };
+  return { ...entry, conflict: null, serverPath: null, serverRevId: CARRIED_REVISION };
+}

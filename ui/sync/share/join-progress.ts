@@ -1,0 +1,30 @@
+import type { EngineProgress } from "../engine/progress";
+
+type PartOfVault = EngineProgress & {
+  /** The path in the vault of a file that has this one in its folder. */ outside(path: string): string;
+};
+
+/** How far several folders of a vault are, as one. */
+export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
+  const sum = (count: (part: PartOfVault) => number) => parts.reduce((total, part) => total + count(part), 0);
+  const files = <T extends { readonly path: string }>(list: (part: PartOfVault) => readonly T[]): T[] =>
+    parts.flatMap((part) => list(part).map((file) => ({ ...file, path: part.outside(file.path) })));
+  const paths = (list: (part: PartOfVault) => readonly string[]) =>
+    parts.flatMap((part) => list(part).map((path) => part.outside(path)));
+  return {
+    pendingLocal: sum(({ pendingLocal }) => pendingLocal),
+    pendingRemote: sum(({ pendingRemote }) => pendingRemote),
+    conflicts: parts.flatMap(({ conflicts, outside }) =>
+      conflicts.map((conflict) => ({
+        ...conflict,
+        path: outside(conflict.path),
+        ...(conflict.createdPath !== undefined && { createdPath: outside(conflict.createdPath) }),
+      })),
+    ),
+    quarantinedRevisions: files(({ quarantinedRevisions }) => quarantinedRevisions),
+    unrepresentablePaths: paths(({ unrepresentablePaths }) => unrepresentablePaths),
+    nonPortablePaths: paths(({ nonPortablePaths }) => nonPortablePaths),
+    withheldFiles: files(({ withheldFiles }) => withheldFiles),
+    blockedUploads: files(({ blockedUploads }) => blockedUploads),
+  };
+}
