@@ -89,6 +89,10 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     tocActions: createHeadingMoves(() => pane),
     mountBacklinks: (container, id, onOpen) => mountBacklinksWidget(data, { el: container, noteId: id, onOpen }),
     journalFooter: createJournalFooterSource(data),
+    presence: {
+      list: () => data.listNoteEditors(noteId),
+      subscribe: (listener) => data.onNoteEditorsChange(listener),
+    },
     createJournalNavigation: (container, date) => createJournalDays(data, container, date, whileOpen(openNoteId)),
     ...(isAssistantThere() && { onAskAi: (question) => askAboutNote(noteId, question) }),
     onNavigate: whileOpen(({ id, type, lineNumber, highlightLine, linkId }) => {

@@ -45,6 +45,22 @@ it("follows the vault with one reading for a burst of changes, and keeps open wh
   expect(shown()).toContain("c");
 });
 
+it("says who else writes in a note now", () => {
+  const markers = () =>
+    [...tree.element.querySelectorAll<HTMLElement>(".fp-edit-presence-marker")].map((marker) => [
+      marker.textContent,
+      marker.title,
+      marker.parentElement!.dataset.noteId,
+    ]);
+  expect(markers()).toEqual([]);
+  vault.setEditors({ Plan: ["Ada"] });
+  expect(markers()).toEqual([["Ada", "Ada is editing", "Plan"]]);
+  vault.setEditors({ Plan: ["Ada", "Bo"] });
+  expect(markers()).toEqual([["2", "Ada, Bo are editing", "Plan"]]);
+  vault.setEditors({});
+  expect(markers()).toEqual([]);
+});
+
 it("shows greyed, and with the reason, what can't be read, and no longer once it can be", async () => {
   const told = (name: string) => [
     rowOf(name).classList.contains("fp-unreadable"),

@@ -55,6 +55,7 @@ export class FileTree {
   private preparing: AbortController | null = null;
   private sorting: FolderSorting;
   private stopFollowing: (() => void) | undefined;
+  private stopWatchingEditors: (() => void) | undefined;
   private state = createViewState();
   private newFolder: NewFolderRequest | null = null;
   private currentKey: string | null = null;
@@ -70,7 +71,11 @@ export class FileTree {
     private readonly store: DeviceStore = localStorage,
   ) {
     this.sorting = new FolderSorting(store, "");
-    const ports = { ...options, lookOfNote: (id: string) => this.vault?.getFile(id) ?? null };
+    const ports = {
+      ...options,
+      lookOfNote: (id: string) => this.vault?.getFile(id) ?? null,
+      editorsOf: (id: string) => this.vault?.listNoteEditors(id) ?? [],
+    };
     this.rows = new VirtualRows<TreeRow>({
       container: this.element,
       createRow: (row) => {
@@ -92,6 +97,8 @@ export class FileTree {
     this.source?.dispose();
     this.placements?.dispose();
     this.stopFollowing?.();
+    this.stopWatchingEditors?.();
+    this.stopWatchingEditors = vault?.onNoteEditorsChange(() => this.render());
     this.stopFollowing = vault?.followFileOperations({
       name: "file-panel",
       planAfter: async () => ({}),

@@ -29,4 +29,6 @@ export type PanelVault = Pick<
   | "getVaultName"
   | "putVaultName"
   | "onVaultNameChange"
+  | "listNoteEditors"
+  | "onNoteEditorsChange"
 >;

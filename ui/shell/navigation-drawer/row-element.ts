@@ -18,6 +18,8 @@ export interface RowElementPorts {
   canOpen(item: PanelItem): boolean;
   /** The note of an id, if the vault has it. */
   readonly lookOfNote?: TargetLook;
+  /** The names of the others who write in a note now. */
+  readonly editorsOf?: (noteId: string) => readonly string[];
 }
 
 /** The element of a row. What it shows is filled in by `updateRowElement`. */
@@ -88,7 +90,8 @@ export function updateRowElement(
     else updateLeaf(element, item, ports);
   }
   const option = isContainer(item) ? "" : showOption(element, item);
-  const description = element.dataset.tooltip || option;
+  const editors = isContainer(item) ? "" : showEditors(element, ports);
+  const description = element.dataset.tooltip || [option, editors].filter(Boolean).join(". ");
   if (description) element.setAttribute("aria-description", description);
   else element.removeAttribute("aria-description");
 }
@@ -110,6 +113,24 @@ function showOption(element: HTMLElement, item: LeafItem): string {
   }
   const marker = element.querySelector<HTMLElement>(".fp-file-option");
   if (marker) marker.title = words;
+  return words;
+}
+
+/** The name of the one who writes in a note, or how many do. The answer tells it in words. */
+function showEditors(element: HTMLElement, { editorsOf }: RowElementPorts): string {
+  const { noteId } = element.dataset;
+  const names = (noteId !== undefined && editorsOf?.(noteId)) || [];
+  element.classList.toggle("fp-file--being-edited", names.length > 0);
+  const shown = element.querySelector<HTMLElement>(".fp-edit-presence-marker");
+  if (names.length === 0) {
+    shown?.remove();
+    return "";
+  }
+  const marker = shown ?? buildElement("span", { class: "fp-edit-presence-marker" });
+  const words = `${names.join(", ")} ${names.length === 1 ? "is" : "are"} editing`;
+  marker.textContent = names.length === 1 ? names[0]! : String(names.length);
+  marker.title = words;
+  if (!shown) element.append(marker);
   return words;
 }
 

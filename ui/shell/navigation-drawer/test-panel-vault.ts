@@ -14,6 +14,8 @@ export class TestPanelVault {
   listings = 0;
   readonly followers: FileFollower[] = [];
   private readonly listeners = new Set<(event: VaultIndexChangeEvent) => void>();
+  private editors: Readonly<Record<string, readonly string[]>> = {};
+  private readonly editorListeners = new Set<() => void>();
 
   constructor(paths: readonly string[]) {
     this.notes = paths.map(noteAt);
@@ -29,6 +31,12 @@ export class TestPanelVault {
     const full = { paths: [], affectedTypes: [], changes: [], files: [], fullReset: false } as const;
     const flags = { assetIndexChanged: false, indexChanged: true, folderStructureChanged: false };
     for (const listener of this.listeners) listener({ ...full, ...flags, ...event });
+  }
+
+  /** Others write in notes, by their ids. */
+  setEditors(editors: Readonly<Record<string, readonly string[]>>): void {
+    this.editors = editors;
+    for (const listener of this.editorListeners) listener();
   }
 
   readonly port = {
@@ -50,6 +58,11 @@ export class TestPanelVault {
     followFileOperations: (follower: FileFollower) => {
       this.followers.push(follower);
       return () => {};
+    },
+    listNoteEditors: (id: string) => this.editors[id] ?? [],
+    onNoteEditorsChange: (listener: () => void) => {
+      this.editorListeners.add(listener);
+      return () => this.editorListeners.delete(listener);
     },
     moveFiles: async (ids: readonly string[], folder: string) => {
       this.notes = this.notes.map((note) => (ids.includes(note.id) ? { ...note, subdir: folder } : note));

@@ -43,7 +43,10 @@ const PROGRESS_MS = 100;
 export class FileSyncRunner implements SyncRunner {
   readonly writes: RunnerWrites = {
     beginLocalWrite: async (path) => ({ path }),
-    commitLocalWrite: async ({ path }) => this.sync?.engine.look([path]),
+    commitLocalWrite: async ({ path }) => {
+      this.sync?.engine.look([path]);
+      this.sync?.presence?.showWriting(path);
+    },
     abortLocalWrite: async ({ path }) => this.sync?.engine.look([path]),
   };
   private readonly listeners = new Set<(status: SyncStatus) => void>();
@@ -224,8 +227,12 @@ export class FileSyncRunner implements SyncRunner {
       onProgress: () => this.showProgressSoon(),
       onLine: () => this.showProgress(),
     });
-    const { engine, line } = sync;
+    const { engine, line, presence } = sync;
     if (this.isSuspended) line.suspend();
+    if (presence) {
+      data.setSharePresenceProvider(presence);
+      this.endings.push(() => data.setSharePresenceProvider(null));
+    }
     this.endings.push(
       () => line.close(),
       () => engine.stop(),

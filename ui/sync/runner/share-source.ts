@@ -6,6 +6,7 @@ import { ShareGenerationKeyStore } from "../share/generation-keys";
 import { ShareEndpoint } from "../share/share-endpoint";
 import { workspaceStateScope } from "../share/state-scopes";
 import { ServerLine } from "./server-line";
+import { SharesPresence } from "./shares-presence";
 import type { JoinedWorkspace, SyncRunnerOptions } from "./sync-runner";
 import type { RunningSync, SourcePorts, SyncSource } from "./sync-source";
 
@@ -20,8 +21,10 @@ export async function openShareSource(
   const codec = await keys.withKey(keyGeneration, (key) => createShareFileCodec(key));
   const roots = metadata.roots.filter(({ state }) => state === "active");
   const open = async ({ localStateId, records, onLine, ...ports }: SourcePorts): Promise<RunningSync> => {
-    const endpoint = new ShareEndpoint({
+    const presence = new SharesPresence(options, () => [endpoint]);
+    const endpoint: ShareEndpoint = new ShareEndpoint({
       ...ports,
+      ...presence.options,
       ...{ shareSpaceId, keyGeneration, role, codec, state: records, deviceId: localStateId },
       stateScope: workspaceStateScope(localStateId, binding),
       roots: roots.map(({ rootScopeId, localMountPath }) => ({ rootScopeId, folder: () => localMountPath })),
@@ -48,7 +51,7 @@ export async function openShareSource(
       },
       now: Date.now,
     });
-    return { engine: endpoint, line, remaining: () => 0 };
+    return { engine: endpoint, line, remaining: () => 0, presence };
   };
   return { open, close: () => codec.close() };
 }

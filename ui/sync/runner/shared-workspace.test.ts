@@ -6,7 +6,9 @@ import type { ShareServerFrame } from "../../../shared/account/share-frames";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { createVaultWriterAuthority } from "../../../shared/fs/writer-authority";
 import { MemoryStateStore } from "../../platform/test-state-store";
+import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { WorkspacePolicy } from "../../vault/data-layer/workspace/workspace-context";
+import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
 import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { SharedWorkspaceBinding } from "../records/sync-binding";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
@@ -73,7 +75,12 @@ async function openWorkspace() {
   };
   await establishSharedWorkspaceBinding(fs, binding);
   const vault = new PlainVault(fs);
-  const seen: { context?: unknown; policy?: WorkspacePolicy } = {};
+  const seen: {
+    context?: unknown;
+    policy?: WorkspacePolicy;
+    writes?: SyncWriteHook | null;
+    presence?: SharePresenceProvider | null;
+  } = {};
   const session = {
     getSession: async () => ({ userId: bert.userId }),
     requireValidSession: async () => bert.sessionToken,
@@ -125,7 +132,12 @@ async function openWorkspace() {
     {
       storage: { fs, watcher, vaultRoot: "", sourceWriteRuntime: { authority } },
       data: {
-        attachSyncClient() {},
+        attachSyncClient(hook: SyncWriteHook | null) {
+          seen.writes = hook;
+        },
+        setSharePresenceProvider(provider: SharePresenceProvider | null) {
+          seen.presence = provider;
+        },
         setWorkspacePolicy(policy: WorkspacePolicy) {
           seen.policy = policy;
         },
@@ -136,6 +148,7 @@ async function openWorkspace() {
       state: new MemorySyncStateStore(),
       ...{ secrets, session, network: { connect }, device: new MemoryStateStore(), folderKey: "folder" },
       client: {
+        me: async () => ({ email: bert.email }),
         shares: {
           getShareWorkspaceControl: async () => core.shares.control(bert.userId, SHARE),
           getCallerShareWrapping: async () => {
@@ -207,4 +220,25 @@ it("goes on under a share's next key with what was written meanwhile", async () 
   });
   await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("ONE\n\ntwo, and more\n");
   await expect.poll(() => fs.texts()["Plans/b.md"]).toBeUndefined();
+});
+
+it("tells the others who writes in which file, and hears it of them", async () => {
+  const { anna, fs, controller, seen, write } = await openWorkspace();
+  await write("a.md", "one");
+  await controller.startSharedWorkspace("Anna's plans");
+  await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("one");
+  const hers = anna.connect();
+  const heard = () => hers.frames.find((frame) => frame.type === "share-file-presence");
+  await seen.writes!.commitLocalWrite({ path: "Plans/a.md" });
+  await expect.poll(heard).toBeDefined();
+
+  const codec = await createShareFileCodec(KEY);
+  const { encryptedPresence, ...notice } = heard()!;
+  const news = await codec.decodePresence(notice, encryptedPresence);
+  expect(news).toMatchObject({ by: "bert", editing: true });
+  const changes = vi.fn();
+  seen.presence!.onChange(changes);
+  hers.send({ ...notice, encryptedPresence: await codec.encodePresence(notice, { ...news, by: "anna" }) });
+  await expect.poll(() => changes.mock.calls.length).toBe(1);
+  expect([seen.presence!.editorsOf("Plans/a.md"), seen.presence!.editorsOf("Plans/b.md")]).toEqual([["anna"], []]);
 });

@@ -1,3 +1,4 @@
+import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
@@ -26,6 +27,13 @@ export interface RunningSync {
   readonly line: Pick<ServerLine, "state" | "suspend" | "resume" | "close">;
   /** How many changes the server still keeps back. */
   remaining(): number;
+  /** Who else is there; missing for files that nobody else has. */
+  readonly presence?: FilePresence;
+}
+
+export interface FilePresence extends SharePresenceProvider {
+  /** Somebody writes in a file here. */
+  showWriting(path: string): void;
 }
 
 /** What a folder gives to whatever keeps it equal. */

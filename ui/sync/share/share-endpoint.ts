@@ -24,6 +24,7 @@ import type { ShareFileCodec } from "./file-codec";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { ShareCursor } from "./share-cursor";
+import { type PresentFile, SharePresence } from "./share-presence";
 import { ShareQuestions } from "./share-questions";
 import { ShareRemote } from "./share-remote";
 import { travelsInShare } from "./shared-paths";
@@ -43,7 +44,8 @@ export interface ShareEndpointOptions extends Omit<EngineOptions, "vaultId" | "s
   readonly codec: ShareFileCodec;
   readonly roots: readonly MountedRoot[];
   readonly role: ShareRole;
-  readonly memberLabel?: string;
+  /** The name under which the others see whoever works here; null until it is known. */
+  memberLabel?(): string | null;
   /** Replaces the server's limit, above which sealed content goes beside the line. */
   readonly maxInlineContentLength?: number;
   readonly transfer: BlobTransfer;
@@ -51,6 +53,8 @@ export interface ShareEndpointOptions extends Omit<EngineOptions, "vaultId" | "s
   send(message: ShareClientFrame | Uint8Array): Promise<void>;
   /** Fails with a `WithheldError` for a file of the vault that may not go to the members. */
   admit(path: string, bytes: Uint8Array): Promise<void>;
+  /** Another member begins to write in a file, or no longer does. */
+  onPresence?(): void;
   /** How things stand with the key, and what this member may do. */
   onStatus?(status: Pick<ShareSyncStatus, "keyStatus" | "role">): void;
   /** The share has another key by now. */
@@ -76,6 +80,7 @@ export class ShareEndpoint implements SyncEndpoint {
   private readonly roots: readonly SyncedRoot[];
   private readonly cursor: ShareCursor;
   private readonly questions: ShareQuestions;
+  private readonly presence: SharePresence;
   /** Revisions are opened one after the other, so that they stay in the server's order. */
   private readonly frames = new WriteQueues();
   /** Grows with each line: what an older one brought comes again. */
@@ -94,6 +99,7 @@ export class ShareEndpoint implements SyncEndpoint {
       ordered.map(({ rootScopeId }) => rootScopeId),
     );
     this.questions = new ShareQuestions(options);
+    this.presence = new SharePresence({ ...options, onChange: () => options.onPresence?.() });
     this.roots = ordered.map((root, index) => this.open(root, index));
   }
 
@@ -102,6 +108,18 @@ export class ShareEndpoint implements SyncEndpoint {
       const inside = paths.flatMap((path) => vault.inside(path) ?? (vault.outside("") === path ? [""] : []));
       if (inside.length > 0) engine.look(inside);
     }
+  }
+
+  /** Tells the others that somebody writes in a file of the vault. */
+  showWriting(path: string): void {
+    const file = this.fileAt(path);
+    if (file && this.isConnected && !this.isReadOnly) void this.presence.tell(file).catch(this.options.onError);
+  }
+
+  /** The names of the others who write in a file of the vault now. */
+  editorsOf(path: string): readonly string[] {
+    const file = this.fileAt(path);
+    return file ? this.presence.editorsOf(file) : [];
   }
 
   async settled(): Promise<void> {
@@ -173,6 +191,7 @@ export class ShareEndpoint implements SyncEndpoint {
     this.isConnected = isConnected;
     this.cursor.restart();
     if (!isConnected) this.questions.lineLost();
+    if (!isConnected) this.presence.clear();
     for (const { engine } of this.roots) engine.setConnected(isConnected);
   }
 
@@ -214,6 +233,8 @@ export class ShareEndpoint implements SyncEndpoint {
         const place = { vaultId, path: current.path, clientSeq: this.localSeq(frame.clientSeq) };
         return root!.engine.handleServerMessage({ type: "file-revision-conflict", ...place, current });
       }
+      case "share-file-presence":
+        return this.presence.take(frame);
       case "share-file-error":
         return this.refused(frame);
       case "share-file-rate-limited":
@@ -303,6 +324,15 @@ export class ShareEndpoint implements SyncEndpoint {
     for (const { vault, engine } of this.roots) {
       const inside = vault.inside(path);
       if (inside !== null) return { engine, path: inside };
+    }
+    return null;
+  }
+
+  private fileAt(path: string): PresentFile | null {
+    for (const { rootScopeId, vault, remote } of this.roots) {
+      const inside = vault.inside(path);
+      const fileId = inside === null ? undefined : remote.fileAt(inside);
+      if (fileId !== undefined) return { rootScopeId, fileId };
     }
     return null;
   }

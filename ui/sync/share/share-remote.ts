@@ -44,7 +44,7 @@ export interface ShareRemoteOptions {
   readonly codec: ShareFileCodec;
   readonly transfer: BlobTransfer;
   /** How the members know whoever works here. */
-  readonly memberLabel?: string;
+  memberLabel?(): string | null;
   /** Replaces the server's limit, above which sealed content goes beside the line. */
   readonly maxInlineContentLength?: number;
   isReadOnly(): boolean;
@@ -100,6 +100,11 @@ export class ShareRemote implements SyncRemote {
     return received;
   }
 
+  /** The number of a file, which it has with all members. */
+  fileAt(path: string): string | undefined {
+    return this.manifest.at(path)?.file;
+  }
+
   /** The revisions that this device has, for a server that is to send all others. */
   async knownHeads(most: number): Promise<ShareKnownHead[]> {
     const { shareSpaceId, rootScopeId } = this.options;
@@ -130,12 +135,13 @@ export class ShareRemote implements SyncRemote {
   }
 
   async sealRevision({ file, path, baseRevId, now }: RevisionToSeal, content: SealedContent | null) {
-    const { codec, shareSpaceId, rootScopeId, keyGeneration, memberLabel } = this.options;
+    const { codec, shareSpaceId, rootScopeId, keyGeneration } = this.options;
+    const editedBy = this.options.memberLabel?.() ?? null;
     const sealed = await codec.sealShareRevision({
       ...{ shareSpaceId, rootScopeId, keyGeneration, parentRevId: baseRevId, mergeParentRevId: null },
       ...{ relativePath: path, fileId: file, createdAt: now },
       bytes: content && (await bytesOf(content.content)),
-      ...(memberLabel !== undefined && { editedBy: memberLabel }),
+      ...(editedBy !== null && { editedBy }),
     });
     const { contentHash, originalSize: size, compression } = sealed.meta;
     return { encryptedContent: sealed.content, encryptedMeta: sealed.encryptedMeta, contentHash, size, compression };

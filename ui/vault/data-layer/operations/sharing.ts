@@ -10,6 +10,13 @@ export interface ShareContentPreview {
   readonly heldBack: readonly { readonly path: string; readonly code: string }[];
 }
 
+/** Knows who else is at work on the files of shared folders. */
+export interface SharePresenceProvider {
+  /** Their names, of which one may come twice. */
+  editorsOf(path: string): readonly string[];
+  onChange(listener: () => void): () => void;
+}
+
 /** What leaves the vault for people with whom folders are shared, and what comes from them. */
 export interface SharingOperations {
   /**
@@ -35,4 +42,11 @@ export interface SharingOperations {
   validateSharedIncomingSidecar(path: string, bytes: Uint8Array): boolean;
   /** Takes in where the owner says that links lead. */
   applyOwnerShareLinkProjection(bytes: Uint8Array): Promise<void>;
+
+  /** Null for a vault that nobody else sees. */
+  setSharePresenceProvider(provider: SharePresenceProvider | null): void;
+  /** The names of the others who write in a note now. */
+  listNoteEditors(noteId: string): readonly string[];
+  /** Called when others begin to write in some note, or no longer do. */
+  onNoteEditorsChange(listener: () => void): () => void;
 }

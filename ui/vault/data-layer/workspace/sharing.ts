@@ -1,6 +1,8 @@
 import { admitShareContent } from "../../fs/share-admission";
+import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
+import { NoteEditors } from "./note-editors";
 import {
   buildOwnerShareScopeLinkProjection,
   prepareOwnerSharePublication,
@@ -12,6 +14,7 @@ import { SharedLinks } from "./shared-links";
 /** What leaves for shared folders, and what comes from them. */
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
   const links = new SharedLinks(data);
+  const editors = new NoteEditors();
   data.sharedScope = links;
   return {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
@@ -27,5 +30,11 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     },
     validateSharedIncomingSidecar: (path, bytes) => links.accepts(path, bytes),
     applyOwnerShareLinkProjection: (bytes) => links.applyProjection(bytes),
+    setSharePresenceProvider: (provider) => editors.follow(provider),
+    listNoteEditors(noteId) {
+      const meta = data.index.getNoteMeta(noteId);
+      return meta ? editors.of(notePath(meta)) : [];
+    },
+    onNoteEditorsChange: (listener) => editors.onChange(listener),
   };
 }
