@@ -1,4 +1,4 @@
-import { defineConfig } from "vitest/config";
+import { configDefaults, defineConfig } from "vitest/config";
 import { PATIENCE_MS } from "./test/patience.ts";
 
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: PATIENCE_MS } } };
@@ -17,6 +17,8 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{host,server,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
+          // Projects for plug-in authors, whose tests run with the kit's own command.
+          exclude: [...configDefaults.exclude, "developer/plugin-kit/{templates,examples}/**"],
           environment: "node",
           isolate,
           setupFiles: ["test/setup.ts"],

@@ -1,10 +1,11 @@
-// Builds the interface into build/app and the host into build/host.
+// Builds the interface into build/app, the host into build/host, and the kit for plug-in authors.
 
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { build as esbuild } from "esbuild";
+import { buildPluginKit } from "./build-plugin-kit.mjs";
 
 const root = path.dirname(import.meta.dirname);
 const stampFile = path.join(root, "build/.stamp");
@@ -65,7 +66,9 @@ async function buildInterface() {
 export async function buildIfChanged() {
   const stamp = sourceStamp();
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp) return false;
-  await Promise.all([buildHost(), buildInterface()]);
+  const [kit] = await Promise.all([buildPluginKit(path.join(root, "build/plugin-kit")), buildHost(), buildInterface()]);
+  // The help page offers it.
+  cpSync(kit, path.join(root, "build/app/markdown/developer/plugin-kit"), { recursive: true });
   mkdirSync(path.dirname(stampFile), { recursive: true });
   writeFileSync(stampFile, stamp);
   return true;

@@ -11,6 +11,9 @@ export interface GuideSection {
 /** Filled from the keys that work now. */
 export const SHORTCUTS_ID = "shortcuts";
 
+/** Where the application serves its kit for plug-in authors. */
+const KIT = "/markdown/developer/plugin-kit/1.0.0";
+
 /** In the order in which they are read. Text may name a key's action in `<kbd data-action="…">`. */
 export const GUIDE: readonly GuideSection[] = [
   {
@@ -188,6 +191,21 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>Type what you look for into the search field of the Settings: “font”, “monday”, “api key”. A change takes effect at once.</p>
 <h4>Light and dark</h4><p><kbd data-action="theme-light"></kbd> and <kbd data-action="theme-dark"></kbd> switch between the themes that you chose for day and night under Appearance.</p>
 <h4>Keys</h4><p>Under Keyboard each action can get other keys.</p>`,
+  },
+  {
+    id: "plugins",
+    title: "Plug-ins",
+    group: "Extending Quimbel",
+    needsPage: "settings",
+    html: `<p>Plug-ins add panels, commands and more. They lie in your vault, in <code>.quimbel/plugins</code>, and none runs before you have turned it on under Settings, Plugins. There you see what each may do.</p>
+<h4>Write your own</h4><p>You need Node.js 20 or newer. Save the <a href="${KIT}/quimbel-plugin-kit-1.0.0.tar" download>kit for plug-in authors</a>, unpack it, and open a terminal in its folder:</p>
+<pre><code>node bootstrap.mjs --name my-plugin --template vanilla ../my-plugin
+cd ../my-plugin
+npm run build
+npm run check</code></pre>
+<p>That makes a plug-in with a panel. The kit brings all that it needs, and examples to learn from.</p>
+<h4>Try it</h4><p>Copy what is in <code>dist</code> into the folder <code>.quimbel/plugins/my-plugin</code> of your vault. Then turn on “My plugin” under Settings, Plugins: it gets a button in the sidebar.</p>
+<h4>Let an assistant write it</h4><p>Assistants that write code can follow <a href="${KIT}/kit/skills/quimbel-plugin-development/SKILL.md" download>these instructions</a>.</p>`,
   },
   { id: SHORTCUTS_ID, title: "Keyboard shortcuts", group: "Reference", html: "" },
 ];

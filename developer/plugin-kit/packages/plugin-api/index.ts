@@ -1,0 +1,39 @@
+import type { PluginActivationApiV1 } from "../../../../ui/plugins/plugin-api/records/native-api";
+
+export { PLUGIN_HOST_API_VERSION } from "../../../../ui/plugins/plugin-api/records/constants";
+export {
+  LivePluginContractError,
+  parseLivePluginContentV1,
+} from "../../../../ui/plugins/plugin-api/records/live-content";
+export { type PluginManifestV2, validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
+export type {
+  Disposable,
+  PluginComponent,
+  PluginMethods,
+  PluginNoteEditor,
+} from "../../../../ui/plugins/plugin-api/records/method-types";
+export type {
+  PluginAssetDto,
+  PluginJobReason,
+  PluginJobRunContext,
+  PluginNetworkRequestDto,
+  PluginNetworkResponseDto,
+  PluginNotePropertiesDto,
+  PluginPropertyMutationResult,
+  PluginPropertyValueLookupPage,
+  PluginSearchPageDto,
+} from "../../../../ui/plugins/plugin-api/records/method-values";
+export type {
+  NativePluginModule,
+  PluginActivationApiV1,
+  PluginViewContext as NativePluginViewContext,
+  PluginViewInstance,
+} from "../../../../ui/plugins/plugin-api/records/native-api";
+export { validateInstalledPluginPayload } from "../../../../ui/plugins/plugin-api/records/payload";
+export type { JsonValue } from "../../../../ui/plugins/plugin-api/records/shapes";
+
+/**
+ * The application as a native plug-in sees it whose manifest asks for everything that it uses. What it didn't ask for is
+ * absent at run time: `PluginActivationApiV1` tells of each member whether that can happen.
+ */
+export type NativePluginApiV1 = Required<PluginActivationApiV1>;

@@ -1,0 +1,71 @@
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { compareText } from "../../../../shared/json/values";
+import { scanNativeEntryImports } from "../../../../ui/plugins/host/entry-imports";
+import { type EvaluationPorts, evaluatePackage, isReadPackage } from "../../../../ui/plugins/host/evaluate-package";
+import { DEFAULT_RECORD } from "../../../../ui/plugins/host/state-records";
+import { verifyEditorExtensionBuildProof } from "../../../../ui/plugins/plugin-api/records/build-proof";
+import { PLUGIN_FOLDER } from "../../../../ui/plugins/plugin-api/records/constants";
+import { validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
+import { listFiles } from "./files";
+import { tellFindings } from "./findings";
+import { readJson } from "./manifest-file";
+
+/** Looks at a built plug-in as the application does before it asks somebody to approve it. */
+export async function checkPlugin(folder: string): Promise<string> {
+  const dist = path.join(folder, "dist");
+  if (!existsSync(path.join(dist, "manifest.json"))) {
+    throw new Error("Run the build before packaging; dist/manifest.json is missing.");
+  }
+  const checked = validatePluginManifestV2(await readJson(path.join(dist, "manifest.json")));
+  if (!checked.ok) throw tellFindings("Built manifest failed validation.", checked.issues);
+  const { manifest } = checked;
+  if (manifest.runtime === "live-sandboxed") throw new Error("A live plug-in is no package.");
+  const declared = ["manifest.json", ...Object.keys(manifest.integrity)];
+  const present = await listFiles(dist);
+  const unexpected = present.find((name) => !declared.includes(name));
+  if (unexpected !== undefined) throw new Error(`Unexpected file in payload: ${unexpected}`);
+  const missing = declared.find((name) => !present.includes(name));
+  if (missing !== undefined) throw new Error(`Declared payload file is missing: ${missing}`);
+
+  const found = await evaluatePackage(manifest.id, portsOf(dist, present), { selected: true });
+  if (!found || !isReadPackage(found)) {
+    const findings = (found?.diagnostics ?? []).map(({ code, message, details }) => ({
+      ...{ code, message, path: textOf(details?.["path"]), file: textOf(details?.["file"]) },
+    }));
+    throw tellFindings("The application would refuse this package.", findings);
+  }
+  const { editorExtensionBuild, entry } = manifest;
+  if (editorExtensionBuild) {
+    const [proof, code] = await Promise.all(
+      [editorExtensionBuild.path, entry].map((name) => readFile(path.join(dist, name))),
+    );
+    const proven = verifyEditorExtensionBuildProof(manifest, new Uint8Array(proof!), { entryBytes: code!.length });
+    if (!proven.ok) throw tellFindings("The application would refuse this package.", proven.issues);
+  }
+  const names = declared.sort(compareText).join(", ");
+  return `Package OK: install ${names} under ${PLUGIN_FOLDER}/${manifest.id}/.`;
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
+
+function portsOf(dist: string, files: readonly string[]): EvaluationPorts {
+  const read = async (name: string) => new Uint8Array(await readFile(path.join(dist, name)));
+  return {
+    source: {
+      vaultIdentity: "",
+      listCandidates: async () => ({ candidates: [], overflow: false }),
+      readManifest: () => read("manifest.json"),
+      listPackageEntries: async () => ({
+        entries: files.map((name) => ({ path: name, kind: "file", sizeBytes: 0, modifiedAt: 0 })),
+        overflow: false,
+      }),
+      readPackageFile: (_folder, name) => read(name),
+    },
+    cache: { findDigest: () => null, put: async ({ digest }) => ({ ok: true, handle: digest, digest, sizeBytes: 0 }) },
+    platform: "desktop",
+    stateOf: () => DEFAULT_RECORD,
+    findEntryImports: async (source) => scanNativeEntryImports(source),
+  };
+}

@@ -1,0 +1,83 @@
+import { execFile } from "node:child_process";
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { promisify } from "node:util";
+import { expect, it, onTestFinished } from "vitest";
+import { runWithConcurrency } from "../../shared/run-with-concurrency";
+import { pickVault, repository } from "../driven-application";
+import { Application } from "./application";
+
+const run = promisify(execFile);
+const KIT = path.join(repository, "build/plugin-kit/quimbel-plugin-kit-1.0.0");
+
+/** A folder whose projects find the kit's packages above them. */
+async function installPackages(folder: string): Promise<void> {
+  const modules = path.join(folder, "node_modules");
+  await mkdir(path.join(modules, "@quimbel"), { recursive: true });
+  for (const archive of await readdir(path.join(KIT, "packages"))) {
+    const [, name] = /^quimbel-(.*)-[\d.]+\.tgz$/.exec(archive) ?? [];
+    if (name === undefined) continue;
+    await run("tar", ["-xzf", path.join(KIT, "packages", archive), "-C", folder]);
+    await rename(path.join(folder, "package"), path.join(modules, "@quimbel", name));
+  }
+  for (const name of ["react", "react-dom", "scheduler"]) {
+    await symlink(path.join(repository, "node_modules", name), path.join(modules, name), "junction");
+  }
+}
+
+/** A project from the kit's command, as an author's first one. It asks no registry. */
+async function startProject(folder: string): Promise<void> {
+  const env = { ...process.env, npm_config_registry: "http://127.0.0.1:9" };
+  const options = ["--name", "my-plugin", "--template", "vanilla", folder];
+  await run(process.execPath, [path.join(KIT, "bootstrap.mjs"), ...options], { env });
+  for (const script of ["build", "check", "test"]) await run("npm", ["run", script], { cwd: folder, env });
+}
+
+async function buildProject(folder: string, from: string, cli: string): Promise<void> {
+  await cp(from, folder, { recursive: true });
+  for (const command of ["build", "check", "test"]) await run(process.execPath, [cli, command], { cwd: folder });
+}
+
+it("makes plug-ins that run, of each template and example of the kit", async () => {
+  const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kit-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  await installPackages(folder);
+  const cli = path.join(folder, "node_modules/@quimbel/plugin-cli/dist/cli.js");
+  const kinds = await Promise.all(
+    ["templates", "examples"].map(async (kind) =>
+      (await readdir(path.join(KIT, kind))).map((name) => path.join(KIT, kind, name)),
+    ),
+  );
+  const [application, , built] = await Promise.all([
+    Application.start({ files: { "Ada.md": "---\nid: ada\ntitle: Ada\n---\nA note.\n" } }),
+    startProject(path.join(folder, "my-plugin")),
+    runWithConcurrency(kinds.flat(), 3, (from) => buildProject(path.join(folder, path.basename(from)), from, cli)),
+  ]);
+  expect(built.filter(({ status }) => status === "rejected")).toEqual([]);
+
+  const plugins: { readonly id: string; readonly name: string }[] = [];
+  for (const project of await readdir(folder)) {
+    const dist = path.join(folder, project, "dist");
+    const manifest = await readFile(path.join(dist, "manifest.json"), "utf8").catch(() => null);
+    if (manifest === null) continue;
+    const { id, name } = JSON.parse(manifest);
+    await cp(dist, path.join(application.vault, ".quimbel/plugins", id), { recursive: true });
+    plugins.push({ id, name });
+  }
+  const { page } = application;
+  await pickVault(page);
+  await page.getByText("No note selected").waitFor();
+  const button = (label: string) => page.getByRole("button", { name: label, exact: true });
+  await page.locator('[data-nav="settings"]').click();
+  await page.getByRole("tab", { name: "Plugins" }).click();
+  for (const { name } of plugins) {
+    await page.getByRole("switch", { name: `Turn on ${name}`, exact: true }).click();
+    await button("Approve and enable").click();
+    await page.getByText(`${name} is on.`).waitFor();
+  }
+  for (const { name } of plugins) {
+    await button(name).click();
+    await page.getByRole("heading", { name: `${name} panel` }).waitFor();
+  }
+});
