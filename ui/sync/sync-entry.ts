@@ -36,6 +36,8 @@ export interface DeviceAccount {
   readonly session: DeviceSessionStore;
 }
 
+export { openWindowCalendars } from "./window-calendars";
+
 let account: DeviceAccount | null = null;
 const secrets = new EncryptedKeyValueStore();
 const state = new ObjectStoreSyncStateStore();

@@ -1,9 +1,11 @@
 import type { IVaultFs } from "../../shared/fs/types";
+import type { CalendarReplicaManager } from "../calendar/replica/calendar-manager";
 import { SYNC_BINDING_PATH } from "./records/binding-path";
 import type { SyncHandle, WorkspaceSyncStatus } from "./records/sync-handle";
 import type { SyncStatus } from "./records/sync-status";
 import type { SyncController } from "./runner/sync-controller";
 import { publishSyncState } from "./sync-status";
+import type { WindowCalendars } from "./window-calendars";
 
 /**
  * Sync of this window. What does the work is loaded once a folder or a person asks for it: a vault without an account
@@ -13,6 +15,7 @@ export class WindowSync implements SyncHandle {
   private readonly statusListeners = new Set<(status: SyncStatus) => void>();
   private readonly workspaceListeners = new Set<(status: WorkspaceSyncStatus) => void>();
   private controller: SyncController | null = null;
+  private calendars: WindowCalendars | null = null;
   private opening: Promise<SyncController> | null = null;
   private isBound: Promise<boolean> = Promise.resolve(false);
 
@@ -44,20 +47,30 @@ export class WindowSync implements SyncHandle {
     return opening;
   }
 
+  /** What imports events of outside calendars into the open folder; null while that has nothing to do with an account. */
+  get calendarManager(): CalendarReplicaManager | null {
+    return this.calendars?.manager ?? null;
+  }
+
   async start(): Promise<void> {
-    if (this.controller || (await this.isBound)) await (await this.ensureController()).start();
+    if (!this.controller && !(await this.isBound)) return;
+    await (await this.ensureController()).start();
+    void this.calendarManager?.start();
   }
 
   async stop(): Promise<void> {
+    await this.calendarManager?.stop();
     await this.controller?.stop();
   }
 
   async suspendForAppBackground(): Promise<void> {
+    await this.calendarManager?.stop();
     await this.controller?.suspendForAppBackground();
   }
 
   async resumeFromAppBackground(): Promise<void> {
     await this.controller?.resumeFromAppBackground();
+    void this.calendarManager?.start();
   }
 
   async flushLiveDocs(): Promise<void> {
@@ -116,13 +129,14 @@ export class WindowSync implements SyncHandle {
   }
 
   private async openController(isCurrent: () => boolean): Promise<SyncController> {
-    const { openFolderController } = await this.loadEntry();
+    const { openFolderController, openWindowCalendars } = await this.loadEntry();
     const controller = await openFolderController();
     if (!isCurrent()) {
       await controller.dispose();
       throw new Error("Another folder was opened meanwhile.");
     }
     this.controller = controller;
+    this.calendars = openWindowCalendars(controller);
     controller.onStatusChange((status) => {
       publishSyncState(status);
       for (const listener of [...this.statusListeners]) listener(status);
@@ -135,9 +149,11 @@ export class WindowSync implements SyncHandle {
 
   /** What the folder has on this device stays: it may be opened again. */
   private async forget(): Promise<void> {
-    const { controller } = this;
+    const { controller, calendars } = this;
     this.controller = null;
+    this.calendars = null;
     this.opening = null;
+    await calendars?.dispose();
     await controller?.dispose();
   }
 }

@@ -137,6 +137,11 @@ export class SyncController implements SyncHandle {
     return this.binding?.kind === "personal" && this.binding.active ? this.binding.vaultId : null;
   }
 
+  /** What the open folder syncs with: the same object for as long as that stays so, null while nothing does. */
+  syncedFolder(): { readonly vaultId: string; readonly localStateId: string } | null {
+    return this.inUse;
+  }
+
   /** Known once the controller has started. */
   syncMeta(): SyncMeta | null {
     return this.meta;

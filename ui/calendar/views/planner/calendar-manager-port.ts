@@ -4,13 +4,14 @@ import type {
   CalendarVaultSettings,
   ProviderCalendarList,
 } from "../../../../shared/calendar/service-records";
-import type { CalendarManagerStatus } from "./contracts";
+import type { CalendarManagerStatus } from "../../replica/contracts";
 
 /** What imports the events of outside calendars, as the planner uses it. */
 export interface CalendarManagerPort {
   status(): CalendarManagerStatus;
   onStatusChange(listener: (status: CalendarManagerStatus) => void): () => void;
-  getSettings(): Promise<CalendarVaultSettings>;
+  /** Those of the last time while nobody can ask the server. */
+  knownSettings(): Promise<CalendarVaultSettings | null>;
   getCalendars(provider: CalendarProvider): Promise<ProviderCalendarList>;
   getCalendarHealth(): Promise<CalendarHealthList>;
   refresh(): Promise<void>;
@@ -20,7 +21,7 @@ export interface CalendarManagerPort {
 let installed: CalendarManagerPort | null = null;
 const listeners = new Set<() => void>();
 
-/** Sync puts its manager here while somebody is signed in. The answer takes it back. */
+/** Sync puts its manager here while the open folder syncs. The answer takes it back. */
 export function installCalendarManager(manager: CalendarManagerPort): () => void {
   installed = manager;
   for (const listener of [...listeners]) listener();

@@ -1,4 +1,5 @@
 import type { DateKey } from "../../../routines/records/date-keys";
+import type { CalendarManagerStatus } from "../../replica/contracts";
 import type { CalendarRow } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";
 import type { CalendarItemDetails } from "../item-preview";
@@ -16,12 +17,6 @@ export interface CalendarImportStatus {
   readonly state: string;
   readonly lastSuccessAt: string | null;
   readonly error: { readonly code: string } | null;
-}
-
-/** Whether events of outside calendars come in. */
-export interface CalendarManagerStatus {
-  readonly available: boolean;
-  readonly unavailableReason: string | null;
 }
 
 export interface CalendarPlannerOptions {

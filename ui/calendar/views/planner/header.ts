@@ -1,6 +1,7 @@
 import { formatRelativeDay } from "../../../search/records/date-display";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createIconButton } from "../../../shell/kit/controls";
+import type { CalendarManagerStatus } from "../../replica/contracts";
 import { clockTimeAt } from "../zone-times";
 import type { CalendarImportStatus, PlannerView } from "./contracts";
 import type { PlannerInternals } from "./internals";
@@ -96,7 +97,8 @@ function buildViewSwitcher({ options, state, switchView }: PlannerInternals): HT
 
 function buildImportState(planner: PlannerInternals): (HTMLElement | false)[] {
   const { statuses, latestUpdate, options } = planner;
-  const isUnavailable = options.getCalendarStatus?.()?.available === false;
+  const status = options.getCalendarStatus?.() ?? null;
+  const isUnavailable = status?.available === false;
   const failing = statuses.filter(({ state }) => state === "error");
   const summary =
     statuses.length > 0
@@ -113,7 +115,9 @@ function buildImportState(planner: PlannerInternals): (HTMLElement | false)[] {
           class: "tasks-events-last-updated",
           text: `${latestUpdate ? `Updated ${timeText(latestUpdate)}` : "No events yet"}${isUnavailable ? " · Import unavailable" : ""}`,
         });
-  return [summary, failing.length > 0 && buildWarning(failing, options.onOpenCalendarSettings)];
+  const trouble = status && connectionTrouble(status);
+  if (trouble) return [summary, buildWarning(trouble)];
+  return [summary, failing.length > 0 && buildWarning(failureText(failing), options.onOpenCalendarSettings)];
 }
 
 function buildStatusChip(status: CalendarImportStatus): HTMLElement {
@@ -138,18 +142,26 @@ function buildStatusChip(status: CalendarImportStatus): HTMLElement {
   return chip;
 }
 
-function buildWarning(failing: readonly CalendarImportStatus[], openSettings: (() => void) | undefined): HTMLElement {
+/** Why nothing at all comes in; what is there stays. */
+function connectionTrouble({ phase, error, nextRetryAt }: CalendarManagerStatus): string | null {
+  if (phase === "offline") return "No connection. Calendars are updated once there is one.";
+  if (phase !== "error" || !error) return null;
+  if (!error.retryable) return "Sign in again under Settings → Sync to update calendars.";
+  return `Calendars can’t be updated just now. ${nextRetryAt ? `Next try: ${timeText(nextRetryAt)}.` : "Trying again."}`;
+}
+
+function failureText(failing: readonly CalendarImportStatus[]): string {
+  const names = failing.map(({ label }) => `“${label}”`).join(", ");
   const needsAccess = failing.some(({ error }) => error?.code.includes("reauthor"));
+  return `${names} can’t be updated. ${needsAccess ? "Calendar access needs reauthorization." : "Trying again by itself."}`;
+}
+
+function buildWarning(text: string, openSettings?: () => void): HTMLElement {
   const button =
     openSettings &&
     createButton({ label: "Open Calendar settings", kind: "quiet", small: true, onClick: () => openSettings() });
   button?.classList.add("tasks-events-import-settings");
-  return buildElement(
-    "p",
-    { class: "tasks-events-import-warning", role: "status" },
-    needsAccess ? "Calendar access needs reauthorization." : "Calendar import needs attention.",
-    button,
-  );
+  return buildElement("p", { class: "tasks-events-import-warning", role: "status" }, text, button);
 }
 
 function timeText(instant: string | null): string {

@@ -12,10 +12,11 @@ export interface CalendarDecorations {
 
 /** Asks for the colours of the imported calendars, and how their imports are. What can't be had is left out. */
 export async function loadCalendarDecorations(manager: CalendarManagerPort): Promise<CalendarDecorations> {
-  const [{ selectedCalendars }, health] = await Promise.all([
-    manager.getSettings(),
+  const [settings, health] = await Promise.all([
+    manager.knownSettings(),
     manager.getCalendarHealth().catch(() => null),
   ]);
+  const selectedCalendars = settings?.selectedCalendars ?? [];
   const providers = CALENDAR_PROVIDERS.filter((id) => selectedCalendars.some(({ provider }) => provider === id));
   const lists = await Promise.all(
     providers.map((provider) =>

@@ -67,7 +67,10 @@ class Controller implements CalendarPlannerController {
         await this.loadDecorations();
       },
       loadEventDetails: (row) => this.loadDetails(row),
-      getCalendarStatus: () => this.manager?.status() ?? null,
+      getCalendarStatus: () => {
+        const status = this.manager?.status();
+        return status?.hasCalendars ? status : null;
+      },
     };
   }
 

@@ -1,0 +1,74 @@
+import { CalendarReplicaManager } from "../calendar/replica/calendar-manager";
+import type { CalendarScope, CalendarUnavailableReason } from "../calendar/replica/contracts";
+import { installCalendarManager } from "../calendar/views/planner/calendar-manager-port";
+import type { SyncController } from "./runner/sync-controller";
+
+export interface WindowCalendars {
+  readonly manager: CalendarReplicaManager;
+  dispose(): Promise<void>;
+}
+
+/** Imports the events of outside calendars into the folder that a controller syncs. */
+export function openWindowCalendars(controller: SyncController): WindowCalendars {
+  const { client, session, state } = controller.deps;
+  const folder = new FolderScope(controller);
+  const manager = new CalendarReplicaManager({
+    client: client.calendar,
+    session,
+    state,
+    getScope: () => folder.scope,
+    getUnavailableReason: () => folder.unavailableReason,
+  });
+  const look = () => {
+    if (folder.look()) void manager.start();
+  };
+  const endings = [
+    controller.onStatusChange(look),
+    controller.onWorkspaceStatusChange(look),
+    installCalendarManager(manager),
+  ];
+  look();
+  void manager.start();
+  return {
+    manager,
+    async dispose() {
+      for (const end of endings) end();
+      await manager.destroy();
+    },
+  };
+}
+
+/** Whether events may be written into the open folder. */
+class FolderScope {
+  scope: CalendarScope | null = null;
+  private folder: ReturnType<SyncController["syncedFolder"]> = null;
+  private hasCaughtUp = false;
+
+  constructor(private readonly controller: SyncController) {
+    this.look();
+  }
+
+  /** Whether it is another scope than before. */
+  look(): boolean {
+    const { controller } = this;
+    const { kind } = controller.status();
+    const folder = controller.workspaceStatus().kind === "personal" ? controller.syncedFolder() : null;
+    if (folder !== this.folder) this.hasCaughtUp = false;
+    this.folder = folder;
+    // Another device may have imported the same events, and somebody may have written in their notes since.
+    this.hasCaughtUp ||= kind === "online";
+    const isUsable = folder !== null && this.hasCaughtUp && kind !== "observer";
+    if (isUsable === (this.scope !== null) && (!folder || this.scope?.localStateId === folder.localStateId))
+      return false;
+    this.scope = isUsable
+      ? { localStateId: folder.localStateId, serverVaultId: folder.vaultId, data: controller.deps.data }
+      : null;
+    return true;
+  }
+
+  get unavailableReason(): CalendarUnavailableReason {
+    if (this.controller.workspaceStatus().kind !== "personal") return "workspace-unavailable";
+    if (!this.folder) return "local-only";
+    return this.hasCaughtUp ? "inactive" : "workspace-unavailable";
+  }
+}
