@@ -1,10 +1,8 @@
 /** What a distribution of the application sets for itself. Nothing here is a secret. */
 
-/** The host of the product's public website and account service. */
+/** The host of the product's public website. */
 export const PRODUCT_WEB_HOST = "quimbel.invalid";
 export const PRODUCT_WEB_ORIGIN = `https://${PRODUCT_WEB_HOST}`;
-/** Where the account service answers on that host. */
-export const ACCOUNT_API_PATH = "/api";
 /** Where the downloads of each release lie on that host. */
 export const RELEASES_PATH = "/releases/";
 

@@ -89,6 +89,7 @@ async function startApplication(): Promise<void> {
     env: process.env,
     firstWindow: windowOptions(),
     hasLocalModels: deviceSupport !== null,
+    standIn,
   });
   if (!desktop) {
     console.log("Quimbel is already running; its window is in front now.");
@@ -203,7 +204,7 @@ async function createMainWindow(services: Services): Promise<void> {
   const { pluginResources, pluginNetwork } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
-  configureNavigation(window, desktop.shell);
+  configureNavigation(window, desktop.shell, { standIn, accountServer });
   vaultIpcController?.dispose();
   vaultIpcController = registerNativeVaultHandler({
     channels: desktop.channels,

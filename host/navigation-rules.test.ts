@@ -30,6 +30,7 @@ const CALLBACK = "https://quimbel.invalid/api/calendar/providers/google/oauth/ca
 it.each([
   ["https://login.microsoftonline.com/common", true],
   [`${CALLBACK}?code=1`, true],
+  ["https://sync.example.org/calendar/providers/microsoft/oauth/callback", true],
   [`${CALLBACK}/`, false],
   ["https://quimbel.invalid/", false],
   [CALLBACK.replace("https", "http"), false],
@@ -38,4 +39,19 @@ it.each([
   ["app://quimbel/", false],
 ])("decides whether a sign-in window may go to %s", (url, expected) => {
   expect(isAllowedCalendarOAuthNavigation(url)).toBe(expected);
+});
+
+it("lets sign-ins lead to the servers of this computer that were given at the start, and to no others there", () => {
+  const local = { standIn: "http://127.0.0.1:4800", accountServer: "http://localhost:4700/quimbel" };
+  const page = `${local.standIn}/accounts.google.com/o/oauth2/v2/auth`;
+  expect(decideNavigation(page, SIGN_IN, local)).toBe("calendar-oauth-popup");
+  expect(decideNavigation(page, SIGN_IN)).toBe("external");
+  expect(decideNavigation(`${local.standIn}/example.org/`, SIGN_IN, local)).toBe("external");
+  const callback = "/calendar/providers/google/oauth/callback?code=1";
+  const mayGo = (url: string) => isAllowedCalendarOAuthNavigation(url, local);
+  expect([page, `${local.accountServer}${callback}`, `http://localhost:4701${callback}`].map(mayGo)).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });

@@ -1,5 +1,5 @@
 import { CALENDAR_PROVIDERS, calendarOAuthCallbackPath } from "../shared/calendar/constants";
-import { ACCOUNT_API_PATH, PRODUCT_WEB_HOST, SIGN_IN_HOSTS } from "./build-settings";
+import { SIGN_IN_HOSTS } from "./build-settings";
 
 export const APP_SCHEME = "app";
 const APP_HOST = "quimbel";
@@ -7,9 +7,14 @@ export const APP_URL = `${APP_SCHEME}://${APP_HOST}/`;
 
 /** The frame name under which the interface opens a calendar provider's sign-in page. */
 export const CALENDAR_OAUTH_FRAME_NAME = "quimbel-calendar-oauth";
-const CALENDAR_CALLBACK_PATHS: ReadonlySet<string> = new Set(
-  CALENDAR_PROVIDERS.map((provider) => ACCOUNT_API_PATH + calendarOAuthCallbackPath(provider)),
-);
+const CALENDAR_CALLBACK_PATHS = CALENDAR_PROVIDERS.map(calendarOAuthCallbackPath);
+
+/** What somebody who starts the application has on this very computer. */
+export interface LocalServers {
+  /** Stands in for the web. */
+  readonly standIn?: string | null;
+  readonly accountServer?: string | null;
+}
 
 export type NavigationClass =
   /** One of the application's own pages. */
@@ -20,21 +25,30 @@ export type NavigationClass =
   | "external"
   | "blocked";
 
-export function decideNavigation(targetUrl: string, frameName = ""): NavigationClass {
+export function decideNavigation(targetUrl: string, frameName = "", local: LocalServers = {}): NavigationClass {
   if (isTrustedAppUrl(targetUrl)) return "internal";
   const url = parse(targetUrl);
   if (!url || url.username || url.password) return "blocked";
-  if (frameName === CALENDAR_OAUTH_FRAME_NAME && url.protocol === "https:" && SIGN_IN_HOSTS.has(url.host)) {
-    return "calendar-oauth-popup";
-  }
+  if (frameName === CALENDAR_OAUTH_FRAME_NAME && isSignInPage(url, local)) return "calendar-oauth-popup";
   return ["https:", "http:", "mailto:"].includes(url.protocol) ? "external" : "blocked";
 }
 
-/** Whether an open sign-in window may go to an address: the providers' pages and the way back from them. */
-export function isAllowedCalendarOAuthNavigation(targetUrl: string): boolean {
+/**
+ * Whether an open sign-in window may go to an address: the providers' pages and the way back from them. They send people
+ * back to no other servers than those that are registered with them, and which one that is, people choose themselves.
+ */
+export function isAllowedCalendarOAuthNavigation(targetUrl: string, local: LocalServers = {}): boolean {
   const url = parse(targetUrl);
-  if (url?.protocol !== "https:" || url.username || url.password) return false;
-  return SIGN_IN_HOSTS.has(url.host) || (url.host === PRODUCT_WEB_HOST && CALENDAR_CALLBACK_PATHS.has(url.pathname));
+  if (!url || url.username || url.password) return false;
+  if (isSignInPage(url, local)) return true;
+  const isServer =
+    url.protocol === "https:" || (local.accountServer != null && url.origin === parse(local.accountServer)?.origin);
+  return isServer && CALENDAR_CALLBACK_PATHS.some((path) => url.pathname.endsWith(path));
+}
+
+function isSignInPage({ protocol, host, origin, pathname }: URL, { standIn }: LocalServers): boolean {
+  if (standIn != null && origin === standIn) return SIGN_IN_HOSTS.has(pathname.split("/")[1] ?? "");
+  return protocol === "https:" && SIGN_IN_HOSTS.has(host);
 }
 
 export function isTrustedAppUrl(targetUrl: string): boolean {

@@ -1,9 +1,9 @@
 import { PRODUCT_WEB_ORIGIN, VIDEO_EMBED_ORIGINS } from "./build-settings";
-import { decideNavigation, isAllowedCalendarOAuthNavigation } from "./navigation-rules";
+import { decideNavigation, isAllowedCalendarOAuthNavigation, type LocalServers } from "./navigation-rules";
 import type { AppWindow, RequestHeaders, Shell } from "./platform/ports";
 
 /** Keeps the window on the application's pages and hands everything else to the system, or to nobody. */
-export function configureNavigation(window: AppWindow, shell: Shell): void {
+export function configureNavigation(window: AppWindow, shell: Shell, local: LocalServers): void {
   window.setNavigationPolicy({
     mayNavigate(url) {
       if (decideNavigation(url) === "internal") return true;
@@ -11,13 +11,13 @@ export function configureNavigation(window: AppWindow, shell: Shell): void {
       return false;
     },
     mayOpenPopup(url, frameName) {
-      const decision = decideNavigation(url, frameName);
+      const decision = decideNavigation(url, frameName, local);
       if (decision === "calendar-oauth-popup") return true;
       // The application is one page. To go to an address of its own would only start it anew.
       if (decision !== "internal") openExternal(url, shell);
       return false;
     },
-    mayPopupNavigate: isAllowedCalendarOAuthNavigation,
+    mayPopupNavigate: (url) => isAllowedCalendarOAuthNavigation(url, local),
     popupAskedForWindow: (url) => openExternal(url, shell),
   });
 }

@@ -1,6 +1,7 @@
 import type { SettingsTabId } from "../../ui/shell/settings/settings-tabs";
 import { aiTab } from "./ai-tab";
 import { appearanceTab } from "./appearance-tab";
+import { calendarTab } from "./calendar/calendar-tab";
 import { generalTab } from "./general-tab";
 import { importRoutinesTab } from "./import-routines-tab";
 import { keyboardTab } from "./keyboard-tab";
@@ -23,6 +24,7 @@ export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> =
   properties: propertiesTab,
   "import-routines": importRoutinesTab,
   sync: syncTab,
+  calendar: calendarTab,
   plugins: pluginsTab,
   meals: mealsTab,
 };

@@ -28,6 +28,8 @@ export interface DesktopOptions {
   readonly firstWindow: WindowOptions;
   /** Whether the page gets the bridges to models of this device. */
   readonly hasLocalModels?: boolean;
+  /** The local server that stands in for the web, whose sign-in pages may open. */
+  readonly standIn?: string | null;
 }
 
 const MAX_BROWSER_STARTS = 3;
@@ -37,7 +39,7 @@ const MAX_BROWSER_STARTS = 3;
  * application already runs on this user-data folder; its window has then been brought to the front.
  */
 export async function startDesktop(settings: DesktopOptions): Promise<Desktop | null> {
-  const { userData, bridgeScript, env, firstWindow, hasLocalModels = false } = settings;
+  const { userData, bridgeScript, env, firstWindow, hasLocalModels = false, standIn = null } = settings;
   const claim = await claimInstance(userData);
   if (!claim) return null;
   const profile = path.join(userData, "browser");
@@ -99,6 +101,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
         address: server.bridgeAddress,
         platform: process.platform,
         hasLocalModels,
+        standIn,
       };
       const parts = {
         registry: channels,

@@ -12,6 +12,7 @@ declare const QUIMBEL_BRIDGE: {
   readonly address: string;
   readonly platform: string;
   readonly hasLocalModels: boolean;
+  readonly standIn: string | null;
 };
 
 // The browser's menu speaks of pages and their addresses. The interface brings menus of its own.
@@ -26,7 +27,7 @@ if (window === window.top && location.origin === QUIMBEL_BRIDGE.origin) {
     QUIMBEL_BRIDGE,
   );
   installWindowBehaviour(transport, (url, frameName) => {
-    return decideNavigation(toAppUrl(url), frameName) === "calendar-oauth-popup";
+    return decideNavigation(toAppUrl(url), frameName, QUIMBEL_BRIDGE) === "calendar-oauth-popup";
   });
   installNotifications(transport);
   installMenu(transport);

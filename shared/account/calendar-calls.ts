@@ -101,7 +101,7 @@ const isIgnoredPolicy = exactly<CalendarIgnoredPolicy>({
 /** Only pages of the application itself hear how a sign-in went: its window, or a browser on the same computer. */
 export function isCalendarCompletionOrigin(origin: unknown): origin is string {
   if (origin === CALENDAR_DESKTOP_COMPLETION_ORIGIN) return true;
-  return isText(origin) && /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?::\d{1,5})?$/.test(origin);
+  return isText(origin) && /^http:\/\/(?:(?:[\w-]+\.)?localhost|127\.0\.0\.1|\[::1\])(?::\d{1,5})?$/.test(origin);
 }
 
 const signIn = {

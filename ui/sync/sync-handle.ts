@@ -1,5 +1,6 @@
 import type { IVaultFs } from "../../shared/fs/types";
 import type { CalendarReplicaManager } from "../calendar/replica/calendar-manager";
+import { installCalendarManager } from "../calendar/views/planner/calendar-manager-port";
 import { SYNC_BINDING_PATH } from "./records/binding-path";
 import type { SyncHandle, WorkspaceSyncStatus } from "./records/sync-handle";
 import type { SyncStatus } from "./records/sync-status";
@@ -16,6 +17,7 @@ export class WindowSync implements SyncHandle {
   private readonly workspaceListeners = new Set<(status: WorkspaceSyncStatus) => void>();
   private controller: SyncController | null = null;
   private calendars: WindowCalendars | null = null;
+  private hideCalendars = () => {};
   private opening: Promise<SyncController> | null = null;
   private isBound: Promise<boolean> = Promise.resolve(false);
 
@@ -137,6 +139,7 @@ export class WindowSync implements SyncHandle {
     }
     this.controller = controller;
     this.calendars = openWindowCalendars(controller);
+    this.hideCalendars = installCalendarManager(this.calendars.manager);
     controller.onStatusChange((status) => {
       publishSyncState(status);
       for (const listener of [...this.statusListeners]) listener(status);
@@ -153,6 +156,7 @@ export class WindowSync implements SyncHandle {
     this.controller = null;
     this.calendars = null;
     this.opening = null;
+    this.hideCalendars();
     await calendars?.dispose();
     await controller?.dispose();
   }

@@ -1,6 +1,5 @@
 import { CalendarReplicaManager } from "../calendar/replica/calendar-manager";
 import type { CalendarScope, CalendarUnavailableReason } from "../calendar/replica/contracts";
-import { installCalendarManager } from "../calendar/views/planner/calendar-manager-port";
 import type { SyncController } from "./runner/sync-controller";
 
 export interface WindowCalendars {
@@ -22,11 +21,7 @@ export function openWindowCalendars(controller: SyncController): WindowCalendars
   const look = () => {
     if (folder.look()) void manager.start();
   };
-  const endings = [
-    controller.onStatusChange(look),
-    controller.onWorkspaceStatusChange(look),
-    installCalendarManager(manager),
-  ];
+  const endings = [controller.onStatusChange(look), controller.onWorkspaceStatusChange(look)];
   look();
   void manager.start();
   return {

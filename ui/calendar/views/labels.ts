@@ -7,6 +7,8 @@ import {
   numberOfDateKey,
   weekOfDateKey,
 } from "../../routines/records/date-keys";
+import { formatRelativeDay } from "../../search/records/date-display";
+import { clockTimeAt } from "./zone-times";
 
 export type CalendarWeekStart = "monday" | "sunday";
 
@@ -79,4 +81,13 @@ export function monthGridDays(month: DateKey, weekStart: CalendarWeekStart): rea
 
 export function weekFromDay(date: DateKey): readonly DateKey[] {
   return dateKeysInRange(date, addDaysToDateKey(date, 6));
+}
+
+/** When something happened: the time, with the day unless that is today. */
+export function momentText(instant: string | null): string {
+  const time = Date.parse(instant ?? "");
+  if (Number.isNaN(time)) return "never";
+  const day = formatRelativeDay(new Date(time));
+  const { label } = clockTimeAt(time, new Intl.DateTimeFormat().resolvedOptions().timeZone);
+  return day === "Today" ? label : `${day}, ${label}`;
 }

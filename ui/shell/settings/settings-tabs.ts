@@ -73,6 +73,13 @@ export const SETTINGS_TABS = [
     keywords: "account sign in login register password server devices encryption passphrase pairing cloud backup",
   },
   {
+    id: "calendar",
+    label: "Calendar",
+    group: "This vault",
+    keywords: "events import google microsoft outlook appointments meetings ignored series",
+    needsPage: "calendar",
+  },
+  {
     id: "meals",
     label: "Meals",
     group: "Features",

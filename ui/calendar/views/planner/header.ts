@@ -1,8 +1,7 @@
-import { formatRelativeDay } from "../../../search/records/date-display";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createIconButton } from "../../../shell/kit/controls";
 import type { CalendarManagerStatus } from "../../replica/contracts";
-import { clockTimeAt } from "../zone-times";
+import { momentText } from "../labels";
 import type { CalendarImportStatus, PlannerView } from "./contracts";
 import type { PlannerInternals } from "./internals";
 
@@ -113,7 +112,7 @@ function buildImportState(planner: PlannerInternals): (HTMLElement | false)[] {
         )
       : buildElement("span", {
           class: "tasks-events-last-updated",
-          text: `${latestUpdate ? `Updated ${timeText(latestUpdate)}` : "No events yet"}${isUnavailable ? " · Import unavailable" : ""}`,
+          text: `${latestUpdate ? `Updated ${momentText(latestUpdate)}` : "No events yet"}${isUnavailable ? " · Import unavailable" : ""}`,
         });
   const trouble = status && connectionTrouble(status);
   if (trouble) return [summary, buildWarning(trouble)];
@@ -123,7 +122,7 @@ function buildImportState(planner: PlannerInternals): (HTMLElement | false)[] {
 function buildStatusChip(status: CalendarImportStatus): HTMLElement {
   const { provider, calendarId, label, color, state, lastSuccessAt } = status;
   const name = label || `${provider} calendar`;
-  const time = timeText(lastSuccessAt);
+  const time = momentText(lastSuccessAt);
   const description = `${name}: last successful import ${time}`;
   const dot = buildElement("span", { class: "tasks-events-calendar-status-dot", "aria-hidden": "true" });
   dot.style.setProperty("--tasks-calendar-status-color", color ?? "var(--color-text-muted)");
@@ -147,7 +146,7 @@ function connectionTrouble({ phase, error, nextRetryAt }: CalendarManagerStatus)
   if (phase === "offline") return "No connection. Calendars are updated once there is one.";
   if (phase !== "error" || !error) return null;
   if (!error.retryable) return "Sign in again under Settings → Sync to update calendars.";
-  return `Calendars can’t be updated just now. ${nextRetryAt ? `Next try: ${timeText(nextRetryAt)}.` : "Trying again."}`;
+  return `Calendars can’t be updated just now. ${nextRetryAt ? `Next try: ${momentText(nextRetryAt)}.` : "Trying again."}`;
 }
 
 function failureText(failing: readonly CalendarImportStatus[]): string {
@@ -162,12 +161,4 @@ function buildWarning(text: string, openSettings?: () => void): HTMLElement {
     createButton({ label: "Open Calendar settings", kind: "quiet", small: true, onClick: () => openSettings() });
   button?.classList.add("tasks-events-import-settings");
   return buildElement("p", { class: "tasks-events-import-warning", role: "status" }, text, button);
-}
-
-function timeText(instant: string | null): string {
-  const time = Date.parse(instant ?? "");
-  if (Number.isNaN(time)) return "never";
-  const day = formatRelativeDay(new Date(time));
-  const { label } = clockTimeAt(time, new Intl.DateTimeFormat().resolvedOptions().timeZone);
-  return day === "Today" ? label : `${day}, ${label}`;
 }

@@ -1,0 +1,32 @@
+import { onCalendarManagerChange } from "../../../ui/calendar/views/planner/calendar-manager-port";
+import { getDefaultServerUrl } from "../../../ui/sync/account/server-choice";
+import { getGlobalSyncHandle } from "../../../ui/sync/sync-handle";
+import type { MountedTab, SettingsTabContent } from "../tab";
+
+export const calendarTab: SettingsTabContent = {
+  async mount(panel, page) {
+    const [{ mountCalendarSection }, { createCalendarOAuthCoordinator }, { createCalendarOAuthPopupAdapter }] =
+      await Promise.all([import("./calendar-section"), import("./sign-in"), import("./sign-in-popup")]);
+    let section: MountedTab | null = null;
+    const show = () => {
+      section?.destroy?.();
+      const manager = getGlobalSyncHandle().calendarManager;
+      const coordinator =
+        manager &&
+        createCalendarOAuthCoordinator({
+          manager,
+          adapter: createCalendarOAuthPopupAdapter(),
+          expectedAccountServerOrigin: getDefaultServerUrl(),
+        });
+      section = mountCalendarSection(panel, { manager, coordinator, openSync: () => page.openTab("sync") });
+    };
+    const stopListening = onCalendarManagerChange(show);
+    show();
+    return {
+      destroy() {
+        stopListening();
+        section?.destroy?.();
+      },
+    };
+  },
+};
