@@ -17,10 +17,13 @@ export class Server {
   private port = 0;
   address = "";
 
-  private constructor(readonly folder: string) {}
+  private constructor(
+    readonly folder: string,
+    private readonly settings: NodeJS.ProcessEnv,
+  ) {}
 
-  static async start(): Promise<Server> {
-    const server = new Server(await mkdtemp(path.join(os.tmpdir(), "quimbel-server-")));
+  static async start(settings: NodeJS.ProcessEnv = {}): Promise<Server> {
+    const server = new Server(await mkdtemp(path.join(os.tmpdir(), "quimbel-server-")), settings);
     onTestFinished(async () => {
       await server.stop();
       await rm(server.folder, { recursive: true, force: true });
@@ -30,7 +33,7 @@ export class Server {
   }
 
   async resume(): Promise<void> {
-    const env = { QUIMBEL_SERVER_FOLDER: this.folder, QUIMBEL_SERVER_PORT: String(this.port) };
+    const env = { ...this.settings, QUIMBEL_SERVER_FOLDER: this.folder, QUIMBEL_SERVER_PORT: String(this.port) };
     this.running = await startAccountServer(readSettings(env), (error) => console.error(error));
     ({ port: this.port, address: this.address } = this.running);
   }

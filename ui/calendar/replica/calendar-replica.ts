@@ -72,6 +72,8 @@ export class CalendarReplica {
     this.listening = followFeedStream(this.ports, signal, {
       onHighWater: (version) => this.hear(version),
       onPolicy: (version) => this.ports.onPolicyChange?.(version),
+      // A pass finds out whether anything is missing, says so, and tries again until it isn't.
+      onBroken: () => this.current.phase === "idle" && this.refresh(),
     });
     this.refresh();
   }

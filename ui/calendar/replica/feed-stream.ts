@@ -7,6 +7,8 @@ export interface FeedStreamListener {
   /** Whether that was news. */
   onHighWater(version: number): boolean;
   onPolicy(version: number): void;
+  /** The server can't be heard, though there is a network. */
+  onBroken(): void;
 }
 
 /** Listens to the feed until the run ends, however often the line breaks. */
@@ -32,7 +34,10 @@ export async function followFeedStream(
         else if (listener.onHighWater(event.highWaterVersion)) failures = 0;
       }
     } catch (error) {
-      if (!open.aborted) console.warn("calendar invalidation stream closed", toCalendarReplicaError(error).code);
+      if (!open.aborted) {
+        console.warn("calendar invalidation stream closed", toCalendarReplicaError(error).code);
+        listener.onBroken();
+      }
     } finally {
       leave();
       line.abort();
