@@ -1,5 +1,6 @@
 import { CALENDAR_MAX_RECONCILE_OPERATIONS } from "../../../../shared/calendar/constants";
 import { type CalendarReconcileOperation, isCalendarReconcileOperation } from "../../../../shared/calendar/operations";
+import { Slices } from "../../../../shared/slices";
 import {
   CalendarReconcileConflict,
   calendarEventKeyOfNote,
@@ -41,7 +42,7 @@ async function reconcile(
   operations: readonly CalendarReconcileOperation[],
   signal: AbortSignal | undefined,
 ): Promise<CalendarReconcileResult> {
-  assertOperations(operations);
+  await assertOperations(operations);
   const check = data.workspace.guard();
   // Until then, a note may be elsewhere or gone without the index knowing.
   await data._runDeferredScan();
@@ -65,13 +66,18 @@ async function reconcile(
   return { version: 1, checkpointSafe, results };
 }
 
-function assertOperations(operations: readonly CalendarReconcileOperation[]): void {
+async function assertOperations(operations: readonly CalendarReconcileOperation[]): Promise<void> {
   if (!Array.isArray(operations)) throw new TypeError("Calendar reconciliation operations must be an array.");
   if (operations.length > CALENDAR_MAX_RECONCILE_OPERATIONS) {
     throw new RangeError(`Calendar reconciliation accepts at most ${CALENDAR_MAX_RECONCILE_OPERATIONS} operations.`);
   }
-  if (!operations.every(isCalendarReconcileOperation)) {
-    throw new TypeError("Calendar reconciliation received an invalid or unsupported operation.");
+  const slices = new Slices();
+  for (const operation of operations) {
+    // Descriptions can be long.
+    if (slices.due()) await slices.rest();
+    if (!isCalendarReconcileOperation(operation)) {
+      throw new TypeError("Calendar reconciliation received an invalid or unsupported operation.");
+    }
   }
 }
 
