@@ -19,6 +19,7 @@ import type { WorkspaceSyncStatus } from "./records/sync-handle";
 import { showRewriteWarning } from "./rewrite-notice";
 import { readSyncBinding } from "./runner/binding-file";
 import { FileSyncRunner, type RunnerWindow } from "./runner/file-sync-runner";
+import { OwnedShares } from "./runner/owned-shares";
 import { sharedContext, sharedStatus } from "./runner/shared-status";
 import { createSyncController, type SyncController, unavailableWorkspace } from "./runner/sync-controller";
 import { readSyncMeta } from "./runner/sync-meta";
@@ -42,6 +43,8 @@ let account: DeviceAccount | null = null;
 const secrets = new EncryptedKeyValueStore();
 const state = new ObjectStoreSyncStateStore();
 const device = new DeviceStateStore();
+/** Where this device keeps what all its syncs know. */
+export const deviceRecords = { secrets, state };
 
 export function getDeviceAccount(): DeviceAccount {
   const address = getDefaultServerUrl();
@@ -103,6 +106,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
     },
     holdName,
     createEngine: (options) => createVaultEngine(options),
+    createOwnedShares: (options, ports) => new OwnedShares(options, ports),
     handwriting: handwritingMerger,
     askForDeletions,
   };

@@ -79,6 +79,7 @@ function openFolder() {
         }),
         identity: { runnerLabel: name, runnerSessionId: name, ownerLiveness: null },
         holdName: async () => async () => {},
+        createOwnedShares: () => ({ engines: () => [], refresh() {}, suspend() {}, resume() {}, stop: async () => {} }),
         createEngine(options) {
           engines.push(options);
           return {

@@ -15,7 +15,7 @@ import type { RunnerWrites, SyncReview, SyncRunner, SyncRunnerOptions } from "./
 import type { RunningSync, SyncSource } from "./sync-source";
 import { createVaultLockManager, type VaultLockOptions } from "./vault-lock";
 import { VaultOwnership, type VaultRole } from "./vault-ownership";
-import { openVaultSource } from "./vault-source";
+import { type CreateOwnedShares, openVaultSource } from "./vault-source";
 
 /** What a runner needs of its window. */
 export interface RunnerWindow {
@@ -27,6 +27,7 @@ export interface RunnerWindow {
   /** Has a name to itself among the windows of this device, until the answer is called. Null while another has it. */
   holdName(name: string): Promise<(() => Promise<void>) | null>;
   readonly createEngine: CreateSyncEngine;
+  readonly createOwnedShares: CreateOwnedShares;
   readonly handwriting: HandwritingMerger;
   readonly askForDeletions: AskForDeletions;
 }
@@ -97,10 +98,10 @@ export class FileSyncRunner implements SyncRunner {
       take: (role) => this.take(role),
     });
     this.ownership = ownership;
-    const { createEngine } = this.window;
+    const { createEngine, createOwnedShares } = this.window;
     const source = workspace
       ? await openShareSource(this.options, workspace)
-      : await openVaultSource(this.options, { createEngine, rewriteWarnings: this.rewriteWarnings });
+      : await openVaultSource(this.options, { createEngine, createOwnedShares, rewriteWarnings: this.rewriteWarnings });
     if (this.ownership !== ownership) {
       source?.close();
       return;
@@ -213,14 +214,14 @@ export class FileSyncRunner implements SyncRunner {
   }
 
   private async begin(): Promise<void> {
-    const { storage, data, workspace } = this.options;
+    const { storage, data } = this.options;
     const { liveDocs, handwriting } = this.window;
     const source = this.source!;
     await this.end();
     const records = await this.takeRecords();
     const sync = await source.open({
       localStateId: this.localStateId,
-      records: workspace ? records.apart() : records,
+      records,
       vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data),
       handwriting,
       askForDeletions: (count) => this.askForDeletions(count),

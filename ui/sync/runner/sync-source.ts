@@ -39,8 +39,8 @@ export interface FilePresence extends SharePresenceProvider {
 /** What a folder gives to whatever keeps it equal. */
 export interface SourcePorts {
   readonly localStateId: string;
-  /** Of this very folder. */
-  readonly records: SyncStateStore;
+  /** Of this very folder, whatever scope is asked for. `apart` gives those that keep their scopes. */
+  readonly records: SyncStateStore & { apart(): SyncStateStore };
   readonly vault: SyncedVault;
   readonly handwriting: HandwritingMerger;
   readonly askForDeletions: AskForDeletions;
@@ -54,4 +54,23 @@ export interface SyncSource {
   open(ports: SourcePorts): Promise<RunningSync>;
   /** Forgets the key. */
   close(): void;
+}
+
+export type OwnedSharesPorts = Pick<
+  SourcePorts,
+  "localStateId" | "vault" | "handwriting" | "askForDeletions" | "onProgress"
+> & {
+  /** For records of any scope. */
+  readonly records: SyncStateStore;
+};
+
+/** Folders of the vault that others have, too. */
+export interface RunningShares {
+  readonly presence?: FilePresence;
+  engines(): readonly RunningEngine[];
+  /** Opens what is shared now. */
+  refresh(): void;
+  suspend(): void;
+  resume(): void;
+  stop(): Promise<void>;
 }

@@ -3,16 +3,25 @@ import { isVaultServerFrame } from "../../../shared/account/vault-frames";
 import { BlobTransfer } from "../account/blob-transfer";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import { CatchUpCount } from "./batch";
+import { JoinedEngine } from "./joined-engine";
 import type { RewriteWarnings } from "./rewrite-warnings";
 import { ServerLine } from "./server-line";
 import type { CreateSyncEngine } from "./sync-engine";
 import type { SyncRunnerOptions } from "./sync-runner";
-import type { RunningSync, SourcePorts, SyncSource } from "./sync-source";
+import type { OwnedSharesPorts, RunningShares, RunningSync, SourcePorts, SyncSource } from "./sync-source";
+
+export type CreateOwnedShares = (options: SyncRunnerOptions, ports: OwnedSharesPorts) => RunningShares;
+
+interface VaultSourceTools {
+  readonly createEngine: CreateSyncEngine;
+  readonly createOwnedShares: CreateOwnedShares;
+  readonly rewriteWarnings: RewriteWarnings;
+}
 
 /** A vault of the account. Null without its key. */
 export async function openVaultSource(
   options: SyncRunnerOptions,
-  { createEngine, rewriteWarnings }: { createEngine: CreateSyncEngine; rewriteWarnings: RewriteWarnings },
+  { createEngine, createOwnedShares, rewriteWarnings }: VaultSourceTools,
 ): Promise<SyncSource | null> {
   const { secrets, vaultId, serverUrl } = options;
   const vaultKey = await secrets.get(VAULT_KEY_ENTRY + vaultId);
@@ -29,6 +38,7 @@ export async function openVaultSource(
       onError: (error) => console.warn("[sync]", error),
       now: Date.now,
     });
+    const shares = createOwnedShares(options, { ...ports, localStateId, records: records.apart() });
     const catchUp = new CatchUpCount();
     const line = new ServerLine({
       ...options,
@@ -44,6 +54,8 @@ export async function openVaultSource(
         }
         catchUp.hear(frame);
         engine.handleServerMessage(frame);
+        // What the owner's other devices have done in shared folders is here by then.
+        if (frame.type === "file-sync-ok") void engine.settled().then(() => shares.refresh());
       },
       onState: (state) => {
         catchUp.begin();
@@ -52,7 +64,25 @@ export async function openVaultSource(
       },
       now: Date.now,
     });
-    return { engine, line, remaining: () => catchUp.remaining };
+    return {
+      engine: new JoinedEngine(engine, shares),
+      line: {
+        get state() {
+          return line.state;
+        },
+        suspend() {
+          line.suspend();
+          shares.suspend();
+        },
+        resume() {
+          line.resume();
+          shares.resume();
+        },
+        close: () => line.close(),
+      },
+      remaining: () => catchUp.remaining,
+      ...(shares.presence && { presence: shares.presence }),
+    };
   };
   return { open, close: () => void vaultKey.fill(0) };
 }

@@ -79,6 +79,20 @@ export class OwnerShares {
     });
   }
 
+  /** Keeps the shared folders known where they are now. `pathNow` gives a path as it is. */
+  async moveFolders(pathNow: (path: string) => string): Promise<void> {
+    const { spaces } = await this.read();
+    for (const [id, { roots }] of Object.entries(spaces)) {
+      if (Object.values(roots).every(({ sourcePath }) => pathNow(sourcePath) === sourcePath)) continue;
+      await this.updateShare(id, (entry) => {
+        const moved = Object.entries(entry?.roots ?? {}).map(
+          ([root, { sourcePath, ...rest }]) => [root, { ...rest, sourcePath: pathNow(sourcePath) }] as const,
+        );
+        return entry && { ...entry, roots: Object.fromEntries(moved) };
+      });
+    }
+  }
+
   trustKey(email: string, fingerprint: string): Promise<void> {
     return this.updateMember("trustedKeys", (keys) => {
       keys[normalizeEmail(email)] = fingerprint;

@@ -1,0 +1,74 @@
+import type { EngineProgress } from "../engine/progress";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictReview } from "../records/conflict-review";
+import { joinProgress } from "../share/join-progress";
+import type { RunningEngine, RunningShares } from "./sync-source";
+
+/** What keeps a vault equal on its owner's devices, and some of its folders on those of others, as one. */
+export class JoinedEngine implements RunningEngine {
+  constructor(
+    private readonly vault: RunningEngine,
+    private readonly shares: Pick<RunningShares, "engines" | "stop">,
+  ) {}
+
+  look(paths: readonly string[]): void {
+    for (const engine of this.all) engine.look(paths);
+  }
+
+  hurry(): void {
+    for (const engine of this.all) engine.hurry();
+  }
+
+  async settled(): Promise<void> {
+    await Promise.all(this.all.map((engine) => engine.settled()));
+  }
+
+  async stop(): Promise<void> {
+    await this.shares.stop();
+    await this.vault.stop();
+  }
+
+  progress(): EngineProgress {
+    const { conflicts, ...progress } = joinProgress(
+      this.all.map((engine) => ({ ...engine.progress(), outside: (path) => path })),
+    );
+    // Of a file that both know, the vault's own conflict is settled first.
+    return { ...progress, conflicts: [...new Map(conflicts.toReversed().map((one) => [one.path, one])).values()] };
+  }
+
+  inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
+    return this.inConflict(path, conflictId).inspectConflict(path, conflictId);
+  }
+
+  resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
+    return this.inConflict(request.path, request.conflictId).resolveConflict(request);
+  }
+
+  retryQuarantinedRevision(path: string): Promise<void> {
+    return this.refusing(path).retryQuarantinedRevision(path);
+  }
+
+  dismissQuarantinedRevision(path: string): Promise<void> {
+    return this.refusing(path).dismissQuarantinedRevision(path);
+  }
+
+  async retryUploads(): Promise<void> {
+    await Promise.all(this.all.map((engine) => engine.retryUploads()));
+  }
+
+  private get all(): readonly RunningEngine[] {
+    return [this.vault, ...this.shares.engines()];
+  }
+
+  private inConflict(path: string, conflictId: string): RunningEngine {
+    return this.find(({ conflicts }) => conflicts.some((one) => one.path === path && one.conflictId === conflictId));
+  }
+
+  private refusing(path: string): RunningEngine {
+    return this.find(({ quarantinedRevisions }) => quarantinedRevisions.some((one) => one.path === path));
+  }
+
+  private find(isRight: (progress: EngineProgress) => boolean): RunningEngine {
+    return this.all.find((engine) => isRight(engine.progress())) ?? this.vault;
+  }
+}

@@ -1,0 +1,136 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { PlainVault } from "../../../dev/sync-model/plain-vault";
+import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../dev/test-account";
+import { shareLinesOf } from "../../../dev/test-share-line";
+import { createTestCore, type TestCore } from "../../../server/test-core";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { VAULT_KEY_ENTRY } from "../account/constants";
+import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
+import { createSyncedVault } from "./open-vault";
+import { OwnedShares } from "./owned-shares";
+import { ownerToolsOf } from "./owner-tools";
+import { openShareSource } from "./share-source";
+import type { SyncRunnerOptions } from "./sync-runner";
+import type { SourcePorts } from "./sync-source";
+
+const endings: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const end of endings.splice(0)) await end();
+});
+
+const handwriting: SourcePorts["handwriting"] = {
+  check: () => null,
+  merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }),
+};
+
+async function signUp(core: TestCore, name: string): Promise<TestAccount> {
+  const person = await TestAccount.create(core, name);
+  person.verify();
+  await person.manager.key.setUp(PASSWORD);
+  return person;
+}
+
+const optionsOf = (core: TestCore, { client, session, secrets, state }: TestAccount, more: object) =>
+  ({
+    ...{ client, session, secrets, state, network: shareLinesOf(core), serverUrl: client.address, workspace: null },
+    ...more,
+  }) as unknown as SyncRunnerOptions;
+
+/** Olga's vault, whose shared folders are at work. */
+async function openVault(core: TestCore, files: Readonly<Record<string, string>>) {
+  const olga = await signUp(core, "olga");
+  const wrapping = { wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AAAA", vaultKeyHash: "a".repeat(64) };
+  await olga.session.withSession((token) =>
+    olga.client.createVault(token, { vaultId: "v", name: "Home", ...wrapping }),
+  );
+  await olga.secrets.put(`${VAULT_KEY_ENTRY}v`, new Uint8Array(32).fill(9));
+  const vault = await openTestVault(files);
+  const { data, fs } = vault;
+  const options = optionsOf(core, olga, { data, vaultId: "v" });
+  const shares = new OwnedShares(options, {
+    ...{ localStateId: "olga", records: olga.state, vault: createSyncedVault(fs, data), handwriting },
+    ...{ askForDeletions: async () => "delete" as const, onProgress: () => {} },
+  });
+  endings.push(() => shares.stop());
+  fs.watch((path) => {
+    for (const engine of shares.engines()) engine.look([path]);
+  });
+  const { people, share } = ownerToolsOf(options);
+  return { ...vault, people, share, engines: () => shares.engines() };
+}
+
+/** Accepts the one invitation that somebody has, and keeps the folder in step from then on. */
+async function join(core: TestCore, person: TestAccount) {
+  const [offer] = await person.manager.listOffers();
+  const fs = new MemoryVaultFs();
+  const { setupRef } = await person.manager.prepareOffer(offer!.inviteId, null);
+  const { binding } = await person.manager.establishPreparedWorkspace(setupRef, fs);
+  const metadata = (await readSharedWorkspaceMetadata(fs, binding))!;
+  const source = await openShareSource(optionsOf(core, person, {}), { binding, metadata, onOutdated: () => {} });
+  const records = Object.assign(Object.create(person.state), { apart: () => person.state });
+  const { engine, line } = await source!.open({
+    ...{ localStateId: person.email, records, vault: new PlainVault(fs), handwriting },
+    ...{ askForDeletions: async () => "delete" as const, onProgress: () => {}, onLine: () => {} },
+  });
+  fs.watch((path) => engine.look([path]));
+  endings.push(
+    () => line.close(),
+    () => engine.stop(),
+  );
+  return fs;
+}
+
+it("shares a folder of the vault with others, wherever it is moved, and nothing else", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const { data, fs, people, share } = await openVault(core, {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Elsewhere.md": "written by another program",
+    "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+    "Diary.md": noteText("diary", "Diary", "dear"),
+  });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  await expect
+    .poll(() =>
+      Object.keys(hers.texts())
+        .filter((path) => path.endsWith(".md"))
+        .sort(),
+    )
+    .toEqual(["Projects/Elsewhere.md", "Projects/Plan.md"]);
+
+  await data.renameFolder("Projects", "Work");
+  hers.put("Projects/Plan.md", noteText("plan", "Plan", "one, two"));
+  await expect.poll(() => fs.texts()["Work/Plan.md"]).toContain("one, two");
+});
+
+it("gives the folder a new key by itself once somebody has left", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const { fs, people, share, engines } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invite = async ({ email }: TestAccount) => {
+    const invitee = await people.resolveInvitee(shareSpaceId, email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  };
+  await invite(rita);
+  const hers = await join(core, rita);
+  await expect.poll(() => hers.texts()["Projects/Plan.md"]).toContain("one");
+
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === rita.email)!);
+  await vi.waitFor(
+    async () => expect((await people.load(shareSpaceId)).keyState).toMatchObject({ status: "active" }),
+    9000,
+  );
+  expect((await people.load(shareSpaceId)).keyState.activeGeneration).toBeGreaterThan(1);
+  await expect.poll(() => engines().length).toBe(1);
+  fs.put("Projects/Plan.md", noteText("plan", "Plan", "two"));
+  await invite(uma);
+  const umas = await join(core, uma);
+  await expect.poll(() => umas.texts()["Projects/Plan.md"]).toContain("two");
+  expect(hers.texts()["Projects/Plan.md"]).toContain("one");
+});

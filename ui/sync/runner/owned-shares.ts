@@ -1,0 +1,210 @@
+import { ownValue } from "../../note/properties/plain-data";
+import { pathAfterMoves } from "../../vault/references/repair-plan";
+import { isAccountError } from "../account/account-error";
+import { WithheldError } from "../engine/remote";
+import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
+import { OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
+import { stageShareState } from "../share/stage-state";
+import type { ShareKeys } from "../share/workspace-metadata";
+import { type OwnerTools, ownerToolsOf } from "./owner-tools";
+import { ShareConnection } from "./share-connection";
+import { SharesPresence } from "./shares-presence";
+import type { SyncRunnerOptions } from "./sync-runner";
+import type { OwnedSharesPorts, RunningEngine, RunningShares } from "./sync-source";
+
+/** Whatever keeps a share from working is tried again after so long. */
+const RETRY_MS = 60_000;
+/** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
+const LAST_WORDS_MS = 30_000;
+const STAGING_MS = 10 * 60_000;
+
+/**
+ * The folders of this vault that its owner shares. They sync with the vault like all others, and with everybody who has
+ * them besides. What `OwnerShares` says decides, whichever device has written it.
+ */
+export class OwnedShares implements RunningShares {
+  private readonly tools: OwnerTools;
+  private readonly rotation: ShareKeyRotationCoordinator;
+  readonly presence: SharesPresence;
+  private readonly open = new Map<string, ShareConnection>();
+  private readonly endings: (() => void)[] = [];
+  private refreshing: Promise<void> = Promise.resolve();
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private entries: Readonly<Record<string, OwnerShareEntry>> = {};
+  /** Those that get no new key before the owner has confirmed somebody's. */
+  private readonly unconfirmed = new Set<string>();
+  private isStopped = false;
+
+  constructor(
+    private readonly options: SyncRunnerOptions,
+    private readonly ports: OwnedSharesPorts,
+  ) {
+    const { data, client, session } = options;
+    this.tools = ownerToolsOf(options);
+    this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
+    const { keys, people, shares } = this.tools;
+    this.rotation = new ShareKeyRotationCoordinator({
+      ...{ client, session, keys, people },
+      stage: (shareSpaceId, keyGeneration) => this.stage(shareSpaceId, keyGeneration),
+    });
+    this.endings.push(
+      data.onVaultFileChange(OWNER_SHARES_PATH, () => this.refresh()),
+      data.followFileOperations({
+        name: "shared-folders",
+        plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
+        planAfter: async () => ({}),
+        apply: async ({ moves }) => void (await shares.moveFolders((path) => pathAfterMoves(path, moves))),
+      }),
+    );
+  }
+
+  /** Opens what is shared now, and ends what no longer is. To be called once the vault itself is up to date. */
+  refresh(): void {
+    clearTimeout(this.retry);
+    this.refreshing = this.refreshing.then(() => this.update()).catch((error) => this.tryAgain(error));
+  }
+
+  /** Of all shares that are connected now. */
+  engines(): readonly RunningEngine[] {
+    return [...this.open.values()].map(({ endpoint }) => endpoint);
+  }
+
+  suspend(): void {
+    for (const { line } of this.open.values()) line.suspend();
+  }
+
+  resume(): void {
+    for (const { line } of this.open.values()) line.resume();
+  }
+
+  async stop(): Promise<void> {
+    this.isStopped = true;
+    clearTimeout(this.retry);
+    for (const end of this.endings.splice(0)) end();
+    await this.refreshing;
+    await Promise.all([...this.open.keys()].map((id) => this.close(id)));
+  }
+
+  private async update(): Promise<void> {
+    if (this.isStopped) return;
+    this.entries = (await this.tools.shares.read()).spaces;
+    const wanted = Object.keys(this.entries);
+    for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
+    for (const id of this.unconfirmed) {
+      this.unconfirmed.delete(id);
+      this.renewKey(id);
+    }
+    for (const id of wanted) if (!this.open.has(id)) await this.start(id).catch((error) => this.tryAgain(error));
+  }
+
+  private async start(shareSpaceId: string): Promise<void> {
+    const details = await this.tools.people.details(shareSpaceId).catch((error: unknown) => {
+      if (isAccountError(error, "AccountNotFoundError")) return null;
+      throw error;
+    });
+    // Another device has ended it, and what it wrote is still to come.
+    if (!details || this.isStopped) return;
+    await this.tools.people.requireKey(details);
+    const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
+    const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
+    this.open.set(shareSpaceId, share);
+    if (status !== "active") this.renewKey(shareSpaceId);
+    void this.tools.people.deliverPendingInvites(shareSpaceId).catch((error) => this.tryAgain(error));
+  }
+
+  private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
+    const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
+    const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
+    const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
+    return ShareConnection.open({
+      ...this.options,
+      ...this.presence.options,
+      ...{
+        vault,
+        handwriting,
+        state: records,
+        deviceId: localStateId,
+        shareSpaceId,
+        keyGeneration,
+        keys,
+        onProgress,
+        askForDeletions,
+      },
+      roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
+      admit: async (path, bytes) => {
+        const folders = roots.map(folderOf);
+        await this.options.data.prepareOwnerSharePublication(path, bytes, folders).catch((error: Error) => {
+          throw new WithheldError(error.message);
+        });
+      },
+      role: "owner",
+      stateScope: ownedShareScope(shareSpaceId, keyGeneration),
+      refusals: REFUSALS,
+      onStatus: ({ keyStatus }) => {
+        if (keyStatus === "rotation-required") this.renewKey(shareSpaceId);
+      },
+      onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
+    });
+  }
+
+  /** Somebody has left, or has another sharing key. */
+  private renewKey(shareSpaceId: string): void {
+    void this.rotation.runToCompletion(shareSpaceId).then(async (result: RotationResult) => {
+      if (this.isStopped) return;
+      if (result.status === "paused") {
+        // Only the owner can go on, who is told by the list of people.
+        if (result.errorCode === "member-key-unconfirmed") this.unconfirmed.add(shareSpaceId);
+        else this.tryAgain(result.cause, result.retryAfterMs ?? 0);
+        return;
+      }
+      await this.close(shareSpaceId);
+      this.refresh();
+    });
+  }
+
+  /** Gives the server all files of a share under its next key. */
+  private async stage(shareSpaceId: string, keyGeneration: number): Promise<void> {
+    const present = this.open.get(shareSpaceId);
+    if (!present) throw new Error("The shared folder isn’t connected.");
+    // The server has told of the change behind all that others wrote before it.
+    await present.until(({ endpoint }) => endpoint.progress().pendingRemote === 0, LAST_WORDS_MS);
+    const { records } = this.ports;
+    const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
+    for (const root of roots) {
+      const scopeOf = (generation: number) => `${ownedShareScope(shareSpaceId, generation)}:${root}`;
+      await stageShareState(records, scopeOf(present.keyGeneration), scopeOf(keyGeneration));
+    }
+    const next = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId).candidates());
+    try {
+      await next.until(({ line }) => line.state.kind === "open", STAGING_MS);
+      await next.endpoint.settled();
+      await next.until(({ endpoint }) => endpoint.progress().pendingLocal === 0, STAGING_MS);
+    } finally {
+      await next.stop();
+    }
+  }
+
+  private async close(shareSpaceId: string): Promise<void> {
+    const share = this.open.get(shareSpaceId);
+    this.open.delete(shareSpaceId);
+    await share?.stop();
+  }
+
+  private tryAgain(error: unknown, milliseconds = 0): void {
+    if (this.isStopped) return;
+    console.warn("[sync] a shared folder has to wait", error);
+    clearTimeout(this.retry);
+    this.retry = setTimeout(() => this.refresh(), Math.max(RETRY_MS, milliseconds));
+  }
+}
+
+/** The records that this device keeps of a folder which the owner shares, under one key. */
+function ownedShareScope(shareSpaceId: string, keyGeneration: number): string {
+  return `owned-share:${shareSpaceId}:${keyGeneration}`;
+}
+
+const REFUSALS = {
+  not_found: "This folder is no longer shared.",
+  membership_ended: "This folder is no longer shared.",
+  key_changed: "The shared folder has a new key.",
+};

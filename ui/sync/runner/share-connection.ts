@@ -1,0 +1,99 @@
+import { isShareServerMessage } from "../../../shared/account/share-frames";
+import { BlobTransfer } from "../account/blob-transfer";
+import { createShareFileCodec } from "../share/file-codec";
+import { ShareEndpoint, type ShareEndpointOptions } from "../share/share-endpoint";
+import type { ShareKeys } from "../share/workspace-metadata";
+import { type LineState, ServerLine, type ServerLineOptions } from "./server-line";
+import type { SyncRunnerOptions } from "./sync-runner";
+
+export interface ShareConnectionOptions
+  extends Pick<SyncRunnerOptions, "network" | "serverUrl" | "session" | "client">,
+    Pick<ServerLineOptions<unknown>, "refusals">,
+    Omit<ShareEndpointOptions, "codec" | "transfer" | "send" | "onNewGeneration" | "onError" | "now"> {
+  readonly keys: ShareKeys;
+  onLine?(state: LineState): void;
+  /** The share has another key by now, or this account is no longer in it. */
+  onOutdated(): void;
+}
+
+/** The folders of one share at work with one key, and their line to the server. */
+export class ShareConnection {
+  private readonly waiting = new Set<() => void>();
+
+  private constructor(
+    readonly keyGeneration: number,
+    readonly endpoint: ShareEndpoint,
+    readonly line: ServerLine,
+    /** To be called once the endpoint has stopped. */
+    readonly forgetKey: () => void,
+  ) {}
+
+  static async open({
+    keys,
+    onLine,
+    onOutdated,
+    refusals,
+    ...options
+  }: ShareConnectionOptions): Promise<ShareConnection> {
+    const codec = await keys.withKey(options.keyGeneration, (key) => createShareFileCodec(key));
+    const endpoint = new ShareEndpoint({
+      ...options,
+      codec,
+      transfer: new BlobTransfer(options.serverUrl),
+      send: (message) => line.send(message as object),
+      onProgress: () => {
+        connection.changed();
+        options.onProgress?.();
+      },
+      onNewGeneration: onOutdated,
+      onError: (error) => console.warn("[sync]", error),
+      now: Date.now,
+    });
+    const line = new ServerLine({
+      ...options,
+      refusals,
+      isFrame: isShareServerMessage,
+      buildSubscribe: async (accountSessionToken) => [await endpoint.buildSubscribe(accountSessionToken)],
+      onFrame: (frame) => {
+        // What comes after a refusal is the end of the line.
+        if (frame.type !== "share-file-sync-rejected") endpoint.receive(frame);
+      },
+      onState: (state) => {
+        endpoint.setConnected(state.kind === "open");
+        connection.changed();
+        onLine?.(state);
+        if (state.kind === "refused") onOutdated();
+      },
+      now: Date.now,
+    });
+    const connection = new ShareConnection(options.keyGeneration, endpoint, line, () => codec.close());
+    return connection;
+  }
+
+  /** Resolves once all is as `isReady` asks. Fails after so long. */
+  until(isReady: (connection: ShareConnection) => boolean, milliseconds: number): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const end = (settle: () => void) => {
+        clearTimeout(timer);
+        this.waiting.delete(check);
+        settle();
+      };
+      const check = () => {
+        if (isReady(this)) end(resolve);
+      };
+      const timer = setTimeout(() => end(() => reject(new Error("The shared folder takes too long."))), milliseconds);
+      this.waiting.add(check);
+      check();
+    });
+  }
+
+  async stop(): Promise<void> {
+    this.line.close();
+    await this.endpoint.stop();
+    this.forgetKey();
+  }
+
+  private changed(): void {
+    for (const check of [...this.waiting]) check();
+  }
+}
