@@ -42,7 +42,9 @@ export class IndexedVault implements SyncedVault {
 
   /** The watcher tells of a file. */
   async fileChanged(path: string): Promise<void> {
-    this.tell({ type: (await this.fs.stat(path)) ? "modified" : "deleted", path });
+    // It knows by itself what became of the file, also while the storage fails.
+    const look = (): ReturnType<MemoryVaultFs["stat"]> => this.fs.stat(path).catch(look);
+    this.tell({ type: (await look()) ? "modified" : "deleted", path });
   }
 
   /** Somebody types a line into an open note. Resolves once it is saved; false when the note can't be opened. */

@@ -68,7 +68,8 @@ export class People {
       this.tell(device, `removes ${word} from ${path}`);
       device.disk.put(path, text.replaceAll(`${word}\n`, ""));
       this.words.remove(word);
-      if (this.isTyped) this.words.copy([word]);
+      // An application that doesn't know yet that the word came takes it for news when it comes again.
+      if (this.isTyped || device.isConfused) this.words.copy([word]);
       const key = device.name + path;
       this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
     },

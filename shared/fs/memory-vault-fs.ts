@@ -221,6 +221,8 @@ export class MemoryVaultFs implements IVaultFs {
       return;
     }
     await this.step("rename", from);
+    // Others may have come to the folder since.
+    this.checkMove("rename", from, to);
     this.checkCondition(to, condition);
     if (condition.isNew && this.key(from) !== this.key(to) && this.find(to)) throw alreadyExistsError();
     if (this.key(from) !== this.key(to) && this.find(to)?.kind === "dir") throw new Error(`Not a file: ${to}`);

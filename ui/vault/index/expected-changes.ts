@@ -11,20 +11,18 @@ export interface ExpectedPathChange {
 const LIFETIME_MS = 30_000;
 /** Watchers report one write several times over. */
 const GRACE_MS = 2_000;
-const PER_PATH = 8;
 const MAX_PATHS = 10_000;
 
 /** Tells the echoes of sync's own writes from the changes of other programs. */
 export class ExpectedChanges {
-  private readonly changes = new Map<string, (ExpectedPathChange & { expiresAt: number })[]>();
+  /** What sync did last at each path. */
+  private readonly changes = new Map<string, ExpectedPathChange & { readonly expiresAt: number }>();
 
   constructor(private readonly now: () => number) {}
 
   add(path: string, change: ExpectedPathChange): void {
     this.dropExpired();
-    const expected = this.changes.get(path) ?? [];
-    expected.push({ ...change, expiresAt: this.now() + LIFETIME_MS });
-    this.changes.set(path, expected.slice(-PER_PATH));
+    this.changes.set(path, { ...change, expiresAt: this.now() + LIFETIME_MS });
     if (this.changes.size > MAX_PATHS) this.changes.delete(this.changes.keys().next().value!);
   }
 
@@ -36,14 +34,16 @@ export class ExpectedChanges {
 
   /** Whether what is at a path now, null for nothing, is what sync made of it. */
   matches(path: string, stat: VaultFsStat | null): boolean {
-    const match = this.changes
-      .get(path)
-      ?.find(({ kind, modifiedAt }) =>
-        stat ? kind === "upsert" && stat.kind === "file" && modifiedAt === stat.modifiedAt : kind === "delete",
-      );
-    if (!match) return false;
-    match.expiresAt = Math.min(match.expiresAt, this.now() + GRACE_MS);
-    return true;
+    const expected = this.changes.get(path);
+    if (!expected) return false;
+    const { kind, modifiedAt, expiresAt } = expected;
+    const isEcho = stat
+      ? kind === "upsert" && stat.kind === "file" && modifiedAt === stat.modifiedAt
+      : kind === "delete";
+    // Once somebody else has changed it, the same as before is news as well.
+    if (isEcho) this.changes.set(path, { ...expected, expiresAt: Math.min(expiresAt, this.now() + GRACE_MS) });
+    else this.changes.delete(path);
+    return isEcho;
   }
 
   clear(): void {
@@ -52,10 +52,6 @@ export class ExpectedChanges {
 
   private dropExpired(): void {
     const now = this.now();
-    for (const [path, expected] of this.changes) {
-      const kept = expected.filter(({ expiresAt }) => expiresAt > now);
-      if (kept.length === 0) this.changes.delete(path);
-      else if (kept.length < expected.length) this.changes.set(path, kept);
-    }
+    for (const [path, { expiresAt }] of this.changes) if (expiresAt <= now) this.changes.delete(path);
   }
 }

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { buildAssetMeta, buildBareFileMeta } from "./build-records";
+import { fileKeyOf } from "./path-rules";
 import type { NoteMeta } from "./records";
 import { noteText, openTestIndex } from "./test-index";
 import { createVaultIndex } from "./vault-index";
@@ -50,6 +51,18 @@ it("keeps each path for one entry, and replaces records instead of changing them
   expect(index.getBareFile("B.md")).toBeNull();
   index.patchNoteMeta("unknown", { title: "X" });
   expect(index.listNoteMeta()).toHaveLength(2);
+});
+
+it("follows a file without an id there and back again, and to its end", () => {
+  const index = createVaultIndex();
+  index.putBareFile(buildBareFileMeta(null, "A.md", "", 1));
+  const [a, b] = ["A.md", "B.md"].map(fileKeyOf) as [string, string];
+  index.moveBareFile("A.md", "B.md");
+  expect(index.currentKeyOf(a)).toBe(b);
+  index.moveBareFile("B.md", "A.md");
+  expect(index.currentKeyOf(b)).toBe(a);
+  index.removeBareFile("", "A.md");
+  expect(index.currentKeyOf(b)).toBe(a);
 });
 
 it("pages through the notes with a value, which keeps up with every change", () => {

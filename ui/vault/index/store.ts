@@ -237,6 +237,8 @@ export class IndexStore implements StoreOperations {
     this.names.replace(file.id, before, file);
     this.replaceProperties(file.id, before, file);
     this.bareFiles.set(path, file);
+    // From now on the key means this file, also once it has moved on.
+    this.laterKeys.delete(file.id);
     this.allBareFiles = null;
     this.dirty = true;
   }

@@ -115,6 +115,12 @@ it("doesn't hear the echo of what sync wrote, but every later change", async () 
 
   await write("Sea.md", noteText("sea", "Lake"));
   expect((await report({ type: "modified", path: "Sea.md" }))[0]?.changes).toMatchObject([{ meta: { title: "Lake" } }]);
+
+  // What another program removes is gone, although sync had moved an earlier note away from there.
+  watcher.markExpectedPathChange("Road.md", { kind: "delete", modifiedAt: null });
+  watcher.markExpectedPathChange("Road.md", { kind: "upsert", modifiedAt: (await fs.stat("Road.md"))!.modifiedAt });
+  await fs.delete("Road.md");
+  expect((await report({ type: "deleted", path: "Road.md" }))[0]?.changes).toMatchObject([{ kind: "deleted" }]);
 });
 
 it("looks at the whole vault once when nobody can say what changed, and loses nothing meanwhile", async () => {
