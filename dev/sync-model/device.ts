@@ -17,6 +17,8 @@ export interface DeviceOptions {
   readonly clockError: number;
   /** The whole application runs on it. */
   readonly isIndexed: boolean;
+  /** With each start, the versions are gone with which merges begin. */
+  readonly isForgetful: boolean;
   readonly createEngine: CreateEngine;
   readonly scheduler: Scheduler;
   readonly server: ModelServer;
@@ -89,7 +91,8 @@ export class ModelDevice {
 
   start(): void {
     if (this.process) return;
-    const { scheduler, createEngine, server, name } = this.options;
+    const { scheduler, createEngine, server, name, isForgetful } = this.options;
+    if (isForgetful) this.state.forget(server.vaultId, "base-");
     const life = new Life();
     const step = async ({ operation, path }: Pick<MemoryFsStep, "operation" | "path">) => {
       await scheduler.turnOf(life);

@@ -31,6 +31,8 @@ export interface RunSetup {
   readonly late?: readonly number[];
   /** Of devices on which the whole application runs, with the index and History of the vault. */
   readonly indexed?: readonly number[];
+  /** Of devices that lose the kept versions of their files with each start. */
+  readonly forgetful?: readonly number[];
   /** Tells every frame, too. */
   readonly isTraced?: boolean;
 }
@@ -85,7 +87,7 @@ class Run {
   constructor(
     private readonly scheduler: Scheduler,
     { createServer, createEngine }: ModelSync,
-    { devices, folding = [], late = [], indexed = [], isTraced = false }: RunSetup,
+    { devices, folding = [], late = [], indexed = [], forgetful = [], isTraced = false }: RunSetup,
   ) {
     const server = createServer();
     this.server = server;
@@ -99,7 +101,8 @@ class Run {
       const trace = isTraced ? { trace: (line: string) => this.log.push(`    ${line}`) } : {};
       const world = { createEngine, scheduler, server, fail, ...trace };
       const isIndexed = indexed.includes(index);
-      return new ModelDevice({ name: `device-${index}`, foldsCase, clockError, isIndexed, ...world });
+      const isForgetful = forgetful.includes(index);
+      return new ModelDevice({ name: `device-${index}`, foldsCase, clockError, isIndexed, isForgetful, ...world });
     });
     for (const device of this.devices) device.start();
   }
@@ -207,7 +210,9 @@ class Run {
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);
     });
     const returned = this.words.returned(all.filter((path) => !isOdd(path)).map((path) => first![path]!));
-    if (returned.length > 0) throw new Problem(`removed words are back: ${returned.join(", ")}`);
+    // Without the version that both began with, nobody can tell what was removed from what was added.
+    const isForgotten = devices.some(({ options }) => options.isForgetful);
+    if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
     const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX));
     if (reports.length > 0) throw new Problem(`there is a report without a conflict: ${reports.join(", ")}`);
   }

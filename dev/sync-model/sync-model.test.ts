@@ -99,6 +99,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "edit", 728754730],
     ],
   ],
+  [
+    "a choice whose file can't be written because another one came there stays open after a crash",
+    { devices: 2, folding: [1] },
+    [
+      [0, "create", 694099075],
+      [1, "rest", 2098488019],
+      [1, "create", 1563660846],
+      [0, "delete", 252809970],
+      [1, "move", 1086202335],
+      [1, "move", 296386570],
+      [1, "edit", 364352145],
+      [1, "rest", 2038224640],
+      [0, "choose", 1837902861],
+      [0, "create", 362083467],
+      [0, "kill", 1385011733],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

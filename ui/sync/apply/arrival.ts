@@ -238,7 +238,6 @@ export class Arrival {
         lastAppliedRemoteAt: context.now(),
         conflict: null,
         applying: undefined,
-        revisionRecovery: undefined,
         // A choice is still to be told.
         settles,
         mustSend: settles ? true : undefined,

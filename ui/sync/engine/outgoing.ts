@@ -34,7 +34,7 @@ export class OutgoingPlanner {
     const { engine } = this;
     const { file, path, serverPath, serverRevId } = entry;
     if (engine.manifest.outgoing(file) || engine.missing.has(file)) return WAIT;
-    if (entry.conflict || entry.revisionRecovery || this.isBusy(serverPath, file)) return WAIT;
+    if (entry.conflict || this.isBusy(serverPath, file)) return WAIT;
     if (path === null) {
       if (serverPath === null || serverRevId === null || entry.staysAt === null) return WAIT;
       return { kind: "delete", entry, path: serverPath, baseRevId: serverRevId };

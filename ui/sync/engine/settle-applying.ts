@@ -16,11 +16,13 @@ export async function settleApplying(
     const { file, path, applying, contentHash, noteId } = entry;
     if (!applying) continue;
     const sight = path === null ? null : await lookAtFile(engine.vault.fs, path);
-    const wasNew = contentHash === null;
+    const wasNowhere = contentHash === null;
     const isWritten =
-      sight?.contentHash === applying.contentHash || (wasNew && noteId !== null && sight?.noteId === noteId);
+      sight?.contentHash === applying.contentHash || (wasNowhere && noteId !== null && sight?.noteId === noteId);
     if (!isWritten) {
-      files.set(file, wasNew ? null : { ...entry, applying: undefined });
+      // A new one comes again. Of one that was deleted here, the server needn't say anything more.
+      const isNew = wasNowhere && entry.serverRevId === null && !entry.conflict;
+      files.set(file, isNew ? null : { ...entry, ...(wasNowhere && { path: null }), applying: undefined });
       continue;
     }
     const { contentHash: _, ...accepted } = applying;

@@ -60,8 +60,6 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly settles?: { readonly report: string; readonly sections: readonly string[] };
   /** The server lost it, or a choice has to be told: it is sent even if nothing changed. */
   readonly mustSend?: true;
-  /** Its base or its evidence is missing: nothing moves before the server's head is known. */
-  readonly revisionRecovery?: true;
   /** Changed while a share carried its folder. */
   readonly changedWhileShared?: true;
 }

@@ -9,6 +9,6 @@ export interface RevisionStore {
   describeBaseBytes(ref: string): Promise<number | null | undefined>;
   /** Unavailable unless the ref is that of this file at this revision, and the bytes are unaltered. */
   getMergeBaseBytes(file: string, revId: string, ref: string): Promise<MergeAncestor>;
-  /** Lets go of everything else that is kept of the file. Fails when one of these was never kept for it. */
+  /** Lets go of everything else that is kept of the file. */
   retainBaseBytes(file: string, keepRefs: readonly string[]): Promise<void>;
 }

@@ -43,9 +43,9 @@ export function isInPlace({ path, serverPath, staysAt }: ManifestEntry): boolean
   return path === (staysAt === undefined ? serverPath : staysAt);
 }
 
-/** Whether the file has something to send. In a conflict it waits for a choice, and without a base for the server. */
+/** Whether the file has something to send. In a conflict it waits for a choice. */
 export function isDirty(entry: ManifestEntry): boolean {
-  if (entry.conflict || entry.revisionRecovery) return false;
+  if (entry.conflict) return false;
   // Another file took its place on the server: where it lives now is still to come.
   if (entry.serverRevId !== null && entry.serverPath === null) return false;
   const isGone = entry.path === null && entry.staysAt === null;
@@ -90,7 +90,6 @@ export const isManifestEntry = holding<ManifestEntry>({
   ),
   settles: optional(exactly<NonNullable<ManifestEntry["settles"]>>({ report: isPath, sections: listOf(isText) })),
   mustSend: optional(isTrue),
-  revisionRecovery: optional(isTrue),
   changedWhileShared: optional(isTrue),
 });
 

@@ -27,6 +27,12 @@ export class MemorySyncStateStore implements SyncStateStore {
     }
   }
 
+  /** Loses the records of a scope whose keys begin like this. */
+  forget(scope: string, prefix: string): void {
+    const records = this.scopes.get(scope);
+    for (const key of [...(records?.keys() ?? [])]) if (key.startsWith(prefix)) records!.delete(key);
+  }
+
   /** A second store with the same state, as of a device that is set back to it later. */
   copy(): MemorySyncStateStore {
     const copy = new MemorySyncStateStore();

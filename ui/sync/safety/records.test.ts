@@ -80,7 +80,6 @@ it.each<[string, Partial<ManifestEntry>, boolean]>([
   ["one that this device can't hold", { ...synced, path: null, contentHash: null, staysAt: null }, false],
   ["one whose place another took", { ...synced, serverPath: null }, false],
   ["one that the server lost", { ...synced, mustSend: true }, true],
-  ["one without its base", { ...synced, contentHash: hash("b"), revisionRecovery: true }, false],
 ])("tells whether there is something to send: %s", (_, changes, expected) => {
   expect(isDirty(entry("f", changes))).toBe(expected);
 });
@@ -203,7 +202,6 @@ it("keeps versions by what they are, and lets go of all that nobody names", asyn
   expect(await bases.getBaseBytes(empty)).toEqual({ kind: "known", bytes: bytes("") });
   expect(await bases.getMergeBaseBytes("f", "1", one)).toEqual({ kind: "known", bytes: bytes("a") });
   expect(await bases.getMergeBaseBytes("f", "2", one)).toEqual({ kind: "unavailable" });
-  await expect(bases.retainBaseBytes("g", [one])).rejects.toMatchObject({ code: "untracked-ref" });
   await bases.retainBaseBytes("f", [gone]);
   expect([await bases.describeBaseBytes(one), await bases.describeBaseBytes(gone)]).toEqual([undefined, null]);
   await bases.retainBaseBytes("f", []);

@@ -6,16 +6,6 @@ import type { MergeAncestor } from "../records/remote-change";
 import type { RevisionStore } from "../records/revision-store";
 import type { SyncStateStore } from "../records/state-store";
 
-/** A version that should be kept, but isn't: what was built on it has to be looked at anew. */
-export class UntrackedRefError extends Error {
-  override readonly name = "UntrackedRefError";
-  readonly code = "untracked-ref";
-
-  constructor() {
-    super("A kept version of a file is no longer there.");
-  }
-}
-
 interface BaseInfo {
   readonly file: string;
   readonly revId: string;
@@ -70,8 +60,9 @@ export class StoredRevisions implements RevisionStore {
 
   retainBaseBytes(file: string, keepRefs: readonly string[]): Promise<void> {
     return this.queues.run(file, async () => {
-      const [refs, kept] = [await this.refsOf(file), new Set(keepRefs)];
-      if ([...kept].some((ref) => !refs.includes(ref))) throw new UntrackedRefError();
+      const refs = await this.refsOf(file);
+      // A lost one counts as unavailable to whoever asks for it.
+      const kept = new Set(keepRefs.filter((ref) => refs.includes(ref)));
       if (kept.size === refs.length) return;
       const list = kept.size > 0 ? [...kept] : undefined;
       const changes = new Map<string, unknown>([[STATE_KEYS.baseRefs + file, list]]);
