@@ -52,7 +52,12 @@ export interface VaultFileBridge {
   readMany(identity: string, paths: readonly string[]): Promise<PackedReadings>;
   /** What the index makes of many notes, as the JSON text of a list; `null` when they have to be read instead. */
   summarizeMany(identity: string, paths: readonly string[]): Promise<VaultBytes | null>;
-  writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
+  writeNew(
+    identity: string,
+    path: string,
+    bytes: Uint8Array,
+    options?: Pick<VaultWriteOptions, "handOver">,
+  ): Promise<void>;
   /** Gives what the file is now, if that is known. */
   write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<VaultFsStat | null>;
   allowWriting(identity: string, path: string): Promise<void>;

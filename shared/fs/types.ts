@@ -19,7 +19,7 @@ export interface IVaultFs {
   /** The whole file if it holds at most `maxBytes`; a larger one fails before any byte is read. */
   readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes>;
   /** Creates a file where nothing is yet, whole or not at all, with missing parents. */
-  writeNew(path: string, bytes: Uint8Array): Promise<void>;
+  writeNew(path: string, bytes: Uint8Array, options?: Pick<VaultWriteOptions, "handOver">): Promise<void>;
   /** Creates or replaces a file, with missing parents; readers see the old bytes or the new, never a mixture. */
   write(path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
   /**

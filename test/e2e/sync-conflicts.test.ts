@@ -20,7 +20,8 @@ async function keptFiles({ vault }: Application): Promise<readonly string[]> {
 }
 
 it("shows both versions of a file that two computers changed offline, and keeps the one that is chosen", async () => {
-  const files = { "sky.svg": picture("gray"), "prices.csv": list("1"), "Old.md": note("First") };
+  const pictures = { "sky.svg": picture("gray"), "sea.svg": picture("gray") };
+  const files = { ...pictures, "prices.csv": list("1"), "Old.md": note("First") };
   const { server, laptop, desk } = await startTwoComputers(files);
   const computers = [laptop, desk];
   await server.stop();
@@ -28,7 +29,7 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     [laptop, "teal", "3"],
     [desk, "orange", "4"],
   ] as const) {
-    await writeFile(path.join(vault, "sky.svg"), picture(color));
+    for (const name of Object.keys(pictures)) await writeFile(path.join(vault, name), picture(color));
     await writeFile(path.join(vault, "prices.csv"), list(price));
   }
   await rm(path.join(laptop.vault, "Old.md"));
@@ -53,6 +54,11 @@ it("shows both versions of a file that two computers changed offline, and keeps 
   await expect.poll(() => second.read("sky.svg")).toBe(other);
   expect(await keptFiles(second)).toContain(mine);
 
+  const keeperOfBoth = await review("sea.svg");
+  await keeperOfBoth.page.getByRole("button", { name: "Keep both" }).click();
+  await keeperOfBoth.page.getByText("Both are kept.").waitFor();
+  const seas = ["sea (other version).svg", "sea.svg"];
+
   const chooser = await review("prices.csv");
   const chosen = await chooser.read("prices.csv");
   await chooser.page
@@ -74,9 +80,11 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     await expect.poll(() => computer.read("Old.md")).toBe(note("Second"));
     await expect.poll(() => computer.read("prices.csv")).toBe(chosen);
     await expect.poll(() => computer.read("sky.svg")).toBe(other);
+    const read = () => Promise.all(seas.map((name) => computer.read(name)));
+    await expect.poll(async () => (await read()).sort()).toEqual([picture("orange"), picture("teal")]);
     await computer.page.getByText("Everything is in sync.").waitFor();
     await expect
       .poll(async () => (await readdir(computer.vault)).sort())
-      .toEqual([".quimbel", "Old.md", "prices.csv", "sky.svg"]);
+      .toEqual([".quimbel", "Old.md", "prices.csv", ...seas, "sky.svg"]);
   }
 });

@@ -94,7 +94,8 @@ function summarizeKind(status: SyncStatus): Record<string, unknown> {
     case "observer":
       return { readOnly: true };
     case "error":
-      return { error: status.error, errorCode: status.errorCode ?? null, errorDetail: status.errorDetail ?? null };
+      // Its sentence may name files.
+      return { errorCode: status.errorCode ?? null };
     case "online":
       return {};
   }

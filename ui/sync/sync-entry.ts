@@ -28,6 +28,7 @@ import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runti
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
 import { askForDeletions } from "./screens/ask-for-deletions";
 import { getGlobalSyncHandle } from "./sync-handle";
+import { recordSyncFailure } from "./sync-measurements";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 import { showVaultOwner } from "./vault-write-owner";
 
@@ -105,7 +106,14 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
       isForeground: () => document.hasFocus(),
     },
     holdName,
-    createEngine: (options) => createVaultEngine(options),
+    createEngine: (options) =>
+      createVaultEngine({
+        ...options,
+        onError(error) {
+          recordSyncFailure("engine", error);
+          options.onError(error);
+        },
+      }),
     createOwnedShares: (options, ports) => new OwnedShares(options, ports),
     handwriting: handwritingMerger,
     askForDeletions,

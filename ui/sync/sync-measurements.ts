@@ -1,4 +1,4 @@
-const counters = new Map<string, number>();
+import { metrics } from "../vault/fs/metrics";
 
 /** Failures that support wants to know of; older ones are forgotten. */
 const MAX_FAILURES = 20;
@@ -11,17 +11,9 @@ export interface SyncFailure {
   readonly error: string;
 }
 
-export function addToSyncCounter(name: string, amount = 1): void {
-  counters.set(name, (counters.get(name) ?? 0) + amount);
-}
-
-export function setSyncGauge(name: string, value: number): void {
-  counters.set(name, value);
-}
-
 /** Every counter and gauge by its name. */
 export function getSyncPerformanceCounters(): Record<string, number> {
-  return Object.fromEntries(counters);
+  return metrics.all();
 }
 
 export function recordSyncFailure(operation: string, error: unknown): void {

@@ -3,6 +3,7 @@ import { expect, it } from "vitest";
 import type { SyncStatus } from "./records/sync-status";
 import { createRuntimeLiveness, selectRuntimeTabSessionId } from "./runtime-identity";
 import { summarizeSyncStatus } from "./sync-diagnostics";
+import { recentSyncFailures, recordSyncFailure } from "./sync-measurements";
 import { publishSyncState, syncStatusProgress } from "./sync-status";
 
 const part = (total: number, completed: number) => ({
@@ -57,6 +58,11 @@ it("leaves names and paths out of what support sees", () => {
     nonPortablePaths: [secret],
   });
   expect(JSON.stringify(summary)).not.toContain(secret);
+  expect(summarizeSyncStatus({ kind: "error", error: secret, errorCode: "startup-failed" })).toMatchObject({
+    errorCode: "startup-failed",
+  });
+  recordSyncFailure("engine", new TypeError(secret));
+  expect(recentSyncFailures()).toMatchObject([{ operation: "engine", error: "TypeError" }]);
   expect(summary).toMatchObject({
     readOnly: true,
     conflictCount: 1,

@@ -240,7 +240,8 @@ interface PixelBox {
   readonly bottom: number;
 }
 
-function paintInk(context: CanvasRenderingContext2D, items: readonly InkPaintItem[], factor: number): void {
+/** Draws ink in the context's own units, of which each is `factor` pixels. */
+export function paintInk(context: CanvasRenderingContext2D, items: readonly InkPaintItem[], factor: number): void {
   for (let at = 0; at < items.length; ) {
     const { maskGroup, paint } = items[at]!;
     context.globalAlpha = paint.opacity;

@@ -5,8 +5,6 @@ import {
   isFileChangedError,
   isMissingEntryError,
 } from "../../../shared/fs/errors";
-import { hashOf } from "../../../shared/json/digest";
-import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
@@ -56,6 +54,7 @@ export class Arrival {
   ) {
     this.files = new Map(besides.files);
     this.local = new LocalFiles(context);
+    if (revision.bytes) this.local.hashes.know(revision.bytes, revision.meta.contentHash);
     const isElsewhere = revision.bytes !== null && entry?.serverPath !== revision.path;
     const latest = entry?.conflict?.remoteRevId ?? entry?.serverRevId;
     const hasPlaces = context.addressing === "by-path";
@@ -117,6 +116,9 @@ export class Arrival {
     const incomingHash = incoming && meta.contentHash;
     if (choice?.version === "local") return { kind: "local", bytes: local?.bytes ?? null };
     if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
+    // Nobody goes through a film byte by byte.
+    if (local && local.hash === incomingHash && syncedFileKind(path) === "opaque")
+      return { kind: "remote", unchanged: true };
     const isDeletedHere = entry?.path === null && entry.staysAt !== null && entry.serverRevId !== null;
     // The deletion goes after the file, which only has another place there.
     if (isDeletedHere && incomingHash === entry.baseHash) return { kind: "local", bytes: null };
@@ -193,13 +195,13 @@ export class Arrival {
   ): Promise<Place> {
     const { context, revision, entry, local } = this;
     const { path } = place;
-    if (path === null || (before && after && sameBytes(before.onDisk.bytes, after))) return place;
+    if (path === null || (before && after && (await local.hashes.areSame(before.onDisk.bytes, after)))) return place;
     if (!after) {
       await local.delete(path, before!);
       return { path: null };
     }
     if (accepted) {
-      const applying = { ...accepted, staysAt: place.staysAt, contentHash: await hashOf(after) };
+      const applying = { ...accepted, staysAt: place.staysAt, contentHash: await local.hashes.of(after) };
       const { file } = revision.meta;
       const noteId = entry?.noteId ?? noteIdIn(path, after);
       const next = { ...(entry ?? newManifestEntry(file)), path, noteId, applying };
@@ -292,6 +294,7 @@ export class Arrival {
       kind: conflictKind,
       reason,
       local: local?.bytes ?? null,
+      localHash: local?.hash ?? null,
       incoming: revision.bytes,
       revId: revision.revId,
       remote: revision.bytes && { contentHash, size, compression, createdAt },

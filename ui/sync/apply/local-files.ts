@@ -1,11 +1,12 @@
 import { fileChangedError, PathIdentityError } from "../../../shared/fs/errors";
+import { toHandOver } from "../../../shared/fs/hand-over";
 import { folderOf } from "../../../shared/fs/paths";
-import { hashOf } from "../../../shared/json/digest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { RemoteApplyContext } from "../records/apply";
 import type { ManifestEntry } from "../records/manifest";
 import type { SharedBodyAccess, SyncedPathChange } from "../records/synced-vault";
 import { removeIfEmpty } from "../safety/empty-folders";
+import { ContentHashes } from "./content-hashes";
 import { noteIdIn } from "./note-identity";
 
 /** The content of a file here. */
@@ -24,6 +25,7 @@ export type LocalMembers = Pick<ManifestEntry, "path" | "contentHash" | "size" |
 export class LocalFiles {
   /** For the index. */
   readonly changes: SyncedPathChange[] = [];
+  readonly hashes = new ContentHashes();
 
   constructor(private readonly context: RemoteApplyContext) {}
 
@@ -34,9 +36,9 @@ export class LocalFiles {
     const onDisk = await fs.read(path);
     // Another program has written since, and the editor doesn't have that yet.
     if (open && !sameBytes(open.onDisk, onDisk)) throw fileChangedError();
-    const sha256 = await hashOf(onDisk);
+    const sha256 = await this.hashes.of(onDisk);
     const bytes = open?.getCurrentBytes() ?? onDisk;
-    const hash = open ? await hashOf(bytes) : sha256;
+    const hash = await this.hashes.of(bytes);
     return { bytes, hash, onDisk: { bytes: onDisk, sha256, mtime }, open };
   }
 
@@ -56,10 +58,11 @@ export class LocalFiles {
       if (before) {
         const { bytes, sha256 } = before.onDisk;
         await this.keep(path, bytes, "sync-remote", "clean-replacement");
-        await fs.write(path, after, { replaces: { size: bytes.length, sha256 } });
+        const [given, options] = await toHandOver(after);
+        await fs.write(path, given, { ...options, replaces: { size: bytes.length, sha256 } });
         // What was typed since it was read stays in the editor, and is saved like all typing.
         before.open?.applyMergedBytes(after);
-      } else if (!(await this.takeName(() => fs.writeNew(path, after)))) return false;
+      } else if (!(await this.takeName(async () => fs.writeNew(path, ...(await toHandOver(after)))))) return false;
     } catch (error) {
       // The way there was made first.
       await removeIfEmpty(fs, folderOf(path));
@@ -98,11 +101,11 @@ export class LocalFiles {
 
   /** What an entry says of a file with this content, which lay here before or was just written. */
   async describe(path: string, content: Uint8Array, before: LocalContent | null): Promise<LocalMembers> {
-    const isUntouched = before && sameBytes(before.onDisk.bytes, content);
+    const isUntouched = before && (await this.hashes.areSame(before.onDisk.bytes, content));
     const mtime = isUntouched ? before.onDisk.mtime : ((await this.context.vault.fs.stat(path))?.modifiedAt ?? 0);
     return {
       path,
-      contentHash: await hashOf(content),
+      contentHash: await this.hashes.of(content),
       size: content.length,
       mtime,
       noteId: noteIdIn(path, content),

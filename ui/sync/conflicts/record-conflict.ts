@@ -18,6 +18,7 @@ export interface NewConflict {
   readonly reason: string;
   /** Null stands for no file. */
   readonly local: Uint8Array | null;
+  readonly localHash: string | null;
   readonly incoming: Uint8Array | null;
   readonly revId: string;
   readonly remote: SyncConflictRecord["remote"];
@@ -31,15 +32,14 @@ export interface NewConflict {
  * of the report. The entry of the file follows, and then the report is finished.
  */
 export async function recordConflict(context: RemoteApplyContext, conflict: NewConflict): Promise<SyncConflictRecord> {
-  const { file, path, kind, reason, local, incoming, revId, remote, previous } = conflict;
-  const hashes = [local && (await hashOf(local)), incoming && (await hashOf(incoming))] as const;
+  const { file, path, kind, reason, local, localHash, incoming, revId, remote, previous } = conflict;
   const versions: ConflictVersions = {
     ancestor: await ancestorOf(context, conflict.ancestor),
     local: sideOf(local),
     incoming: sideOf(incoming),
   };
   const { evidenceRefs, evidenceStatus, kept } = await keepEvidence(context.revisions, file, revId, versions);
-  const conflictId = conflictIdOf(...hashes);
+  const conflictId = conflictIdOf(localHash, remote?.contentHash ?? null);
   const earlier = previous ? sectionsOf(previous).filter((id) => id !== conflictId) : [];
   const observation: SyncConflictRecord = {
     conflictId,
@@ -48,7 +48,7 @@ export async function recordConflict(context: RemoteApplyContext, conflict: NewC
     reason,
     remoteRevId: revId,
     remote,
-    localHash: hashes[0],
+    localHash,
     // One report tells of all that concerns a file until somebody has chosen, also after it moved.
     createdPath: previous?.createdPath ?? conflictReportPath(path),
     createdAt: context.now(),

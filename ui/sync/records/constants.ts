@@ -14,13 +14,6 @@ export const MOVE_WINDOW_MS = 3 * SECOND;
 /** A file written this shortly before the last look may have changed since without another time. */
 export const COARSE_TIME_MS = 2 * SECOND;
 
-/** How long the echo of an own write is waited for, and how much longer once it came: some watchers tell it twice. */
-export const EXPECTED_WRITE_LIFETIME_MS = 30 * SECOND;
-export const EXPECTED_WRITE_GRACE_MS = 2 * SECOND;
-/** Above the first bound markers go whose echo came, above the second the oldest ones. */
-export const EXPECTED_WRITES_PER_PATH = 16;
-export const MAX_EXPECTED_WRITES_PER_PATH = 64;
-
 export const MAX_IN_FLIGHT = 64;
 /** Has room for the longest message beside many short ones. */
 export const MAX_IN_FLIGHT_BYTES = 24 * MiB;
@@ -65,6 +58,4 @@ export const STATE_KEYS = Object.freeze({
   baseInfo: "base-info:",
   report: "unfinished-report:",
   suppressed: "suppressed:",
-  pendingIndex: "pending-index:",
-  failure: "last-failure",
 });

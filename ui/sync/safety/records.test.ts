@@ -1,20 +1,16 @@
 import { IDBFactory, IDBKeyRange } from "fake-indexeddb";
 import { beforeAll, expect, it } from "vitest";
 import { revisionId } from "../../../shared/account/revision-names";
-import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { STATE_KEYS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import type { OutgoingPut } from "../records/outbox";
 import type { SyncStateStore } from "../records/state-store";
-import { hasCaseAliasPath } from "./case-alias";
 import { conflictIdOf, transitionConflictState } from "./conflict-state";
-import { buildSyncFailureDiagnostic, parseSyncFailureDiagnostic } from "./failure-record";
 import { isDirty, isNewer, newManifestEntry } from "./manifest-entry";
 import { StoredManifest } from "./manifest-store";
 import { MemorySyncStateStore } from "./memory-state-store";
-import { FilePayloadError } from "./payload";
 import { StoredRevisions } from "./revision-store";
-import { PendingIndexUpdateStore, SuppressedPathStore } from "./set-aside";
+import { SuppressedPathStore } from "./set-aside";
 import { ObjectStoreSyncStateStore } from "./state-store";
 
 beforeAll(() => {
@@ -266,47 +262,4 @@ it("remembers what was set aside, and what the index has to hear", async () => {
   ]);
   await suppressed.put("b", "2", "invalid-revision");
   expect((await suppressed.entries())[1]).toEqual({ path: "b", revId: "2", reason: "invalid-revision" });
-
-  const pending = new PendingIndexUpdateStore(state, "v");
-  await pending.put([
-    { kind: "upsert", path: "b" },
-    { kind: "delete", path: "a" },
-  ]);
-  await pending.delete(["b"]);
-  expect(await pending.entries()).toEqual([{ kind: "delete", path: "a" }]);
-});
-
-it("finds another spelling of a path only where the path itself is missing", async () => {
-  const fs = new MemoryVaultFs();
-  await fs.write("notes/plan.md", bytes("x"));
-  await fs.write("Notes.md/Plan.md", bytes("x"));
-  const aliases = ["Notes/Plan.md", "notes/PLAN.md", "notes/plan.md", "notes/other.md", "notes/plan.md/x", "other/x"];
-  expect(await Promise.all(aliases.map((path) => hasCaseAliasPath(fs, path)))).toEqual([
-    true,
-    true,
-    false,
-    false,
-    false,
-    false,
-  ]);
-});
-
-it("records a failure by its stage and kind, and never by its message", () => {
-  const failure = buildSyncFailureDiagnostic(
-    new FilePayloadError("content-decrypt", "secret.md"),
-    "upload",
-    3,
-    -2.4,
-    9,
-  );
-  expect(failure).toEqual({
-    recordedAt: 9,
-    stage: "content-decrypt",
-    reason: "FilePayloadError",
-    revisionCount: 3,
-    elapsedMs: 0,
-  });
-  expect(parseSyncFailureDiagnostic({ ...failure, path: "secret.md" })).toEqual(failure);
-  expect(parseSyncFailureDiagnostic({ ...failure, reason: "secret.md" })).toBeNull();
-  expect(buildSyncFailureDiagnostic("secret.md", "upload", 0, 1, 9).reason).toBe("unknown");
 });

@@ -1,4 +1,4 @@
-import { holding, isText, oneOf, optional } from "../../../shared/account/checks";
+import { holding, isText, optional } from "../../../shared/account/checks";
 import { compareNames } from "../../../shared/name-order";
 import { STATE_KEYS } from "../records/constants";
 import type { SyncStateStore } from "../records/state-store";
@@ -28,12 +28,6 @@ export interface SuppressedPathRecord {
   readonly dismissed?: true;
 }
 
-/** A file that sync changed, of which the index hasn't heard yet. */
-export interface PendingIndexUpdate {
-  readonly kind: "upsert" | "delete";
-  readonly path: string;
-}
-
 const PROBLEM = /^[a-z][a-z0-9-]{0,63}$/;
 
 const isSuppressed = holding<SuppressedPathRecord>({
@@ -44,7 +38,6 @@ const isSuppressed = holding<SuppressedPathRecord>({
   problem: optional(() => true),
   dismissed: optional(() => true),
 });
-const isPendingUpdate = holding<PendingIndexUpdate>({ kind: oneOf("upsert", "delete"), path: isText });
 
 /** One record for each path. Those that can't be read are passed over. */
 class PathRecords<T extends { readonly path: string }> {
@@ -112,25 +105,4 @@ function normalized({ path, revId, reason, problem, dismissed }: SuppressedPathR
   }
   const isWord = typeof problem === "string" && PROBLEM.test(problem);
   return { path, revId, reason, ...(isWord && { problem }), ...(dismissed === true && { dismissed }) };
-}
-
-/** What the index has to take in before sync may go on, also after a crash. */
-export class PendingIndexUpdateStore {
-  private readonly records: PathRecords<PendingIndexUpdate>;
-
-  constructor(state: SyncStateStore, scope: string) {
-    this.records = new PathRecords(state, scope, STATE_KEYS.pendingIndex, isPendingUpdate);
-  }
-
-  put(updates: readonly PendingIndexUpdate[]): Promise<void> {
-    return this.records.write(new Map(updates.map(({ kind, path }) => [path, { kind, path }])));
-  }
-
-  delete(paths: readonly string[]): Promise<void> {
-    return this.records.write(new Map(paths.map((path) => [path, null])));
-  }
-
-  entries(): Promise<PendingIndexUpdate[]> {
-    return this.records.entries();
-  }
 }

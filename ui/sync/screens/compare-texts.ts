@@ -101,7 +101,8 @@ function textAround(lines: readonly string[], [from, to]: Change["ours"]): strin
   return text.slice(0, MAX_SHOWN + 1);
 }
 
-function markEdits(left: string, right: string): Pick<TextDifference, "ours" | "theirs"> {
+/** Two short texts as a whole, with what differs. */
+export function markEdits(left: string, right: string): Pick<TextDifference, "ours" | "theirs"> {
   const [ours, theirs]: [TextPiece[], TextPiece[]] = [[], []];
   let done = 0;
   const share = (to: number) => {

@@ -1,12 +1,19 @@
+import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { createModalShell } from "../../shell/kit/modal-shell";
+import { showToast } from "../../shell/kit/toast";
 import type { ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictReview } from "../records/conflict-review";
 import type { SyncController } from "../runner/sync-controller";
 import { compareVersions } from "./conflict-versions";
+import { canKeepBoth, type KeptCopy, saveOtherVersion } from "./keep-both";
+import { openBeside } from "./open-beside";
+import { buttons } from "./view-parts";
 import "./conflict-review.css";
 
-type ReviewedSync = Pick<SyncController, "status" | "review">;
+type ReviewedSync = Pick<SyncController, "status" | "review" | "deps">;
+type ActiveReview = Extract<ConflictReview, { state: "active" }>;
 
 /** Shows both versions of a file in conflict, and lets the person choose. */
 export function openConflictReviewModal(path: string, sync: ReviewedSync): void {
@@ -25,12 +32,16 @@ class ConflictReviewModal {
   private readonly shell = createModalShell({ testIdPrefix: "conflict-review-modal" });
   private readonly status = buildElement("p", { role: "status" });
   private readonly content = buildElement("div", { class: "conflict-content" });
+  private readonly keepBoth = createButton({ label: "Keep both", onClick: () => this.chooseBoth() });
   private readonly choices = [
     createButton({ label: "Keep local", onClick: () => this.choose("keep-local") }),
     createButton({ label: "Keep incoming", onClick: () => this.choose("keep-incoming") }),
+    this.keepBoth,
   ];
   /** The conflict that is shown. */
-  private conflictId: string | null = null;
+  private shown: { readonly conflictId: string; readonly review: ActiveReview } | null = null;
+  /** Made for the conflict that is shown, whose choice may have failed afterwards. */
+  private copy: KeptCopy | null = null;
 
   constructor(
     private readonly path: string,
@@ -53,10 +64,13 @@ class ConflictReviewModal {
       if (conflictId === undefined) return this.show("This conflict was already cleared.");
       const review = await sync.review()?.inspectConflict(path, conflictId);
       if (review?.state !== "active") return this.offerRetry("The comparison is unavailable. Retry when ready.");
-      const versions = await compareVersions(path, review.local, review.incoming);
+      const titleOf = (noteId: string) => sync.deps.data.getFile(noteId)?.title ?? null;
+      const versions = await compareVersions(path, review.local, review.incoming, titleOf);
       if (shell.isClosed()) return;
-      this.show("", versions);
-      this.conflictId = conflictId;
+      this.show("", [...versions, this.ways(review)]);
+      this.shown = { conflictId, review };
+      this.copy = null;
+      this.keepBoth.hidden = !canKeepBoth(path, review);
       this.allowChoice(true);
     } catch (error) {
       console.warn("[sync] a conflict could not be shown", error);
@@ -64,23 +78,59 @@ class ConflictReviewModal {
     }
   }
 
-  private async choose(resolution: "keep-local" | "keep-incoming"): Promise<void> {
-    const { path, conflictId, sync, shell, status } = this;
-    if (conflictId === null) return;
+  /** To the file itself, and to the report in which both versions lie byte for byte. */
+  private ways({ local }: ActiveReview): HTMLElement {
+    const { path, sync, shell } = this;
+    const report = sync.status().conflicts?.find((conflict) => conflict.path === path)?.createdPath;
+    const way = (label: string, to: string) =>
+      createButton({
+        label,
+        small: true,
+        onClick: () => {
+          shell.close();
+          openBeside(to);
+        },
+      });
+    const isHere = local.content.availability !== "absent";
+    return buttons(isHere && way("Open source", path), report !== undefined && way("Open report", report));
+  }
+
+  /** The other version gets a name of its own first: whatever fails then, both are there. */
+  private async chooseBoth(): Promise<void> {
+    const { path, sync, status, shown } = this;
+    if (!shown) return;
+    this.allowChoice(false);
+    status.textContent = "Applying your choice…";
+    try {
+      this.copy ??= await saveOtherVersion(sync.deps.data, path, shown.review);
+    } catch (error) {
+      status.textContent = messageOf(error);
+      return this.allowChoice(true);
+    }
+    const { name, resolution } = this.copy;
+    if (await this.choose(resolution)) showToast({ message: `Both are kept. The other version is “${name}”.` });
+  }
+
+  /** Whether the conflict is over. */
+  private async choose(resolution: "keep-local" | "keep-incoming"): Promise<boolean> {
+    const { path, sync, shell, status } = this;
+    if (!this.shown) return false;
+    const { conflictId } = this.shown;
     this.allowChoice(false);
     status.textContent = "Applying your choice…";
     const result = await sync.review()?.resolveConflict({ path, conflictId, resolution });
     switch (result?.kind) {
       case "resolved":
       case "no-longer-active":
-        return shell.close();
+        shell.close();
+        return true;
       case "stale-generation":
-        return this.offerRetry(
-          "A version changed while you were reviewing. Load the latest comparison and choose again.",
-        );
+        this.offerRetry("A version changed while you were reviewing. Load the latest comparison and choose again.");
+        return false;
       default:
         status.textContent = (result && REFUSALS[result.kind]) ?? COULD_NOT_RESOLVE;
         this.allowChoice(true);
+        return false;
     }
   }
 
@@ -89,7 +139,7 @@ class ConflictReviewModal {
   }
 
   private show(text: string, content: readonly HTMLElement[] = []): void {
-    this.conflictId = null;
+    this.shown = null;
     this.allowChoice(false);
     this.status.textContent = text;
     this.content.replaceChildren(...content);

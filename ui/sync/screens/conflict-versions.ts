@@ -8,7 +8,9 @@ import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
 import { looksBinary } from "../../viewers/decode-text";
 import type { ReviewedVersion } from "../records/conflict-review";
-import { compareTexts, MAX_SHOWN, type TextPiece } from "./compare-texts";
+import { syncedFileKind } from "../records/path-kinds";
+import { compareCards } from "./compare-cards";
+import { compareTexts, MAX_SHOWN, markEdits, type TextPiece } from "./compare-texts";
 import { hint } from "./view-parts";
 
 interface Side {
@@ -17,11 +19,16 @@ interface Side {
   readonly version: ReviewedVersion;
 }
 
-/** Both versions of a file beside each other: pictures as they are, of texts what differs, and of all else the facts. */
+/**
+ * Both versions of a file beside each other: pictures and handwriting as they are, of texts and canvases what differs,
+ * and of all else the facts.
+ */
 export async function compareVersions(
   path: string,
   local: ReviewedVersion,
   incoming: ReviewedVersion,
+  /** What a note is called to which a card leads. */
+  titleOf: (noteId: string) => string | null,
 ): Promise<readonly HTMLElement[]> {
   const sides: readonly Side[] = [
     { name: "Local", origin: "this device", version: local },
@@ -36,7 +43,10 @@ export async function compareVersions(
     });
     return [heads, beside(await Promise.all(pictures))];
   }
+  const kind = syncedFileKind(path);
+  if (kind === "ink") return [heads, ...(await showPages(sides))];
   const [ours, theirs] = [textOf(local), textOf(incoming)];
+  if (kind === "canvas") return [heads, ...showCards(ours, theirs, titleOf)];
   if (ours === null || theirs === null) {
     // A file that only one side still has is shown as it is.
     const isDeleted = sides.some(({ version }) => version.content.availability === "absent");
@@ -52,14 +62,66 @@ export async function compareVersions(
       hint(`Local line ${lines[0]} / Incoming line ${lines[1]}`),
       beside([showText(pieces.ours, "Local"), showText(pieces.theirs, "Incoming")]),
     ]),
-    ...(isCut
-      ? [
-          hint(
-            "This preview is limited to keep the app responsive. Choose Reconcile later if you need to inspect more before deciding.",
-          ),
-        ]
-      : []),
+    ...(isCut ? [hint(LIMITED)] : []),
   ];
+}
+
+const LIMITED =
+  "This preview is limited to keep the app responsive. Choose Reconcile later if you need to inspect more before deciding.";
+
+/** Of canvases, the cards that differ. */
+function showCards(
+  ours: string | null,
+  theirs: string | null,
+  titleOf: (noteId: string) => string | null,
+): readonly HTMLElement[] {
+  const cards = ours === null || theirs === null ? null : compareCards(ours, theirs, titleOf);
+  if (!cards) return [];
+  const absent = () => hint("Not in this version.");
+  const { differences, moved, restyled, isCut } = cards;
+  return [
+    ...differences.map((card) => {
+      const pieces = markEdits(card.ours ?? "", card.theirs ?? "");
+      const isOnBoth = card.ours !== null && card.theirs !== null;
+      const show = (text: string | null, marked: readonly TextPiece[], name: string) =>
+        text === null ? absent() : showText(isOnBoth ? marked : [{ text, differs: false }], name);
+      return beside([show(card.ours, pieces.ours, "Local"), show(card.theirs, pieces.theirs, "Incoming")]);
+    }),
+    ...(moved > 0 ? [hint(`${cardsThat(moved, "lies", "lie")} elsewhere, or in another size.`)] : []),
+    ...(restyled > 0 ? [hint(`${cardsThat(restyled, "looks or works", "look or work")} differently.`)] : []),
+    ...(isCut ? [hint(LIMITED)] : []),
+  ];
+}
+
+function cardsThat(count: number, one: string, many: string): string {
+  return count === 1 ? `1 card ${one}` : `${count.toLocaleString()} cards ${many}`;
+}
+
+/** In layout pixels: half of the dialog. */
+const PAGE_WIDTH = 420;
+
+async function showPages(sides: readonly Side[]): Promise<readonly HTMLElement[]> {
+  const [{ parseInkDocumentInSlices }, { drawComparedPage }] = await Promise.all([
+    import("../../ink/records/ink-document"),
+    import("../../ink/previews/page-picture"),
+  ]);
+  const sheets = await Promise.all(
+    sides.map(({ version: { content } }) =>
+      content.availability === "available" ? parseInkDocumentInSlices(content.bytes).catch(() => null) : null,
+    ),
+  );
+  const pages = await Promise.all(
+    sheets.map((sheet, index) => sheet && drawComparedPage(sheet, sheets[1 - index] ?? null, PAGE_WIDTH)),
+  );
+  const cells = pages.map((page, index) => {
+    if (!page) return null;
+    page.picture.setAttribute("aria-label", `${sides[index]!.name} handwriting`);
+    const own = page.ownStrokes;
+    const count = own === 1 ? "1 stroke is" : `${own.toLocaleString()} strokes are`;
+    const text = own === 0 ? "Every stroke is in the other version, too." : `${count} only in this version.`;
+    return buildElement("div", { class: "conflict-page" }, page.picture, pages.every(Boolean) && hint(text));
+  });
+  return [beside(cells)];
 }
 
 function beside(cells: readonly (HTMLElement | null)[]): HTMLElement {

@@ -1,5 +1,6 @@
 import { createButton } from "../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
+import { syncDiagnostics } from "./diagnostics";
 import { heldFiles } from "./held-files";
 import { showPairingCode } from "./pairing-code";
 import { openPassphraseModal } from "./passphrase-modal";
@@ -60,6 +61,7 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
         disconnectButton(context),
         { id: "disconnect", keywords: "unlink remove" },
       ),
+      syncDiagnostics(),
     ),
     createSettingsSection(
       "Account",

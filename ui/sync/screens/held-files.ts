@@ -12,6 +12,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { SyncStatus } from "../records/sync-status";
 import type { SyncController } from "../runner/sync-controller";
 import { openConflictReviewModal } from "./conflict-review";
+import { keepAllIncoming } from "./held-conflicts";
 import type { SyncViewContext } from "./view-context";
 import { buttons, hint, run } from "./view-parts";
 
@@ -31,7 +32,7 @@ interface HeldFiles {
   readonly text: string;
   readonly details?: ReadonlyMap<string, string>;
   /** For all of them together. */
-  readonly retry?: () => Promise<void>;
+  readonly forAll?: { readonly label: string; readonly name: string; readonly act: () => Promise<void> };
   readonly actions?: (path: string, failure: HTMLElement) => readonly HTMLElement[];
 }
 
@@ -60,7 +61,7 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
   const tooLarge = blocked("file-too-large");
   const full = blocked("storage-full");
   const tooLong = blocked("wire-limit");
-  const retry = () => controller.retryUploads();
+  const forAll = { label: "Try again", name: "Try again to send them", act: () => controller.retryUploads() };
   const groups: readonly HeldFiles[] = [
     {
       paths: conflicts.map(({ path }) => path),
@@ -68,6 +69,13 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
       actions: (path, failure) => [
         actionButton("Review", `Review ${path}`, failure, async () => openConflictReviewModal(path, controller)),
       ],
+      ...(conflicts.length > 1 && {
+        forAll: {
+          label: "Keep all incoming",
+          name: "Keep all incoming versions",
+          act: () => keepAllIncoming(controller, conflicts),
+        },
+      }),
     },
     {
       paths: nonPortablePaths,
@@ -94,7 +102,7 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
     {
       paths: tooLarge,
       text: `${count(tooLarge, "1 file is", "files are")} too large to sync. Files of up to 256 MB reach your other devices; make ${tooLarge.length === 1 ? "it" : "them"} smaller, or copy ${tooLarge.length === 1 ? "it" : "them"} there yourself.`,
-      retry,
+      forAll,
     },
     {
       paths: tooLong,
@@ -103,7 +111,7 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
     {
       paths: full,
       text: `Your account is full, so ${count(full, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`,
-      retry,
+      forAll,
     },
   ];
   return groups.filter(({ paths }) => paths.length > 0);
@@ -113,7 +121,7 @@ function count({ length }: readonly unknown[], one: string, many: string): strin
   return length === 1 ? one : `${length.toLocaleString()} ${many}`;
 }
 
-function showGroup({ paths, text, details, actions, retry }: HeldFiles): readonly HTMLElement[] {
+function showGroup({ paths, text, details, actions, forAll }: HeldFiles): readonly HTMLElement[] {
   const failure = buildElement("p", { class: "settings-hint", role: "status" });
   const rest = paths.length - MAX_SHOWN;
   const rows = paths.slice(0, MAX_SHOWN).map((path) => {
@@ -124,7 +132,7 @@ function showGroup({ paths, text, details, actions, retry }: HeldFiles): readonl
     hint(text),
     buildElement("ul", { class: "sync-held-files" }, rows),
     ...(rest > 0 ? [hint(`…and ${rest.toLocaleString()} more.`)] : []),
-    ...(retry ? [buttons(actionButton("Try again", "Try again to send them", failure, retry))] : []),
+    ...(forAll ? [buttons(actionButton(forAll.label, forAll.name, failure, forAll.act))] : []),
     failure,
   ];
 }

@@ -74,8 +74,8 @@ export class DesktopVaultFs implements IVaultFs {
     return text && (JSON.parse(new TextDecoder().decode(text)) as unknown[]);
   }
 
-  writeNew(path: string, bytes: Uint8Array): Promise<void> {
-    return this.bridge.writeNew(this.session.identity, path, bytes);
+  writeNew(path: string, bytes: Uint8Array, options?: Pick<VaultWriteOptions, "handOver">): Promise<void> {
+    return this.bridge.writeNew(this.session.identity, path, bytes, options);
   }
 
   async write(path: string, bytes: Uint8Array, options: VaultWriteOptions = {}): Promise<void> {

@@ -1,4 +1,5 @@
 import type { NoteFrontmatter } from "../../note/text/records";
+import { numberedNames } from "../../vault/fs/save-beside";
 import { normalizeContentId, referencedContentIds } from "./content-ids";
 import { emailNoteId } from "./email-identity";
 import { emailBodyToMarkdown } from "./email-markdown";
@@ -129,12 +130,4 @@ function uniqueName(filename: string, taken: Set<string>): string {
     return name;
   }
   return filename;
-}
-
-/** "plan.txt", "plan (2).txt", "plan (3).txt" and so on, without an end. */
-export function* numberedNames(filename: string): Generator<string> {
-  yield filename;
-  const dot = filename.lastIndexOf(".");
-  const [stem, extension] = dot > 0 ? [filename.slice(0, dot), filename.slice(dot)] : [filename, ""];
-  for (let number = 2; ; number++) yield `${stem} (${number})${extension}`;
 }

@@ -1,4 +1,5 @@
 import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors";
+import { toHandOver } from "../../../../shared/fs/hand-over";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { tempDestPath } from "../../../../shared/fs/temp-names";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
@@ -110,7 +111,7 @@ async function writeSafetyCopy(
   for (let timestamp = keptAt; ; timestamp += 1) {
     const name = formatSafetyTrashEntryName({ ...kind, timestamp, originalPath: path });
     try {
-      return await data.fs.writeNew(`${SYNC_TRASH_FOLDER}/${name}`, bytes);
+      return await data.fs.writeNew(`${SYNC_TRASH_FOLDER}/${name}`, ...(await toHandOver(bytes)));
     } catch (error) {
       if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
     }
