@@ -31,9 +31,11 @@ export function createNoteEditors(data: DataLayerInternals, now: () => number): 
       };
       return data.update(noteId, {}, body, "manual", { origin, sessionId: "s" }, { precondition });
     },
-    watchFileBackedNote: (noteId, callback) =>
+    watchFileBackedNote: (noteId, callback, identity) =>
       data.onVaultChange((event) => {
-        const change = fileChangesOf(event).findLast(({ id }) => id === noteId);
+        // A file without an id goes by another one after each move.
+        const own = identity.noteId;
+        const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") callback(null, { internal: false });
         else if (event.fullReset || (change && change.origin !== origin)) read(noteId).then(callback, nothing);
       }),
