@@ -79,13 +79,14 @@ it("reads the text below each heading, wherever it stands", () => {
 });
 
 it("keeps a formula whole that stands between two lines of dollar signs", () => {
-  const text = "# A\nSo\n$$\na^2\n- b^2\n$$\nand $$x$$\n$$y$$";
+  const text = "# A\nSo\n$$\na^2\n- b^2\n$$\nand $$x$$\n$$y$$\n- $$\n  c\n  - d\n  $$";
   const { blocks } = read(text);
   expect(blocks.map(({ kind, label, displayRange: { from, to } }) => [kind, label, text.slice(from, to)])).toEqual([
     ["paragraph", "Paragraph", "So"],
     ["math", "a^2 - b^2", "$$\na^2\n- b^2\n$$"],
     ["paragraph", "Paragraph", "and $$x$$"],
     ["paragraph", "Paragraph", "$$y$$"],
+    ["list-item", "List item", "- $$\n  c\n  - d\n  $$"],
   ]);
 });
 

@@ -43,13 +43,17 @@ class BlockScanner {
   private readonly lines: readonly SourceLine[];
   private readonly protectedByLine: ReadonlyMap<number, ProtectedBlock>;
   private readonly syntaxByLine: ReadonlyMap<number, SyntaxBlock>;
+  /** The end of each formula that begins behind the sign of a list item, by its first line. */
+  private readonly formulaEnds: ReadonlyMap<number, number>;
   private readonly skipLines: ReadonlySet<number>;
 
   constructor(private readonly options: DetectBlocksOptions) {
     this.lines = options.lines;
     this.skipLines = options.skipLines ?? NO_LINES;
     this.protectedByLine = firstByLine(options.protectedBlocks ?? []);
-    this.syntaxByLine = firstByLine(collectSyntaxBlocks(options));
+    const { blocks, formulas } = collectSyntaxBlocks(options);
+    this.syntaxByLine = firstByLine(blocks);
+    this.formulaEnds = new Map(formulas.map(({ lineStart, lineEnd }) => [lineStart, lineEnd]));
   }
 
   scan({ fromLine, toLine, parentId }: BlockInterval): EditorBlockUnit[] {
@@ -178,11 +182,12 @@ class BlockScanner {
       task: item.checked === null ? null : { checked: item.checked, interactive: false as const },
       indent: item.indent,
     };
+    let next = Math.min(this.formulaEnds.get(first) ?? first + 1, end);
+    const texts = [item.text, ...this.lines.slice(first + 1, next).map(({ text }) => text.trim())];
     if (this.options.lineUnits) {
-      return { ...draft, text: item.text, end: first + 1, edit: lineEditRange(this.lines[first]!, item.textFrom) };
+      const edit = next > first + 1 ? null : lineEditRange(this.lines[first]!, item.textFrom);
+      return { ...draft, text: texts.join("\n"), end: next, edit };
     }
-    const texts = [item.text];
-    let next = first + 1;
     let hasBlank = false;
     for (; next < end; next += 1) {
       const { text } = this.lines[next]!;
@@ -244,8 +249,9 @@ const SYNTAX_KINDS: Readonly<Record<string, SyntaxBlock["kind"]>> = {
 };
 
 /** What the parser knows better than the lines; the longest of those that begin together comes first. */
-function collectSyntaxBlocks({ tree, lines, syntaxRange }: DetectBlocksOptions): SyntaxBlock[] {
+function collectSyntaxBlocks({ tree, lines, syntaxRange }: DetectBlocksOptions) {
   const blocks: SyntaxBlock[] = [];
+  const formulas: SourceRange[] = [];
   tree.iterate({
     ...syntaxRange,
     enter({ name, from, to }) {
@@ -253,12 +259,16 @@ function collectSyntaxBlocks({ tree, lines, syntaxRange }: DetectBlocksOptions):
       if (!kind) return;
       const first = lineAtOffset(lines, from);
       const last = lineAtOffset(lines, Math.max(from, to - 1));
-      // A formula in one line is text like other, and one in a quote or a list belongs to that.
-      const isText = kind === "math" && (first === last || !isBlankLine(textBefore(lines[first]!, from)));
-      if (!isText) blocks.push({ kind, ...rangeOfLines(lines, first, last + 1) });
+      const range = rangeOfLines(lines, first, last + 1);
+      // A formula in one line is text like other, and one behind the sign of a quote or a list belongs to that.
+      if (kind !== "math") blocks.push({ kind, ...range });
+      else if (first !== last) {
+        if (isBlankLine(textBefore(lines[first]!, from))) blocks.push({ kind, ...range });
+        else formulas.push(range);
+      }
     },
   });
-  return blocks.sort((a, b) => a.from - b.from || b.to - a.to);
+  return { blocks: blocks.sort((a, b) => a.from - b.from || b.to - a.to), formulas };
 }
 
 function textBefore({ text, start }: SourceLine, offset: number): string {
