@@ -151,8 +151,11 @@ function partFromList({ startState, newDoc, newSelection }: Transaction): Change
 function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSet | null {
   const caret = newSelection.main.head;
   const line = newDoc.lineAt(caret);
-  if (newSelection.ranges.length > 1 || newDoc.lines !== startState.doc.lines + 1) return null;
-  const above = newDoc.line(line.number - 1);
+  const added = newDoc.lines - startState.doc.lines;
+  // Where blank lines part the items, they part the new one, too.
+  const isParted = added === 2 && line.number > 2 && newDoc.line(line.number - 1).text.trim() === "";
+  if (newSelection.ranges.length > 1 || (added !== 1 && !isParted)) return null;
+  const above = newDoc.line(line.number - added);
   if (BARE_MARKER.test(above.text)) {
     const [left, own] = [above, line].map(({ from, text }) => {
       const box = readLineStart(text).box;

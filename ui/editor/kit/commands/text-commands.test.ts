@@ -79,6 +79,7 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["enter", "- a| b", "- a\n- |b"],
   ["enter", "- [x] a|", "- [x] a\n- [ ] |"],
   ["enter", "- [x] |a", "- [ ] \n- [x] |a"],
+  ["enter", "- b\n\n- [x] |a", "- b\n\n- [ ] \n\n- [x] |a"],
   ["enter", "text\n- |a", "text\n- \n- |a"],
   ["enter", "1. a\n2. |b\n3. c", "1. a\n2. \n3. |b\n4. c"],
   ["enter", "- a\n    text|", "- a\n    text\n    |"],
