@@ -6,6 +6,7 @@ import { createTestCore, type TestCore } from "../../../server/test-core";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { VAULT_KEY_ENTRY } from "../account/constants";
+import type { SocketConnection, SocketConnector } from "../account/socket-connector";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import { createSyncedVault } from "./open-vault";
 import { OwnedShares } from "./owned-shares";
@@ -38,7 +39,7 @@ const optionsOf = (core: TestCore, { client, session, secrets, state }: TestAcco
   }) as unknown as SyncRunnerOptions;
 
 /** Olga's vault, whose shared folders are at work. */
-async function openVault(core: TestCore, files: Readonly<Record<string, string>>) {
+async function openVault(core: TestCore, files: Readonly<Record<string, string>>, network = shareLinesOf(core)) {
   const olga = await signUp(core, "olga");
   const wrapping = { wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AAAA", vaultKeyHash: "a".repeat(64) };
   await olga.session.withSession((token) =>
@@ -47,7 +48,7 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
   await olga.secrets.put(`${VAULT_KEY_ENTRY}v`, new Uint8Array(32).fill(9));
   const vault = await openTestVault(files);
   const { data, fs } = vault;
-  const options = optionsOf(core, olga, { data, vaultId: "v" });
+  const options = optionsOf(core, olga, { data, vaultId: "v", network });
   const shares = new OwnedShares(options, {
     ...{ localStateId: "olga", records: olga.state, vault: createSyncedVault(fs, data), handwriting },
     ...{ askForDeletions: async () => "delete" as const, onProgress: () => {} },
@@ -57,14 +58,16 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
     for (const engine of shares.engines()) engine.look([path]);
   });
   const { people, share } = ownerToolsOf(options);
-  return { ...vault, people, share, engines: () => shares.engines() };
+  return { ...vault, olga, people, share, engines: () => shares.engines() };
 }
 
-/** Accepts the one invitation that somebody has, and keeps the folder in step from then on. */
-async function join(core: TestCore, person: TestAccount) {
+/** Accepts the one invitation that somebody has, or opens a share that they are in, and keeps the folder in step. */
+async function join(core: TestCore, person: TestAccount, shareSpaceId?: string) {
   const [offer] = await person.manager.listOffers();
   const fs = new MemoryVaultFs();
-  const { setupRef } = await person.manager.prepareOffer(offer!.inviteId, null);
+  const { setupRef } = shareSpaceId
+    ? await person.manager.prepareMembership(shareSpaceId, PASSWORD)
+    : await person.manager.prepareOffer(offer!.inviteId, null);
   const { binding } = await person.manager.establishPreparedWorkspace(setupRef, fs);
   const metadata = (await readSharedWorkspaceMetadata(fs, binding))!;
   const source = await openShareSource(optionsOf(core, person, {}), { binding, metadata, onOutdated: () => {} });
@@ -133,4 +136,61 @@ it("gives the folder a new key by itself once somebody has left", async () => {
   const umas = await join(core, uma);
   await expect.poll(() => umas.texts()["Projects/Plan.md"]).toContain("two");
   expect(hers.texts()["Projects/Plan.md"]).toContain("one");
+});
+
+it("takes what others wrote last under the old key along to the new one, however slow the line is", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const lines = shareLinesOf(core);
+  let held: (() => void)[] | null = null;
+  const slow: SocketConnector = {
+    connect: async (...place) => {
+      const line = await lines.connect(...place);
+      const isLater = held !== null;
+      const onMessage: SocketConnection["onMessage"] = (handler) =>
+        line.onMessage((bytes) => (held && !isLater ? void held.push(() => handler(bytes)) : handler(bytes)));
+      return {
+        send: (bytes) => line.send(bytes),
+        close: () => line.close(),
+        onClose: (end) => line.onClose(end),
+        onMessage,
+      };
+    },
+  };
+  const { olga, people, share, fs } = await openVault(
+    core,
+    { "Projects/Plan.md": noteText("plan", "Plan", "one") },
+    slow,
+  );
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const copies = [];
+  for (const { email } of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    copies.push(await join(core, email === rita.email ? rita : uma));
+  }
+  const hers = copies[0]!;
+  await expect.poll(() => hers.texts()["Projects/Plan.md"]).toContain("one");
+
+  const { shares } = olga.client;
+  const begin = shares.beginShareKeyRotation.bind(shares);
+  shares.beginShareKeyRotation = async (...call) => {
+    held = [];
+    hers.put("Projects/Last.md", noteText("last", "Last", "my last words"));
+    await expect.poll(() => held!.length).toBeGreaterThan(0);
+    const answer = await begin(...call);
+    setTimeout(() => {
+      for (const arrive of held!.splice(0)) arrive();
+      held = null;
+    }, 1000);
+    return answer;
+  };
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  await expect
+    .poll(async () => (await people.load(shareSpaceId)).keyState.activeGeneration, { timeout: 9000 })
+    .toBeGreaterThan(1);
+  await expect.poll(() => fs.texts()["Projects/Last.md"]).toContain("my last words");
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => later.texts()["Projects/Last.md"]).toContain("my last words");
 });

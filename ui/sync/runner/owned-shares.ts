@@ -166,8 +166,10 @@ export class OwnedShares implements RunningShares {
   private async stage(shareSpaceId: string, keyGeneration: number): Promise<void> {
     const present = this.open.get(shareSpaceId);
     if (!present) throw new Error("The shared folder isn’t connected.");
-    // The server has told of the change behind all that others wrote before it.
-    await present.until(({ endpoint }) => endpoint.progress().pendingRemote === 0, LAST_WORDS_MS);
+    // The line tells of the change behind all that others wrote before it.
+    const hasLastWords = ({ endpoint, keyStatus }: ShareConnection) =>
+      keyStatus === "rotating" && endpoint.progress().pendingRemote === 0;
+    await present.until(hasLastWords, LAST_WORDS_MS);
     const { records } = this.ports;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     for (const root of roots) {

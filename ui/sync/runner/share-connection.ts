@@ -1,4 +1,5 @@
 import { isShareServerMessage } from "../../../shared/account/share-frames";
+import type { ShareKeyState } from "../../../shared/account/share-records";
 import { BlobTransfer } from "../account/blob-transfer";
 import { createShareFileCodec } from "../share/file-codec";
 import { ShareEndpoint, type ShareEndpointOptions } from "../share/share-endpoint";
@@ -19,6 +20,7 @@ export interface ShareConnectionOptions
 /** The folders of one share at work with one key, and their line to the server. */
 export class ShareConnection {
   private readonly waiting = new Set<() => void>();
+  private status: ShareKeyState["status"] | null = null;
 
   private constructor(
     readonly keyGeneration: number,
@@ -45,6 +47,11 @@ export class ShareConnection {
         connection.changed();
         options.onProgress?.();
       },
+      onStatus: (status) => {
+        connection.status = status.keyStatus;
+        connection.changed();
+        options.onStatus?.(status);
+      },
       onNewGeneration: onOutdated,
       onError: (error) => console.warn("[sync]", error),
       now: Date.now,
@@ -60,6 +67,7 @@ export class ShareConnection {
       },
       onState: (state) => {
         endpoint.setConnected(state.kind === "open");
+        connection.status = null;
         connection.changed();
         onLine?.(state);
         if (state.kind === "refused") onOutdated();
@@ -68,6 +76,14 @@ export class ShareConnection {
     });
     const connection = new ShareConnection(options.keyGeneration, endpoint, line, () => codec.close());
     return connection;
+  }
+
+  /**
+   * How things stand with the key, as the server has said it over this line: whatever was stored before came before.
+   * Null on a line that hasn't caught up.
+   */
+  get keyStatus(): ShareKeyState["status"] | null {
+    return this.status;
   }
 
   /** Resolves once all is as `isReady` asks. Fails after so long. */
