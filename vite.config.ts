@@ -268,6 +268,12 @@ const largeChunks: Plugin = {
   },
 };
 
+/** The interpreter of live plug-ins comes in four builds, each of a megabyte. One is used. */
+const interpreterAlone: Plugin = {
+  name: "interpreter-alone",
+  load: (id) => (/@jitl\/quickjs-wasmfile-(?:debug|release-asyncify)/.test(id) ? "export default null;" : null),
+};
+
 export default defineConfig({
   plugins: [
     buildVersion,
@@ -285,7 +291,11 @@ export default defineConfig({
   cacheDir: path.join(here, ".cache/vite"),
   resolve: { dedupe: ["@codemirror/state", "@codemirror/view", "yjs"] },
   optimizeDeps: { exclude: ["@sqlite.org/sqlite-wasm"] },
-  worker: { format: "es", rolldownOptions: { checks: { pluginTimings: false } } },
+  worker: {
+    format: "es",
+    plugins: () => [interpreterAlone],
+    rolldownOptions: { checks: { pluginTimings: false } },
+  },
   build: {
     outDir: path.join(here, "build/app"),
     emptyOutDir: true,

@@ -8,6 +8,7 @@ import {
   TRUSTED_EMBED_FRAME_CSP,
   TRUSTED_EMBED_FRAME_PAGE,
 } from "../shared/html-embed/policies";
+import { LIVE_WORKER_CSP, LIVE_WORKER_FILE } from "../shared/live-worker";
 import { PLUGIN_FRAME_CSP, PLUGIN_FRAME_PAGE } from "../shared/plugin-frame";
 import { MEDIA_EMBED_ORIGINS } from "./build-settings";
 import type { FileLogger } from "./file-logger";
@@ -164,6 +165,7 @@ export function responseHeadersForPath(filePath: string, servers: ReachableServe
     ...(extension === ".html" && {
       "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? contentPolicy(servers),
     }),
+    ...(LIVE_WORKER_FILE.test(path.basename(filePath)) && { "Content-Security-Policy": LIVE_WORKER_CSP }),
   };
 }
 

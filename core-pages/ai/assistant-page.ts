@@ -35,6 +35,8 @@ import { resolveAssistantContext } from "./context/resolve-context";
 import { createHiddenNoteLookup, createVaultAssistantData } from "./context/vault-data";
 import { type Conversation, changeMode, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
 import { exportAssistantConversationMarkdown } from "./conversation/markdown";
+import { createPluginDevelopment } from "./live/plugin-development";
+import type { LiveCustomizationService } from "./live/service";
 import { modelLabel } from "./model-picker";
 import { createPageElements, type PageElements } from "./page-elements";
 import { ASSISTANT_TOOLS } from "./tools/tool-sets";
@@ -74,6 +76,7 @@ export class AssistantPage {
   readonly approvals = new RememberedApprovals();
   readonly typing = new TypingPause();
   readonly data: AssistantData;
+  readonly pluginDevelopment: LiveCustomizationService;
   readonly transcript: Transcript;
   readonly rendering: AnswerRendering;
   conversation: Conversation;
@@ -98,6 +101,7 @@ export class AssistantPage {
     private readonly vault: VaultDataLayer,
   ) {
     this.data = createVaultAssistantData(vault);
+    this.pluginDevelopment = createPluginDevelopment(vault);
     this.conversations = new ConversationStore(localStorage, activeVaultKey());
     this.rendering = new AnswerRendering(pageViewOptions(ctx));
     this.elements = createPageElements({

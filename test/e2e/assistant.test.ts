@@ -72,7 +72,7 @@ it("writes only what was approved, and takes it back after a restart", async () 
     .first()
     .waitFor();
   const isWhole = (changes: Element) => changes.scrollHeight <= changes.clientHeight;
-  expect(await page.getByRole("dialog").locator(".ai-diff").evaluate(isWhole)).toBe(true);
+  expect(await page.getByRole("dialog").locator(".kit-diff").evaluate(isWhole)).toBe(true);
   await page.getByRole("button", { name: "Approve" }).click();
   await page.getByRole("dialog").getByText("New title: Orchard").waitFor();
   await page.getByRole("button", { name: "Approve" }).click();
@@ -119,7 +119,7 @@ it("goes on without asking in the approved note alone, whatever note a call name
 
 it("takes questions that are typed faster than it opens and answers", async () => {
   const { app, web, page } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
-  const asked = () => web.requests.map(({ body }) => /(One|Two|Three|Four)\?(?!.*\?)/s.exec(body)?.[0]);
+  const asked = () => web.requests.map(({ body }) => body.match(/(?:One|Two|Three|Four)\?/g)?.at(-1));
   const ask = async (first: string, second: string) => {
     await page.keyboard.press("Control+Shift+L");
     for (const question of [first, second]) {
@@ -168,6 +168,58 @@ it("plans meals into free slots and keeps a recipe from the conversation", async
   await page.getByRole("dialog", { name: "Import recipe: Porridge" }).getByText("https://a.example/?secret").waitFor();
   await page.getByRole("button", { name: "Decline" }).click();
   await heard("Heard: The user declined this");
+});
+
+it("makes a small tool, which runs once somebody has seen and approved it, until they remove it", async () => {
+  const { app, page, ask } = await start(files);
+  const javascript = `export default ({ lifecycle, forLifecycle }) => {
+    lifecycle.onMount(async ({ instanceId }) => {
+      const { ui, request } = forLifecycle(instanceId);
+      const count = { area: "synced", key: "count" };
+      const show = async () => {
+        const { title } = await request("notes.get", { id: "garden" });
+        const text = title + ", watered " + ((await request("storage.get", count)) ?? 0);
+        const button = { id: "water", type: "button", label: "Water", action: "water" };
+        await ui.setView({ version: 1, root: { id: "all", type: "stack", children: [{ id: "a", type: "text", text }, button] } });
+      };
+      await show();
+      return ui.onAction(async () => {
+        await request("storage.set", { ...count, value: ((await request("storage.get", count)) ?? 0) + 1 });
+        await show();
+      });
+    });
+  };`;
+  const manifest = {
+    ...{ id: "beds", name: "Beds", version: "1.0.0", apiVersion: "^1.0", runtime: "live-sandboxed" },
+    ...{ platforms: ["desktop"], permissions: ["notes.read"] },
+    contributes: {
+      views: [{ id: "panel", title: "Beds" }],
+      navigationItems: [{ id: "open", title: "Open beds", view: "panel" }],
+    },
+  };
+  await ask(`create_live_plugin ${JSON.stringify({ plugin_id: "beds", manifest, javascript, css: "" })}`);
+  const question = page.getByRole("dialog", { name: "Make the tool “Beds”?" });
+  await question.getByText("Garden, watered 0").waitFor();
+  // It is only looked at.
+  await question.getByRole("button", { name: "Water" }).click();
+  await question.getByRole("button", { name: "Approve" }).click();
+  await page.getByRole("log").getByText('"activation":"active"').last().waitFor();
+
+  await page.getByRole("button", { name: "Open beds" }).click();
+  await page.getByText("Garden, watered 0").waitFor();
+  await page.getByRole("button", { name: "Water" }).click();
+  await page.getByText("Garden, watered 1").waitFor();
+  await app.restart();
+  const again = app.page;
+  await again.getByText("Garden, watered 1").waitFor();
+  await again.locator('[data-nav="settings"]').click();
+  await again.getByRole("tab", { name: "Plugins" }).click();
+  await again.locator('[data-open="beds"]').click();
+  await again.getByRole("button", { name: "Remove plugin", exact: true }).click();
+  await again.getByRole("dialog").getByRole("button", { name: "Remove plugin" }).click();
+  await again.getByText("Beds was removed.").waitFor();
+  await expect.poll(() => app.read(".quimbel/plugins/beds/plugin.live.json")).toBeNull();
+  expect(await again.getByRole("button", { name: "Open beds" }).count()).toBe(0);
 });
 
 it("neither sends nor keeps what it read of a note that has been locked since", async () => {

@@ -1,3 +1,4 @@
+import type { LivePluginHost } from "../ai/assistant/plugin-development";
 import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
 import { setEditorExtensionHost } from "../editor/note-editor/plugin-extensions";
 import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
@@ -20,7 +21,8 @@ import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { providePluginFileViewers } from "../viewers/plugin-file-viewers";
-import type { ReportPluginError } from "./contracts/errors";
+import { PluginHostError, type ReportPluginError } from "./contracts/errors";
+import type { PluginCandidate } from "./contracts/inventory";
 import type { ContributionTransaction, MarkdownBlockRecord } from "./contracts/registry";
 import { PluginActivationController } from "./host/activation-controller";
 import { isHostError } from "./host/diagnostics";
@@ -43,6 +45,9 @@ import { StartNotes } from "./host/start-notes";
 import { createThemeSource } from "./host/theme";
 import { ThrownErrors } from "./host/thrown-errors";
 import { PLATFORM_TIMERS } from "./host/timers";
+import { checkLiveContent } from "./live/check-content";
+import { LiveHost } from "./live/live-host";
+import type { LivePluginLoader } from "./live/live-loader";
 import type { SandboxedPageLoader } from "./sandbox/page-loader";
 import { confirmManualJob } from "./services/jobs/confirm-manual";
 import { chooseTransport } from "./services/network/choose-transport";
@@ -61,6 +66,8 @@ export interface PluginShell {
 /** The plug-ins of this window. */
 export interface Plugins {
   readonly controller: PluginManagementController;
+  /** For the assistant, which writes small ones. */
+  readonly live: LivePluginHost;
   /** Draws blocks in notes. */
   readonly markdownBlocks: MarkdownBlockHost;
   /** The blocks that can be put into notes. */
@@ -170,6 +177,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now },
   });
   const manager = new PluginManager({
+    checkLiveContent,
     cache: new PluginSnapshotCache({ persistence: new PluginSnapshotDatabase() }),
     onInventory(inventory) {
       notices.hear(inventory);
@@ -181,7 +189,9 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
   const nativeLoader = new NativePluginSnapshotLoader({
     reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
   });
+  const failWhileRunning = (pluginId: string, error: PluginHostError) => void runtime.fail(pluginId, error);
   let pageLoader: Promise<SandboxedPageLoader> | null = null;
+  let liveLoader: Promise<LivePluginLoader> | null = null;
   const starts = new StartNotes();
   window.addEventListener("pagehide", () => starts.endAll());
   const runtime: PackagedPluginRuntime = new PackagedPluginRuntime({
@@ -192,10 +202,19 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     }),
     loader: {
       async prepare(snapshot) {
+        if ("bundle" in snapshot) {
+          liveLoader ??= import("./live/live-loader").then(
+            ({ LivePluginLoader }) =>
+              new LivePluginLoader({
+                onFailure: failWhileRunning,
+                onDiagnostic: (pluginId, message) => reportError(message, { pluginId, phase: "script" }),
+              }),
+          );
+          return (await liveLoader).prepare(snapshot);
+        }
         if (snapshot.manifest.runtime === "native") return nativeLoader.prepare(snapshot);
         pageLoader ??= import("./sandbox/page-loader").then(
-          ({ SandboxedPageLoader }) =>
-            new SandboxedPageLoader(shell.shortcuts, (pluginId, error) => void runtime.fail(pluginId, error)),
+          ({ SandboxedPageLoader }) => new SandboxedPageLoader(shell.shortcuts, failWhileRunning),
         );
         return (await pageLoader).prepare(snapshot);
       },
@@ -210,7 +229,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     storage,
     services,
     thrownErrors,
-    removePackage: (pluginId) => requireVaultData().removePersonalPluginPackage(pluginId),
+    removePackage: removePlugin,
   });
 
   shellActions.invokePluginCommand = async (commandId, input) => {
@@ -233,6 +252,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
 
   return {
     controller,
+    live: new LiveHost({ controller, openServices: services.open }),
     markdownBlocks,
     listMarkdownBlocks: () => registries.list("markdownBlocks"),
     viewerRoute: (path, viewerId) => fileViewers.route(path, viewerId),
@@ -248,4 +268,14 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
       if (isSure) await controller.disable(pluginId);
     },
   };
+}
+
+/** Deletes a plug-in from the vault: the folder of a package, or a script with its earlier revisions. */
+async function removePlugin({ id = "", runtime }: PluginCandidate): Promise<void> {
+  const data = requireVaultData();
+  if (runtime !== "live-sandboxed") return data.removePersonalPluginPackage(id);
+  const current = await data.readLivePlugin(id);
+  const removed = current && (await data.deleteLivePlugin({ pluginId: id, expectedRevision: current.revision }));
+  if (removed?.status !== "stale") return;
+  throw new PluginHostError("live.delete-stale", "The plugin changed while it was being removed. Try again.");
 }

@@ -2,9 +2,10 @@ import { countOf } from "../../../shared/count-of";
 import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createChangedLines } from "../../../ui/shell/kit/changed-lines";
 import { type VaultOperation, validateVaultOperations } from "../tools/bulk/operations";
 import { type PlannedChange, planVaultAction, type VaultActionPlan } from "../tools/bulk/plan";
-import { previewBody, previewChanges, previewRow, type ToolPreview } from "./preview-parts";
+import { previewBody, previewRow, type ToolPreview } from "./preview-parts";
 
 const SHOWN_FILES = 20;
 /** Of each file. */
@@ -91,7 +92,7 @@ function fileChange(change: PlannedChange): HTMLElement {
     completesOccurrence && buildElement("div", { text: "(ticks off this occurrence; the task comes back)" }),
     newBody !== undefined && [
       buildElement("div", { text: "(body changed)" }),
-      previewChanges(body, newBody, SHOWN_LINES),
+      createChangedLines(body, newBody, SHOWN_LINES),
     ],
   );
 }

@@ -2,6 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createChangedLines } from "../../../ui/shell/kit/changed-lines";
 import { trimFolderPath } from "../tools/input";
 import type { RecipeImportReview } from "../tools/meals/import-recipe";
 import type { MealPlanReview } from "../tools/meals/plan-meals";
@@ -9,9 +10,9 @@ import { readIds } from "../tools/move-tool";
 import { type NoteUpdatePlan, planNoteUpdate } from "../tools/note-tools";
 import { vaultActionPreview } from "./bulk-preview";
 import { canvasUpdatePreview } from "./canvas-preview";
+import { liveChangePreview } from "./live-preview";
 import {
   previewBody,
-  previewChanges,
   previewCode,
   previewMarkdown,
   previewNote,
@@ -32,6 +33,9 @@ const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
   move_notes: noteMovePreview,
   plan_meals: mealPlanPreview,
   import_recipe: recipeImportPreview,
+  create_live_plugin: liveChangePreview,
+  update_live_plugin: liveChangePreview,
+  restore_plugin_revision: liveChangePreview,
 };
 
 /** What the person is asked before a tool writes. */
@@ -110,7 +114,7 @@ async function noteUpdatePreview(
       newTitle !== undefined && previewRow("New title", newTitle),
       newBody !== undefined && [
         previewSection("Changes"),
-        previewChanges(body, newBody),
+        createChangedLines(body, newBody),
         previewSection("New body"),
         previewMarkdown(newBody),
       ],

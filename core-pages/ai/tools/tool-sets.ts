@@ -1,6 +1,7 @@
 import type { AssistantTool } from "../../../ui/ai/assistant/contracts";
 import { vaultAction } from "./bulk/vault-action";
 import { updateCanvas } from "./canvas-tool";
+import { LIVE_TOOLS } from "./live-tools";
 import { importRecipe } from "./meals/import-recipe";
 import { planMeals } from "./meals/plan-meals";
 import { MEAL_READ_TOOLS } from "./meals/reading";
@@ -10,7 +11,7 @@ import { READ_TOOLS } from "./read-tools";
 
 const MEAL_TOOLS: readonly AssistantTool[] = [...MEAL_READ_TOOLS, planMeals, importRecipe];
 
-/** What the model can do in the vault. Tools for plug-ins join at the end. */
+/** What the model can do in the vault. */
 export const ASSISTANT_TOOLS: readonly AssistantTool[] = [
   ...READ_TOOLS,
   createNote,
@@ -19,11 +20,12 @@ export const ASSISTANT_TOOLS: readonly AssistantTool[] = [
   vaultAction,
   moveNotes,
   ...MEAL_TOOLS,
+  ...LIVE_TOOLS,
 ];
 
 /** In a conversation about a note that others can write in: nothing here leaves the shared folder. */
 export const SHARED_FOLDER_ASSISTANT_TOOLS: readonly AssistantTool[] = ASSISTANT_TOOLS.filter(
-  (tool) => tool !== moveNotes && !MEAL_TOOLS.includes(tool),
+  (tool) => tool !== moveNotes && !MEAL_TOOLS.includes(tool) && !LIVE_TOOLS.includes(tool),
 );
 
 /** These write without asking: they only add, and read nothing. */

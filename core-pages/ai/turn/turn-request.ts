@@ -4,6 +4,7 @@ import type {
   AssistantTool,
   AssistantToolContext,
 } from "../../../ui/ai/assistant/contracts";
+import type { PluginDevelopment } from "../../../ui/ai/assistant/plugin-development";
 import { LOCAL_PROVIDER_ID } from "../../../ui/ai/records/providers";
 import { buildNoteContextPrompt } from "../../../ui/ai/selected-model";
 import { createSharedFolderDataProxy } from "../context/shared-folder";
@@ -29,6 +30,7 @@ export function buildRemoteTurnRequest(
   apiKey: string,
   data: AssistantData,
   confirmWith: (data: AssistantData) => NonNullable<AssistantToolContext["confirm"]>,
+  pluginDevelopment: PluginDevelopment | null = null,
 ): AssistantTurnRequest {
   const system = buildAssistantSystemPrompt(context, { webResearch, webOnly });
   const request = { kind: "cloud", provider, model, apiKey, system, webResearch, webOnly } as const;
@@ -43,7 +45,10 @@ export function buildRemoteTurnRequest(
   return {
     ...request,
     tools,
-    toolContext: { data: confined, workspaceContext, confirm, lastRead, sessionId: SESSION_ID },
+    toolContext: {
+      ...{ data: confined, workspaceContext, confirm, lastRead, sessionId: SESSION_ID },
+      ...(confined === data && pluginDevelopment && { pluginDevelopment }),
+    },
   };
 }
 

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import type { PluginDevelopment } from "../../../ui/ai/assistant/plugin-development";
 import type { ChatMessage, EngineStatus } from "../../../ui/ai/records/chat";
 import { LOCAL_PROVIDER_ID } from "../../../ui/ai/records/providers";
 import {
@@ -34,6 +35,7 @@ export interface TurnPage {
   readonly rendering: AnswerRendering;
   readonly answerRendering: RenderMarkdownOptions;
   readonly data: AssistantData;
+  readonly pluginDevelopment: PluginDevelopment;
   readonly approvals: RememberedApprovals;
   readonly typing: TypingPause;
   readonly isDestroyed: boolean;
@@ -170,13 +172,19 @@ export class TurnRunner {
     const request =
       apiKey === null
         ? buildOnDeviceTurnRequest(plan.model, conversation.context, data)
-        : buildRemoteTurnRequest(conversation, plan, apiKey, data, (confined) =>
-            createToolApprovalPolicy({
-              getMode: () => page.getApprovalMode(),
-              approvals: page.approvals,
-              data: confined,
-              whenQuiet: () => page.typing.wait(),
-            }),
+        : buildRemoteTurnRequest(
+            conversation,
+            plan,
+            apiKey,
+            data,
+            (confined) =>
+              createToolApprovalPolicy({
+                getMode: () => page.getApprovalMode(),
+                approvals: page.approvals,
+                data: confined,
+                whenQuiet: () => page.typing.wait(),
+              }),
+            page.pluginDevelopment,
           );
     await this.run(request);
   }

@@ -10,6 +10,7 @@ import type { NoteMeta } from "../../vault/index/records";
 import type { StoredAiAction } from "../records/actions";
 import type { ToolDefinition } from "../records/chat";
 import type { AiActionRecord } from "./action-record";
+import type { PluginDevelopment } from "./plugin-development";
 
 /** What a conversation is about. */
 export type ContextScope = { readonly type: "none" } | { readonly type: "file"; readonly fileId: string };
@@ -139,6 +140,8 @@ export interface AssistantToolContext {
   readonly sessionId: string;
   /** What the model last read: what it writes was made from that. */
   readonly lastRead?: LastRead;
+  /** In the person's own vault alone. */
+  readonly pluginDevelopment?: PluginDevelopment;
 
   // Added by the agent loop, for the time of one action.
   readonly actionId?: string;

@@ -1,5 +1,5 @@
 import type { PluginPermission, PluginRuntime } from "../plugin-api/records/constants";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 
 /**
  * - `admitted`: approved on this device exactly as it is; it runs.
@@ -62,7 +62,7 @@ export interface PluginSnapshotLease {
   readonly digest: string;
   readonly pluginId: string;
   readonly sizeBytes: number;
-  readonly manifest: PackagedManifest;
+  readonly manifest: PluginManifestV2;
   readonly paths: readonly string[];
   /** A copy of a file's bytes, or null for a path that the package lacks. */
   getFile(path: string): Uint8Array<ArrayBuffer> | null;

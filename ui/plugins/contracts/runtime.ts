@@ -1,5 +1,5 @@
 import type { PluginRuntime } from "../plugin-api/records/constants";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { PluginHostDiagnostic } from "./errors";
 import type { PluginInventory } from "./inventory";
 
@@ -16,7 +16,7 @@ export interface PackageRuntime {
   retry(pluginId: string): Promise<void>;
   isRunning(pluginId: string): boolean;
   /** Of the package that runs, which may be an earlier one than lies in the folder. */
-  activeManifest(pluginId: string): PackagedManifest | null;
+  activeManifest(pluginId: string): PluginManifestV2 | null;
   /** What went wrong since the window opened, oldest first. */
   diagnosticsOf(pluginId: string): readonly PluginHostDiagnostic[];
 }

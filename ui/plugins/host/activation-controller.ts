@@ -4,7 +4,7 @@ import { PluginHostError } from "../contracts/errors";
 import type { ContributionTransaction } from "../contracts/registry";
 import type { PluginScope } from "../contracts/scope";
 import type { OpenServices } from "../contracts/sessions";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import { describeFailure } from "./diagnostics";
 import type { LoadPlugin } from "./loaded-plugin";
@@ -129,7 +129,7 @@ export class PluginActivationController {
     return this.active(pluginId)?.scope ?? null;
   }
 
-  activeManifest(pluginId: string): PackagedManifest | null {
+  activeManifest(pluginId: string): PluginManifestV2 | null {
     return this.active(pluginId)?.loaded.manifest ?? null;
   }
 

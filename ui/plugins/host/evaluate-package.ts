@@ -8,10 +8,16 @@ import { WorkspaceScopeError } from "../../vault/data-layer/workspace-scope";
 import type { PluginCandidate, PluginCandidateStatus, PluginInventoryDiagnostic } from "../contracts/inventory";
 import { isPluginRuntime } from "../plugin-api/records/code-declaration";
 import { checkPluginPlatformCompatibility } from "../plugin-api/records/compatibility";
-import type { PluginPlatform, PluginRuntime } from "../plugin-api/records/constants";
+import { LIVE_BUNDLE_FILE, type PluginPlatform, type PluginRuntime } from "../plugin-api/records/constants";
 import type { ContractIssue } from "../plugin-api/records/issues";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { type PackagedManifest, validatePluginManifestV2 } from "../plugin-api/records/manifest";
+import {
+  decodeLivePluginBundle,
+  encodeLivePluginBundle,
+  type LivePluginBundle,
+} from "../plugin-api/records/live-bundle";
+import { LivePluginContractError } from "../plugin-api/records/live-content";
+import { type PackagedManifest, type PluginManifestV2, validatePluginManifestV2 } from "../plugin-api/records/manifest";
 import {
   canonicalManifestText,
   computeSha256Digest,
@@ -28,18 +34,20 @@ import type { ApprovedIdentity, PluginStateRecord } from "./state-records";
 
 export interface EvaluationPorts {
   readonly source: PersonalPluginPackageSource;
-  readonly cache: Pick<PluginSnapshotCache, "findDigest" | "put">;
+  readonly cache: Pick<PluginSnapshotCache, "findDigest" | "has" | "put">;
   readonly platform: PluginPlatform;
   /** What this device decided about a plug-in. */
   stateOf(pluginId: string): PluginStateRecord;
   /** What an entry module would load. It takes long, so it is found beside the window's thread. */
   findEntryImports(source: string): Promise<readonly string[]>;
+  /** Reads the code of a live plug-in, and fails with what no such plug-in may hold. Null where none can run. */
+  readonly checkLiveContent: ((bundle: LivePluginBundle) => Promise<void>) | null;
 }
 
 /** A candidate with what only the host may see. */
 export interface EvaluatedPackage extends PluginCandidate {
   /** There once it is valid. */
-  readonly manifest?: PackagedManifest;
+  readonly manifest?: PluginManifestV2;
 }
 
 /** What file managers and sync leave in a folder. It is no part of a package. */
@@ -59,7 +67,9 @@ export async function evaluatePackage(
   const evaluation = new Evaluation(directoryName, ports);
   try {
     const bytes = await ports.source.readManifest(directoryName, PLUGIN_LIMITS.manifestBytes);
-    return bytes && (await evaluation.run(bytes, selected));
+    if (bytes || !ports.checkLiveContent) return bytes && (await evaluation.run(bytes, selected));
+    const live = await ports.source.readLiveBundle(directoryName, PLUGIN_LIMITS.liveBundleBytes);
+    return live && (await evaluation.runLive(live, ports.checkLiveContent, selected));
   } catch (error) {
     if (error instanceof WorkspaceScopeError) throw error;
     return evaluation.refuse("invalid", [diagnosticOf(error)]);
@@ -106,18 +116,58 @@ class Evaluation {
       const message = `The folder of the plugin "${manifest.id}" has to be named like it.`;
       return this.refuse("invalid", [{ code: "package.directory-mismatch", message }]);
     }
-    const compatibility = checkPluginPlatformCompatibility(manifest, this.ports.platform);
-    if (!compatibility.ok) {
-      const { code, requestedRange, supportedVersions } = compatibility;
-      const message =
-        code === "platform.unsupported"
-          ? `The plugin doesn't run on this platform (${this.ports.platform}).`
-          : `The plugin needs version ${requestedRange} of the plugin interface. Here is ${supportedVersions.join(", ")}.`;
-      return this.refuse("incompatible", [{ code, message }]);
-    }
+    const incompatibility = this.findIncompatibility(manifest);
+    if (incompatibility) return this.refuse("incompatible", [incompatibility]);
     const state = this.ports.stateOf(manifest.id);
     if (!state.enabled && !selected) return this.candidate("off", { manifest });
     return this.readFiles(manifest);
+  }
+
+  private findIncompatibility(manifest: PluginManifestV2): PluginInventoryDiagnostic | null {
+    const { platform } = this.ports;
+    const compatibility = checkPluginPlatformCompatibility(manifest, platform);
+    if (compatibility.ok) return null;
+    const { code, requestedRange, supportedVersions } = compatibility;
+    const message =
+      code === "platform.unsupported"
+        ? `The plugin doesn't run on this platform (${platform}).`
+        : `The plugin needs version ${requestedRange} of the plugin interface. Here is ${supportedVersions.join(", ")}.`;
+    return { code, message };
+  }
+
+  /** A plug-in that is one file. Its revision is the digest of all that it holds. */
+  async runLive(
+    bytes: Uint8Array,
+    check: NonNullable<EvaluationPorts["checkLiveContent"]>,
+    selected: boolean,
+  ): Promise<EvaluatedPackage> {
+    this.known = { ...this.known, runtime: "live-sandboxed" };
+    let bundle: LivePluginBundle;
+    try {
+      bundle = await decodeLivePluginBundle(bytes);
+    } catch (error) {
+      if (!(error instanceof LivePluginContractError)) throw error;
+      return this.refuse("invalid", error.issues.map(liveFinding));
+    }
+    const { manifest, revision: digest } = bundle;
+    this.learn(manifest);
+    if (manifest.id !== this.directoryName) {
+      const message = `The folder of the plugin "${manifest.id}" has to be named like it.`;
+      return this.refuse("invalid", [{ code: "package.directory-mismatch", message }]);
+    }
+    const incompatibility = this.findIncompatibility(manifest);
+    if (incompatibility) return this.refuse("incompatible", [incompatibility]);
+    if (!this.ports.stateOf(manifest.id).enabled && !selected) return this.candidate("off", { manifest });
+    const { source, cache } = this.ports;
+    // What the cache holds was read before it came there.
+    if (!cache.has(source.vaultIdentity, digest)) {
+      try {
+        await check(bundle);
+      } catch (error) {
+        return this.refuse("invalid", [placedFinding(error, LIVE_BUNDLE_FILE)]);
+      }
+    }
+    return this.keep(manifest, digest, [{ path: LIVE_BUNDLE_FILE, bytes: encodeLivePluginBundle(bundle) }]);
   }
 
   /** What even a refused manifest says of itself. */
@@ -175,13 +225,18 @@ class Evaluation {
       const problem = await this.findEntryProblem(manifest.entry, files);
       if (problem) return this.refuse("invalid", [problem]);
     }
-    const stored = await cache.put({
-      vaultIdentity: source.vaultIdentity,
-      pluginId: manifest.id,
-      digest,
-      manifest,
-      files: [{ path: "manifest.json", bytes: manifestBytes }, ...files],
-    });
+    return this.keep(manifest, digest, [{ path: "manifest.json", bytes: manifestBytes }, ...files]);
+  }
+
+  /** Copies what was read, from which alone it will run, and says whether it may. */
+  private async keep(
+    manifest: PluginManifestV2,
+    digest: string,
+    files: readonly PluginDigestFile[],
+  ): Promise<EvaluatedPackage> {
+    const { source, cache } = this.ports;
+    const { vaultIdentity } = source;
+    const stored = await cache.put({ vaultIdentity, pluginId: manifest.id, digest, manifest, files });
     const read = { manifest, digest };
     if (!stored.ok) {
       const message = "This device has no room to keep the package, from which it would run.";
@@ -203,8 +258,7 @@ class Evaluation {
       const message = "The entry module loads other modules. Build the plugin into one file.";
       return { code: "package.entry-imports", message, details: { file: entry, found: imports.slice(0, 3) } };
     } catch (error) {
-      const { place } = error as { readonly place?: string };
-      return { ...diagnosticOf(error), details: { file: entry, path: place } };
+      return placedFinding(error, entry);
     }
   }
 
@@ -252,7 +306,7 @@ export function judgePackage(read: ReadPackage, state: PluginStateRecord): ReadP
 }
 
 /** What an approval of these bytes says. */
-export function identityOf({ id, runtime, version, permissions }: PackagedManifest, digest: string): ApprovedIdentity {
+export function identityOf({ id, runtime, version, permissions }: PluginManifestV2, digest: string): ApprovedIdentity {
   return { pluginId: id, runtime, version, digest, permissions: [...permissions].sort(compareText) };
 }
 
@@ -270,6 +324,16 @@ export function isSameIdentity(a: ApprovedIdentity, b: ApprovedIdentity): boolea
 function diagnosticOf(error: unknown): PluginInventoryDiagnostic {
   const { code } = asPlainObject({ ...(error as object) });
   return { code: typeof code === "string" ? code : "package.unreadable", message: messageOf(error) };
+}
+
+/** With the place in the file that a parser named. */
+function placedFinding(error: unknown, file: string): PluginInventoryDiagnostic {
+  const { place } = error as { readonly place?: string };
+  return { ...diagnosticOf(error), details: { file, path: place } };
+}
+
+function liveFinding({ code, path, message }: ContractIssue): PluginInventoryDiagnostic {
+  return { code, message, details: { file: LIVE_BUNDLE_FILE, path } };
 }
 
 function manifestFinding({ code, path, message }: ContractIssue): PluginInventoryDiagnostic {

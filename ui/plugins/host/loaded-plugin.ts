@@ -1,5 +1,5 @@
 import type { ActivationRequest, ActivationServices, OpenServices } from "../contracts/sessions";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { NativePluginModule } from "../plugin-api/records/native-api";
 import type { ContributionRegistry } from "./contribution-generation";
 
@@ -20,7 +20,7 @@ export interface PluginRuntimeResources {
 /** A plug-in whose every byte was checked, and whose code is there. */
 export interface LoadedNativePlugin {
   readonly digest: string;
-  readonly manifest: PackagedManifest;
+  readonly manifest: PluginManifestV2;
   readonly module: NativePluginModule;
   readonly resources: PluginRuntimeResources;
 }
@@ -37,7 +37,7 @@ export interface PageActivation {
 /** A plug-in that is a web page, and runs in cages. */
 export interface LoadedPagePlugin {
   readonly digest: string;
-  readonly manifest: PackagedManifest;
+  readonly manifest: PluginManifestV2;
   /** Registers what was declared, and answers when all of it is there. */
   startPage(activation: PageActivation): Promise<void>;
 }

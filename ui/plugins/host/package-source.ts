@@ -1,6 +1,6 @@
 import type { PluginCandidates, PluginPackageEntry } from "../../vault/data-layer/operations/plugins";
 import { PluginHostError } from "../contracts/errors";
-import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { ScopedVault } from "../services/scoped-vault";
 
 /** How the folder of packages is read. Each call fails once another vault is open, also when it had begun before. */
@@ -9,6 +9,8 @@ export interface PersonalPluginPackageSource {
   listCandidates(limit: number): Promise<PluginCandidates>;
   /** Null without a manifest. */
   readManifest(directoryName: string, maxBytes: number): Promise<Uint8Array | null>;
+  /** The live plug-in in a folder that holds no package. */
+  readLiveBundle(directoryName: string, maxBytes: number): Promise<Uint8Array | null>;
   listPackageEntries(
     directoryName: string,
     limits: { readonly maxEntries: number; readonly maxBytes: number },
@@ -27,6 +29,8 @@ export function createPersonalPluginPackageSource(): PersonalPluginPackageSource
     listCandidates: (limit) => vault.run((data) => data.listPersonalPluginCandidates(limit)),
     readManifest: async (directoryName, maxBytes) =>
       (await read(directoryName, "manifest.json", maxBytes))?.bytes ?? null,
+    readLiveBundle: async (directoryName, maxBytes) =>
+      (await read(directoryName, LIVE_BUNDLE_FILE, maxBytes))?.bytes ?? null,
     listPackageEntries: (directoryName, limits) =>
       vault.run((data) => data.listPersonalPluginPackage(directoryName, limits)),
     readPackageFile: async (directoryName, path, maxBytes) => {

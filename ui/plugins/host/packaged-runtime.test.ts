@@ -5,6 +5,7 @@ import type { PluginActivationApiV1 } from "../plugin-api/records/native-api";
 import { PluginActivationController } from "./activation-controller";
 import { createPersonalPluginPackageSource } from "./package-source";
 import { PackagedPluginRuntime } from "./packaged-runtime";
+import type { VerifiedPluginSnapshot } from "./snapshot-check";
 import { StartNotes } from "./start-notes";
 import { deviceStorage, openPackages, packageFiles } from "./test-packages";
 
@@ -50,8 +51,9 @@ async function openRuntime(packages: Readonly<Record<string, string>>, { device 
       if (!(error instanceof PluginHostError) && (error as Error).message !== "broken") throw error;
     },
     loader: {
-      prepare: async ({ digest, manifest, files: read }) => ({
+      prepare: async (snapshot) => ({
         async load() {
+          const { digest, manifest, files: read } = snapshot as VerifiedPluginSnapshot;
           const behaviour = new TextDecoder().decode(read.get("main.js"));
           runs.push(`${manifest.id} ${behaviour}`);
           const styles = { commit: () => undefined, dispose: () => undefined };

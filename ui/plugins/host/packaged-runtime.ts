@@ -3,26 +3,32 @@ import type { PluginHostDiagnostic, ReportPluginError } from "../contracts/error
 import type { PluginInventory, PluginSnapshotLease } from "../contracts/inventory";
 import type { CommandRecord } from "../contracts/registry";
 import type { PackageRuntime } from "../contracts/runtime";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import { PLUGIN_RUNTIMES } from "../plugin-api/records/constants";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { PluginActivationController } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
 import type { LoadPlugin, PreparedPlugin } from "./loaded-plugin";
 import type { PluginManager } from "./plugin-manager";
-import { type VerifiedPluginSnapshot, verifyPluginSnapshot } from "./snapshot-check";
+import {
+  type VerifiedLiveSnapshot,
+  type VerifiedPluginSnapshot,
+  verifyLiveSnapshot,
+  verifyPluginSnapshot,
+} from "./snapshot-check";
 import type { StartNotes } from "./start-notes";
 import { activationCancelled } from "./time-limit";
 
 export interface PackagedRuntimeOptions {
   readonly manager: PluginManager;
   readonly host: PluginActivationController;
-  readonly loader: { prepare(snapshot: VerifiedPluginSnapshot): Promise<PreparedPlugin> };
+  readonly loader: { prepare(snapshot: VerifiedPluginSnapshot | VerifiedLiveSnapshot): Promise<PreparedPlugin> };
   readonly starts: StartNotes;
   readonly reportError: ReportPluginError;
 }
 
 /** Keeps the plug-ins that run in line with what is installed, approved and turned on. */
 export class PackagedPluginRuntime implements PackageRuntime {
-  readonly kinds = ["native", "sandboxed-page"] as const;
+  readonly kinds = PLUGIN_RUNTIMES;
   readonly host: PluginActivationController;
   private readonly manager: PluginManager;
   private readonly loader: PackagedRuntimeOptions["loader"];
@@ -128,10 +134,12 @@ export class PackagedPluginRuntime implements PackageRuntime {
     }
   }
 
-  private async verify(lease: PluginSnapshotLease): Promise<VerifiedPluginSnapshot> {
+  private async verify(lease: PluginSnapshotLease): Promise<VerifiedPluginSnapshot | VerifiedLiveSnapshot> {
     try {
       const { runtime } = lease.manifest;
-      return await verifyPluginSnapshot(lease, { runtime });
+      return await (runtime === "live-sandboxed"
+        ? verifyLiveSnapshot(lease)
+        : verifyPluginSnapshot(lease, { runtime }));
     } catch (error) {
       // Whoever tries again gets the package as it lies in its folder.
       await this.manager.discardSnapshot(lease.digest);
@@ -180,7 +188,7 @@ export class PackagedPluginRuntime implements PackageRuntime {
     return this.host.activeDigest(pluginId) !== null;
   }
 
-  activeManifest(pluginId: string): PackagedManifest | null {
+  activeManifest(pluginId: string): PluginManifestV2 | null {
     return this.host.activeManifest(pluginId);
   }
 

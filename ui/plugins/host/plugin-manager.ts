@@ -11,9 +11,10 @@ import type {
   PluginReview,
   PluginSnapshotLease,
 } from "../contracts/inventory";
-import { PLUGIN_FOLDER, type PluginPlatform } from "../plugin-api/records/constants";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER, type PluginPlatform } from "../plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { LivePluginContent } from "../plugin-api/records/live-content";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import {
   type EvaluatedPackage,
@@ -38,6 +39,8 @@ export interface PluginManagerOptions {
   /** Hears of every change. It may be called while a runtime waits for the manager, so it never waits for a runtime. */
   readonly onInventory?: (inventory: PluginInventory) => void;
   readonly findEntryImports?: EvaluationPorts["findEntryImports"];
+  /** Without it, live plug-ins aren't there. */
+  readonly checkLiveContent?: EvaluationPorts["checkLiveContent"];
 }
 
 /** The data layer lists no more. */
@@ -68,6 +71,7 @@ export class PluginManager {
   private readonly platform: PluginPlatform;
   private readonly onInventory: (inventory: PluginInventory) => void;
   private readonly findEntryImports: EvaluationPorts["findEntryImports"];
+  private readonly checkLiveContent: EvaluationPorts["checkLiveContent"];
   private readonly vaults = new Map<string, VaultPackages>();
   private attached: Attachment | null = null;
   private current: PluginInventory = emptyInventory("unavailable");
@@ -78,6 +82,7 @@ export class PluginManager {
     this.platform = options.platform ?? "desktop";
     this.onInventory = options.onInventory ?? (() => undefined);
     this.findEntryImports = options.findEntryImports ?? findEntryImports;
+    this.checkLiveContent = options.checkLiveContent ?? null;
   }
 
   get inventory(): PluginInventory {
@@ -222,7 +227,7 @@ export class PluginManager {
         cache: this.cache,
         platform: this.platform,
         stateOf: (pluginId) => this.trustStore.get(source.vaultIdentity, pluginId),
-        findEntryImports: this.findEntryImports,
+        ...{ findEntryImports: this.findEntryImports, checkLiveContent: this.checkLiveContent },
       },
       { selected },
     );
@@ -276,7 +281,7 @@ export class PluginManager {
     return this.current.candidates.find(({ id }) => id === pluginId) ?? null;
   }
 
-  getValidatedManifest(pluginId: string): PackagedManifest | null {
+  getValidatedManifest(pluginId: string): PluginManifestV2 | null {
     return this.find(pluginId)?.manifest ?? null;
   }
 
@@ -333,12 +338,22 @@ export class PluginManager {
   /** What was approved last, with its manifest if this device still has it. An update is compared with it. */
   getApproved(
     pluginId: string,
-  ): { readonly identity: ApprovedIdentity; readonly manifest: PackagedManifest | null } | null {
+  ): { readonly identity: ApprovedIdentity; readonly manifest: PluginManifestV2 | null } | null {
     const identity = this.stateOf(pluginId)?.approval;
     if (!identity) return null;
     const lease = this.lease(pluginId, identity.digest);
     lease?.release();
     return { identity, manifest: lease?.manifest ?? null };
+  }
+
+  /** The code of a live plug-in as this device has it, for somebody who reads it first. */
+  getLiveCode(pluginId: string, digest: string): string | null {
+    const lease = this.lease(pluginId, digest);
+    const bytes = lease?.paths.includes(LIVE_BUNDLE_FILE) ? lease.getFile(LIVE_BUNDLE_FILE) : null;
+    lease?.release();
+    if (!bytes) return null;
+    const { javascript, css } = JSON.parse(new TextDecoder().decode(bytes)) as LivePluginContent;
+    return css === "" ? javascript : `${javascript}\n/* Styles */\n${css}`;
   }
 
   /** Forgets that a plug-in was ever approved: whatever comes under its id next is new. */

@@ -2,7 +2,7 @@ import { compareText } from "../../../shared/json/values";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { PluginSnapshotLease } from "../contracts/inventory";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import { type HistoryItem, PackageHistory, type PluginPackageArchiveLease } from "./package-history";
 import {
   activeOwner,
@@ -26,7 +26,7 @@ export interface PluginSnapshot {
   readonly vaultIdentity: string;
   readonly pluginId: string;
   readonly digest: string;
-  readonly manifest: PackagedManifest;
+  readonly manifest: PluginManifestV2;
   /** They belong to the cache from then on: nobody else may change them. */
   readonly files: readonly SnapshotFile[];
 }

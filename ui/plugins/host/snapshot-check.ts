@@ -4,7 +4,9 @@ import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginSnapshotLease } from "../contracts/inventory";
 import { verifyEditorExtensionBuildProof } from "../plugin-api/records/build-proof";
-import { type PackagedManifest, validatePluginManifestV2 } from "../plugin-api/records/manifest";
+import { LIVE_BUNDLE_FILE } from "../plugin-api/records/constants";
+import { decodeLivePluginBundle, type LivePluginBundle } from "../plugin-api/records/live-bundle";
+import { type LiveManifest, type PackagedManifest, validatePluginManifestV2 } from "../plugin-api/records/manifest";
 import {
   canonicalManifestText,
   computeSha256Digest,
@@ -62,6 +64,26 @@ export async function verifyPluginSnapshot(
   if (digest !== lease.digest) throw await findDamage(manifest, files);
   if (manifest.contributes.editorExtensions) checkBuildProof(manifest, files);
   return Object.freeze({ pluginId: manifest.id, digest, manifest, files });
+}
+
+/** A live plug-in whose text is still the one that its revision names. */
+export interface VerifiedLiveSnapshot {
+  readonly pluginId: string;
+  readonly digest: string;
+  readonly manifest: LiveManifest;
+  readonly bundle: LivePluginBundle;
+}
+
+export async function verifyLiveSnapshot({
+  pluginId,
+  digest,
+  getFile,
+}: PluginSnapshotLease): Promise<VerifiedLiveSnapshot> {
+  const bundle = await decodeLivePluginBundle(getFile(LIVE_BUNDLE_FILE));
+  if (bundle.pluginId === pluginId && bundle.revision === digest) {
+    return Object.freeze({ pluginId, digest, manifest: bundle.manifest, bundle });
+  }
+  throw refusal("snapshot-corrupt", "The cached live plugin failed verification.");
 }
 
 async function findDamage(

@@ -1,6 +1,6 @@
 import { compareText, isPlainObject } from "../../../shared/json/values";
 import { WriteQueues } from "../../../shared/write-queues";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 
 export interface SnapshotFile {
   readonly path: string;
@@ -25,7 +25,7 @@ export interface PluginSnapshotRecord {
   readonly vaultIdentity: string;
   readonly pluginId: string;
   readonly digest: string;
-  readonly manifest: PackagedManifest;
+  readonly manifest: PluginManifestV2;
   readonly files: readonly SnapshotFile[];
   readonly sizeBytes: number;
   readonly storageBytes: number;

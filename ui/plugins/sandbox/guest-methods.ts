@@ -12,7 +12,8 @@ export function guestMethods(
   const complete = async (invocationId: string, isOk: boolean) => session().complete(invocationId, isOk);
   return {
     "context.get": async () => ({
-      ...{ version: PLUGIN_HOST_API_VERSION, negotiatedVersion: PLUGIN_HOST_API_VERSION, runtime: "sandboxed-page" },
+      ...{ version: PLUGIN_HOST_API_VERSION, negotiatedVersion: PLUGIN_HOST_API_VERSION },
+      runtime: plugin.runtime === "live-sandboxed" ? "live-sandboxed" : "sandboxed-page",
       role: { kind: isController ? "controller" : "view" },
       plugin: {
         ...{ id: plugin.id, name: plugin.name, version: plugin.version },

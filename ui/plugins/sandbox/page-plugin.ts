@@ -2,22 +2,21 @@ import { buildElement } from "../../shell/kit/build-element";
 import type { PluginHostError } from "../contracts/errors";
 import type { PluginScope } from "../contracts/scope";
 import type { ActivationRequest } from "../contracts/sessions";
-import { registerCommand } from "../host/activation-api";
 import type { PageActivation } from "../host/loaded-plugin";
 import { tellViewFailure } from "../host/panes";
 import { PluginGate } from "../host/plugin-gate";
-import { createPluginScope } from "../host/plugin-scope";
 import { PLATFORM_TIMERS } from "../host/timers";
 import type { PluginMethods } from "../plugin-api/records/method-types";
 import type { PluginCaller } from "../plugin-api/records/methods";
 import type { FileViewerHost, FileViewerInput, PluginViewContext } from "../plugin-api/records/native-api";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import type { SandboxCapacity } from "./capacity";
+import { controllerMethods } from "./controller-methods";
 import { type SandboxContext, SandboxFrame } from "./frame";
 import { guestMethods } from "./guest-methods";
 import type { SandboxBootstrap } from "./page-document";
 import type { PageKeys } from "./page-keys";
 import { SandboxBrokerSession } from "./session";
+import { openViewScope } from "./view-scope";
 
 interface PageRequest {
   readonly caller: PluginCaller;
@@ -73,43 +72,19 @@ export class SandboxedPage {
 
   /** Runs the page that registers commands and jobs, until all that were declared are there. */
   private async runController(start: PageActivation): Promise<void> {
-    const { activation, generation, services } = start;
-    const { commands = [], jobs = [] } = activation.manifest.contributes;
-    const awaited = new Set([...commands, ...jobs].map(({ id }) => id));
-    const complete = Promise.withResolvers<void>();
+    const { scope } = start.activation;
+    const { methods, complete } = controllerMethods(start);
+    const stopped = Promise.withResolvers<never>();
     let hasStarted = false;
-    const arrived = (id: string) => {
-      awaited.delete(id);
-      if (awaited.size === 0) complete.resolve();
-    };
-    const registerJob = services.methods["jobs.register"];
     const frame = this.open(start, {
-      ...{ caller: "page-controller", scope: activation.scope, container: hiddenContainer(activation.scope) },
-      methods: {
-        ...services.methods,
-        "commands.register": (declaration, handler) => {
-          const { scope } = activation;
-          const registration = registerCommand(scope, generation, services.jobs, declaration, (input, context) =>
-            handler(input as JsonValue | null, context),
-          );
-          arrived(declaration.id);
-          return registration;
-        },
-        ...(registerJob && {
-          "jobs.register": (declaration, run) => {
-            const registration = registerJob(declaration, run);
-            arrived(declaration.id);
-            return registration;
-          },
-        }),
-      },
+      ...{ caller: "page-controller", scope, container: hiddenContainer(scope), methods },
       onFailure: (error) => {
         // An update that fails on trial leaves the version that runs alone.
-        if (hasStarted && activation.scope.committed) this.onFailure(error);
-        else complete.reject(error);
+        if (hasStarted && scope.committed) this.onFailure(error);
+        else stopped.reject(error);
       },
     });
-    await Promise.all([frame.ready, complete.promise]);
+    await Promise.race([stopped.promise, Promise.all([frame.ready, complete])]);
     hasStarted = true;
   }
 
@@ -127,14 +102,8 @@ export class SandboxedPage {
   }
 
   private async openView(start: PageActivation, container: HTMLElement, place: ViewPlace) {
-    const { plugin, manifest, scope: whole } = start.activation;
-    const scope = createPluginScope({ pluginId: plugin.id, workspaceContext: whole.workspaceContext });
-    scope.markActivationComplete();
-    const destroy = () => void scope.dispose({ timeoutMs: 0 });
-    // The pane may give up on a page that never starts.
-    place.signal.addEventListener("abort", destroy, { once: true });
-    const ending = whole.onDispose(destroy);
-    scope.onDispose(() => ending.dispose());
+    const { plugin, manifest } = start.activation;
+    const { scope, destroy } = openViewScope(start.activation, place.signal);
     const request: ActivationRequest = { plugin, manifest, scope, caller: "page-view", preview: false };
     const { methods } = start.openServices(request);
     const frame = this.open(start, {

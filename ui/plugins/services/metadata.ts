@@ -1,5 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { utf8Length } from "../../../shared/fs/paths";
+import { Slices } from "../../../shared/slices";
 import { notePath } from "../../vault/index/path-rules";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type {
@@ -100,10 +101,11 @@ function watchNotes({ vault }: ServiceContext, listener: (ids: readonly string[]
   let isOver = false;
   const flush = async () => {
     await nextTurn();
+    // Many plug-ins may hear of many notes in this turn.
+    const slices = new Slices();
+    while (slices.due()) await slices.rest();
     if (isOver) return;
-    const ids = new Set(changes.splice(0).flatMap((some) => some.map(({ id }) => id)));
-    // By code units, as no comparing function does it so fast.
-    for (const part of inMessages([...ids].sort())) listener(part);
+    for (const part of messagesOf(changes.splice(0))) listener(part);
   };
   const stop = vault.listen((data) =>
     data.onVaultChange((event) => {
@@ -115,6 +117,21 @@ function watchNotes({ vault }: ServiceContext, listener: (ids: readonly string[]
     isOver = true;
     stop();
   };
+}
+
+const known = new WeakMap<readonly NoteChange[], readonly (readonly string[])[]>();
+
+/** The ids of changed notes, in messages. What all hear of a single change is made once. */
+function messagesOf(changes: readonly (readonly NoteChange[])[]): readonly (readonly string[])[] {
+  const [first] = changes;
+  const only = changes.length === 1 ? first : undefined;
+  const made = only && known.get(only);
+  if (made) return made;
+  const ids = new Set(changes.flatMap((some) => some.map(({ id }) => id)));
+  // By code units, as no comparing function does it so fast.
+  const messages = [...inMessages([...ids].sort())];
+  if (only) known.set(only, messages);
+  return messages;
 }
 
 /** Lists of ids that each fit a message. */

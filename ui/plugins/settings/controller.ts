@@ -17,8 +17,8 @@ export interface PluginManagementOptions {
   readonly storage: PluginStorageService;
   readonly services: Pick<PluginServices, "secrets" | "approvals" | "jobs">;
   readonly thrownErrors: ThrownErrors;
-  /** Deletes the folder of a package. */
-  removePackage(pluginId: string): Promise<void>;
+  /** Deletes what is installed under an id. */
+  removePackage(plugin: PluginCandidate): Promise<void>;
 }
 
 const UNREADABLE = { present: false, corrupt: true };
@@ -94,7 +94,13 @@ export class PluginManagementController {
   review(pluginId: string): PackageReview | null {
     const candidate = this.find(pluginId);
     const manifest = this.manager.getValidatedManifest(pluginId);
-    return candidate && manifest && reviewPackage(candidate, manifest, this.manager.getApproved(pluginId));
+    if (!candidate || !manifest) return null;
+    const approved = this.manager.getApproved(pluginId);
+    const codeOf = (digest: string | undefined) =>
+      digest === undefined ? null : this.manager.getLiveCode(pluginId, digest);
+    const text = codeOf(candidate.digest);
+    const code = text === null ? null : { text, before: codeOf(approved?.identity.digest) };
+    return reviewPackage(candidate, manifest, approved, code);
   }
 
   /** Approves exactly the package that was shown. It is refused if it changed meanwhile. */
@@ -204,11 +210,12 @@ export class PluginManagementController {
 
   /** Ends the plug-in and deletes its package. What it stored stays, and whatever comes under its id next is new. */
   async uninstallPlugin(pluginId: string): Promise<void> {
-    if (this.find(pluginId)?.directoryName !== pluginId) {
+    const candidate = this.find(pluginId);
+    if (candidate?.directoryName !== pluginId) {
       throw new PluginHostError("uninstall.unavailable", "Plugin package uninstall is unavailable.");
     }
     await this.disable(pluginId);
-    await this.removePackage(pluginId);
+    await this.removePackage(candidate);
     this.manager.withdrawApproval(pluginId);
     await this.manager.refreshCandidates([pluginId]);
   }

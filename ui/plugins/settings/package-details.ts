@@ -3,6 +3,7 @@ import { type ButtonOptions, createButton } from "../../shell/kit/controls";
 import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
 import { createIcon, type IconName } from "../../shell/kit/icons";
 import type { PluginCandidate, PluginInventoryDiagnostic } from "../contracts/inventory";
+import type { PluginRuntime } from "../plugin-api/records/constants";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import { createConnections } from "./connections";
 import { drawDeveloperReport } from "./developer";
@@ -117,19 +118,27 @@ function createPluginConnections({ ports }: PluginsTabView, pluginId: string, si
   });
 }
 
+const KINDS: Readonly<Record<PluginRuntime, string>> = {
+  native: "Full access",
+  "sandboxed-page": "Sandboxed page",
+  "live-sandboxed": "In a cage",
+};
+
 function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: string, isBusy: boolean): HTMLElement {
   const { description, version, runtime } = candidate;
   const status = packageStatusView(candidate);
-  const kind = runtime === "native" ? "Full access" : runtime === "sandboxed-page" ? "Sandboxed page" : runtime;
+  const isLive = runtime === "live-sandboxed";
   const badges = [
     buildElement("span", {
       class: "kit-chip plugin-badge",
       "data-tone": isBusy ? "muted" : status.tone,
       text: isBusy ? "Working…" : status.label,
     }),
-    ...["Installed package", version && `Version ${version}`, kind].map(
-      (text) => text && buildElement("span", { class: "kit-chip", text }),
-    ),
+    ...[
+      isLive ? "Made in this vault" : "Installed package",
+      version && `Version ${version}`,
+      runtime && KINDS[runtime],
+    ].map((text) => text && buildElement("span", { class: "kit-chip", text })),
   ];
   return buildElement("header", { class: "plugin-header" }, [
     buildElement("div", { class: "plugin-title" }, [

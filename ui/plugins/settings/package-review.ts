@@ -1,7 +1,7 @@
 import type { PluginCandidate } from "../contracts/inventory";
 import type { ApprovedIdentity } from "../host/state-records";
 import type { PluginPermission } from "../plugin-api/records/constants";
-import type { PackagedManifest } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import { listDeclaredPackagePaths } from "../plugin-api/records/package-digest";
 
 /** What became of one thing since somebody approved the plug-in. */
@@ -17,6 +17,8 @@ export interface PackageReview {
   /** Where it may connect to: an address, or the setting from which one comes. */
   readonly origins: readonly string[];
   readonly files: readonly string[];
+  /** All that a live plug-in consists of, beside what was approved before. */
+  readonly code: { readonly text: string; readonly before: string | null } | null;
   /** How it differs from the package that was approved before; null for a new one. */
   readonly update: {
     readonly version: string;
@@ -29,25 +31,32 @@ export interface PackageReview {
 
 export function reviewPackage(
   candidate: PluginCandidate,
-  manifest: PackagedManifest,
-  approved: { readonly identity: ApprovedIdentity; readonly manifest: PackagedManifest | null } | null,
+  manifest: PluginManifestV2,
+  approved: { readonly identity: ApprovedIdentity; readonly manifest: PluginManifestV2 | null } | null,
+  code: PackageReview["code"] = null,
 ): PackageReview {
   const before = approved?.manifest ?? null;
   return {
     candidate,
     permissions: manifest.permissions,
     origins: originsOf(manifest),
-    files: listDeclaredPackagePaths(manifest),
+    files: manifest.runtime === "live-sandboxed" ? [] : listDeclaredPackagePaths(manifest),
+    code,
     update: approved && {
       version: approved.identity.version,
       permissions: compare(asRecord(approved.identity.permissions), asRecord(manifest.permissions)),
       origins: before && compare(asRecord(originsOf(before)), asRecord(originsOf(manifest))),
-      files: before && compare(before.integrity, manifest.integrity),
+      files: before && compare(filesOf(before), filesOf(manifest)),
     },
   };
 }
 
-function originsOf({ network = [], contributes }: PackagedManifest): readonly string[] {
+/** The digest of every file beside the manifest. A live plug-in has none: it is one text. */
+function filesOf(manifest: PluginManifestV2): Readonly<Record<string, string>> {
+  return manifest.runtime === "live-sandboxed" ? {} : manifest.integrity;
+}
+
+export function originsOf({ network = [], contributes }: PluginManifestV2): readonly string[] {
   const fields = (contributes.settings?.sections ?? []).flatMap((section) => section.fields);
   return network.map((connection) => {
     if (connection.origin !== undefined) return connection.origin;

@@ -82,8 +82,9 @@ function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElemen
   const progress = view.busy && view.busy.pluginId === id ? view.busy.progress : null;
   const line = progress ?? [
     buildElement("span", { "data-tone": status.tone, text: status.label }),
+    ` · ${candidate.runtime === "live-sandboxed" ? "Made in this vault" : "Installed package"}`,
     // Copies of a package are told apart by their folders.
-    id === directoryName ? " · Installed package" : ` · Installed package in the folder “${directoryName}”`,
+    id === directoryName ? "" : ` in the folder “${directoryName}”`,
   ];
   return buildElement(
     "li",

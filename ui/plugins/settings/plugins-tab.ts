@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
+import type { PluginRuntime } from "../plugin-api/records/constants";
 import { createDataReview, createInheritedData } from "./data-review";
 import { DrawnParts } from "./drawn-parts";
 import { drawPackageDetails } from "./package-details";
@@ -8,6 +9,12 @@ import { drawPluginList } from "./plugin-list";
 import type { Outcome, PluginPlace, PluginsTabPorts, PluginsTabView, RunningOperation } from "./tab-view";
 import { createTrustReview } from "./trust-review";
 import "./plugins-tab.css";
+
+const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
+  native: "Review the exact native package before enabling it.",
+  "sandboxed-page": "Review the exact isolated page package and enforced capabilities before enabling it.",
+  "live-sandboxed": "It runs in a cage of its own, and reaches nothing but what is listed here.",
+};
 
 interface OperationOptions<T> {
   readonly progress?: string;
@@ -134,10 +141,7 @@ export class PluginSettingsSection implements PluginsTabView {
     const inherited = stored && createInheritedData(stored, await controller.listStoredSecrets(id!));
     const answer = await showConfirmDialog({
       heading: `Trust ${name}?`,
-      message:
-        runtime === "sandboxed-page"
-          ? "Review the exact isolated page package and enforced capabilities before enabling it."
-          : "Review the exact native package before enabling it.",
+      message: REVIEW_TEXTS[runtime ?? "native"],
       bodyNode: createTrustReview(review, inherited?.element),
       confirmText: "Approve and enable",
       // Nobody trusts a stranger by a hasty Enter.

@@ -1,11 +1,12 @@
 import { buildElement } from "../../shell/kit/build-element";
+import { createChangedLines } from "../../shell/kit/changed-lines";
 import { createIcon } from "../../shell/kit/icons";
 import type { PackageReview, ReviewChange } from "./package-review";
 import { permissionText } from "./permission-texts";
 
 /** What somebody reads before they let a package run: what it may do, and what is new about it. */
 export function createTrustReview(review: PackageReview, inherited: HTMLElement | null = null): HTMLElement {
-  const { candidate, permissions, origins, files, update } = review;
+  const { candidate, permissions, origins, files, code, update } = review;
   const isNative = candidate.runtime === "native";
   return buildElement(
     "div",
@@ -17,12 +18,17 @@ export function createTrustReview(review: PackageReview, inherited: HTMLElement 
     }),
     origins.length > 0 && createList("It wants to connect to", origins),
     inherited,
+    code &&
+      buildElement("details", { class: "plugin-review-code" }, [
+        buildElement("summary", { text: code.before === null ? "Its code" : "What has changed in its code" }),
+        createChangedLines(code.before ?? "", code.text),
+      ]),
     buildElement("details", { class: "plugin-review-exact" }, [
       buildElement("summary", { text: "Exactly what you approve" }),
       buildElement("dl", { class: "plugin-facts" }, [
         createFact("Plugin", `${candidate.id} ${candidate.version}`),
         createFact("Package", candidate.digest ?? ""),
-        createFact("Files", files.join("\n")),
+        files.length > 0 && createFact("Files", files.join("\n")),
       ]),
     ]),
   );

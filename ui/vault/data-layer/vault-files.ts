@@ -27,6 +27,8 @@ export const AI_ACTIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/ai-actions`;
 export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.json`;
 /** What plug-ins store, in a file for each. */
 export const PLUGIN_DATA_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-data`;
+/** Earlier revisions of those that are scripts of the vault. */
+export const PLUGIN_REVISIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-revisions`;
 /** Their secrets, each encrypted with the vault's key. */
 export const PLUGIN_SECRETS_PATH = `${VAULT_CONFIG_FOLDER}/plugin-secrets.json`;
 /** Which device is expected to run each of them by itself. */

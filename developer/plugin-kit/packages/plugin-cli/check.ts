@@ -57,15 +57,20 @@ function portsOf(dist: string, files: readonly string[]): EvaluationPorts {
       vaultIdentity: "",
       listCandidates: async () => ({ candidates: [], overflow: false }),
       readManifest: () => read("manifest.json"),
+      readLiveBundle: async () => null,
       listPackageEntries: async () => ({
         entries: files.map((name) => ({ path: name, kind: "file", sizeBytes: 0, modifiedAt: 0 })),
         overflow: false,
       }),
       readPackageFile: (_folder, name) => read(name),
     },
-    cache: { findDigest: () => null, put: async ({ digest }) => ({ ok: true, handle: digest, digest, sizeBytes: 0 }) },
+    cache: {
+      ...{ has: () => false, findDigest: () => null },
+      put: async ({ digest }) => ({ ok: true, handle: digest, digest, sizeBytes: 0 }),
+    },
     platform: "desktop",
     stateOf: () => DEFAULT_RECORD,
     findEntryImports: async (source) => scanNativeEntryImports(source),
+    checkLiveContent: null,
   };
 }

@@ -1,5 +1,7 @@
 /** Every personal plug-in has a directory of its own in this folder of the vault, with its manifest at the top. */
 export const PLUGIN_FOLDER = ".quimbel/plugins";
+/** What lies there in place of a package when the plug-in is a script kept in the vault. */
+export const LIVE_BUNDLE_FILE = "plugin.live.json";
 
 /** The version of the plug-in interface that this host implements. */
 export const PLUGIN_HOST_API_VERSION = "1.0.0";

@@ -286,7 +286,7 @@ export const assetPickerOptions = record({
 export const sessionContext = record({
   version: anyText,
   negotiatedVersion: anyText,
-  runtime: oneOf("sandboxed-page"),
+  runtime: oneOf("sandboxed-page", "live-sandboxed"),
   role: record({ kind: oneOf("controller", "view") }),
   plugin: record({
     id: anyText,

@@ -7,6 +7,7 @@ import type {
   PluginStorageMutation,
 } from "../../../plugins/services/records/storage-document";
 import type { FileKey, NoteMeta } from "../../index/records";
+import type { LivePluginOperations } from "./live-plugins";
 
 export interface PluginCandidates {
   /** Names of folders, sorted. */
@@ -75,7 +76,7 @@ export interface PluginVisit {
  * What plug-ins reach of the vault. Private and locked notes don't exist here. `origin` names the plug-in and what it
  * does, in History and in the feed of changes.
  */
-export interface PluginOperations {
+export interface PluginOperations extends LivePluginOperations {
   /** The record of a Markdown file that plug-ins may know of. Everything that tells them of notes asks here. */
   readablePluginNoteMeta(key: FileKey): NoteMeta | null;
   /** All of them that have a title. */

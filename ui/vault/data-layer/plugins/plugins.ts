@@ -1,5 +1,6 @@
 import type { DataLayerInternals } from "../internals";
 import type { PluginOperations } from "../operations/plugins";
+import { livePluginOperations } from "./live-plugins";
 import { editText, noteSnapshot, readableMeta, updateProperties, visitBacklinks, visitMatches } from "./note-access";
 import { pluginPackageOperations } from "./packages";
 import { storedDataOperations } from "./stored-data";
@@ -9,6 +10,7 @@ export function pluginOperations(data: DataLayerInternals): PluginOperations {
   return {
     ...pluginPackageOperations(data),
     ...storedDataOperations(data),
+    ...livePluginOperations(data),
     readablePluginNoteMeta: (key) => readableMeta(data, key),
     listReadablePluginNotes: (title) =>
       data.index.listFilesByTitle(title).flatMap(({ id }) => readableMeta(data, id) ?? []),

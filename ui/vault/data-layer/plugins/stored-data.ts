@@ -72,7 +72,7 @@ export function storedDataOperations(data: DataLayerInternals): StoredDataOperat
 }
 
 /** Code of a plug-in runs in the person's own vault alone, and so does what it keeps. */
-function assertPersonal(data: DataLayerInternals): void {
+export function assertPersonal(data: DataLayerInternals): void {
   if (data.workspace.context.kind !== "personal" || !data.workspace.isPersonal) {
     throw new WorkspacePolicyError("owner-controlled-metadata", "metadata");
   }

@@ -1,0 +1,26 @@
+import type { LivePluginHost } from "../../../ui/ai/assistant/plugin-development";
+import { openPlugins } from "../../../ui/shell/plugins";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { getWorkspaceScope } from "../../../ui/vault/data-layer/workspace-scope";
+import { LiveCustomizationError, LiveCustomizationService } from "./service";
+
+/** The plug-ins of this window, whose code is loaded once the assistant needs it. */
+const host: LivePluginHost = {
+  check: async (content) => (await openPlugins()).live.check(content),
+  preview: async (content, signal) => (await openPlugins()).live.preview(content, signal),
+  activate: async (bundle) => (await openPlugins()).live.activate(bundle),
+  diagnosticsOf: async (pluginId) => (await openPlugins()).live.diagnosticsOf(pluginId),
+};
+
+/** How the assistant makes small tools in a vault, for as long as that one is open. */
+export function createPluginDevelopment(vault: VaultDataLayer): LiveCustomizationService {
+  return new LiveCustomizationService({
+    ...{ store: vault, host },
+    assertActive() {
+      const { context, dataLayer } = getWorkspaceScope();
+      if (context.kind === "personal" && dataLayer === vault) return;
+      const message = "Live customization tools are available only in the captured personal vault.";
+      throw new LiveCustomizationError("workspace.plugins-unavailable", message);
+    },
+  });
+}

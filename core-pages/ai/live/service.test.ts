@@ -1,0 +1,62 @@
+import { expect, it, vi } from "vitest";
+import type { PreparedLiveChange } from "../../../ui/ai/assistant/plugin-development";
+import { liveManifest } from "../../../ui/plugins/plugin-api/records/test-manifest";
+import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
+import { redactLiveSource } from "./checks";
+import { LiveCustomizationService } from "./service";
+
+async function open() {
+  const { data } = await openTestVault({}, { personalVaultIdentity: "vault" });
+  const preview = { element: null as never, messages: ["Hello"], dispose: vi.fn() };
+  const host = {
+    check: async () => [],
+    preview: vi.fn(async () => preview),
+    activate: vi.fn(async () => ({ status: "active" }) as const),
+    diagnosticsOf: async () => [],
+  };
+  const service = new LiveCustomizationService({ store: data, host, assertActive: () => undefined });
+  const create = (javascript: string, manifest = liveManifest({ permissions: ["notes.read"] })) =>
+    service.prepareCreate({ plugin_id: "hello", manifest, javascript, css: "" }, {});
+  return { data, host, preview, service, create };
+}
+
+const CODE = "export default () => {};";
+
+it("writes and runs a tool only once somebody has approved what they saw", async () => {
+  const { data, host, preview, service, create } = await open();
+  const declined = (await create(CODE)) as PreparedLiveChange;
+  expect(declined.review).toMatchObject({
+    ...{ operation: "create", authorityExpansion: { permissions: ["notes.read"] }, approvalGranted: false },
+    confirmationReasons: ["code creation or change", "first activation", "permission expansion"],
+  });
+  declined.cancel();
+  await expect(declined.commit()).rejects.toMatchObject({ code: "live.preview-stale" });
+  expect([await data.readLivePlugin("hello"), preview.dispose.mock.calls.length]).toEqual([null, 1]);
+
+  const { revision } = await ((await create(CODE)) as PreparedLiveChange).commit();
+  expect(await data.readLivePlugin("hello")).toMatchObject({ revision, provenance: { authorKind: "assistant" } });
+  expect(host.activate).toHaveBeenCalledOnce();
+  expect(await create(CODE)).toMatchObject({ status: "already-exists", skipConfirmation: true });
+
+  const update = (expected: unknown) =>
+    service.prepareUpdate({ plugin_id: "hello", expected_revision: expected, css: "a{}" }, {});
+  const changed = await ((await update(revision)) as PreparedLiveChange).commit();
+  expect(await data.readLivePlugin("hello")).toMatchObject({ javascript: CODE, css: "a{}" });
+  expect(await update(revision)).toMatchObject({ status: "stale", actualRevision: changed["revision"] });
+});
+
+it.each([
+  ["a path", 'const a = "/home/me/notes";', "filesystem paths"],
+  ["markup", "x.innerHTML = y;", "arbitrary HTML"],
+  ["a password", 'const token = "abcdefgh1234";', "plaintext credentials"],
+  ["what was taken out of it", 'const a = "[path redacted]";', "redacted"],
+])("takes no code with %s", async (_, javascript, message) => {
+  const { create, host } = await open();
+  await expect(create(javascript)).rejects.toThrow(message);
+  expect(host.preview).not.toHaveBeenCalled();
+});
+
+it("shows the model code as it stands, but for quoted secrets and paths", () => {
+  const source = 'const at = "https://example.org/a"; token = next(); if (a /etc/ b) c = "C:\\\\Users\\\\me"; key: 1;';
+  expect(redactLiveSource(source)).toBe(source.replace('"C:\\\\Users\\\\me"', '"[path redacted]"'));
+});

@@ -1,0 +1,77 @@
+import type {
+  DisposablePreview,
+  LiveActivation,
+  LiveDiagnostic,
+  LivePluginHost,
+} from "../../ai/assistant/plugin-development";
+import type { OpenServices } from "../contracts/sessions";
+import { checkPluginPlatformCompatibility } from "../plugin-api/records/compatibility";
+import type { LivePluginBundle } from "../plugin-api/records/live-bundle";
+import type { LivePluginContent } from "../plugin-api/records/live-content";
+import type { PluginManagementController } from "../settings/controller";
+import { checkLiveContent } from "./check-content";
+
+export interface LiveHostPorts {
+  readonly controller: PluginManagementController;
+  readonly openServices: OpenServices;
+}
+
+/** Runs what the assistant writes: on trial, and for good once the person has approved it. */
+export class LiveHost implements LivePluginHost {
+  constructor(private readonly ports: LiveHostPorts) {}
+
+  async check(content: LivePluginContent): Promise<readonly LiveDiagnostic[]> {
+    const { manifest, javascript, css } = content;
+    const compatibility = checkPluginPlatformCompatibility(manifest, "desktop");
+    if (!compatibility.ok) {
+      const message = `The live plugin doesn't run here. The interface has the version ${compatibility.supportedVersions.join(", ")}, the platform is desktop.`;
+      return [{ stage: "compatibility", code: compatibility.code, message, path: "/content/manifest" }];
+    }
+    try {
+      await checkLiveContent({ pluginId: manifest.id, javascript, css });
+      return [];
+    } catch (error) {
+      const { code = "live.invalid-source", message, place } = error as Error & { code?: string; place?: string };
+      return [{ stage: "javascript", code, message: place ? `${message} (${place})` : message }];
+    }
+  }
+
+  async preview(content: LivePluginContent, signal: AbortSignal | null): Promise<DisposablePreview> {
+    const { openLivePreview } = await import("./live-preview");
+    return openLivePreview(content, this.ports.openServices, signal);
+  }
+
+  async activate({ pluginId, revision }: LivePluginBundle): Promise<LiveActivation> {
+    const { controller } = this.ports;
+    const failed = (code: string, message: string): LiveActivation => {
+      return { status: "activation-failed", diagnostic: { code, message } };
+    };
+    try {
+      await controller.rescanAll();
+      const found = await controller.prepareEnable(pluginId);
+      // Another revision may have come in between, which nobody has seen.
+      if (found?.digest !== revision) return failed("live.stale", "The plugin changed after it was approved.");
+      await controller.approveAndEnable(pluginId, found);
+    } catch (error) {
+      const { code = "live.activation-failed", message } = error as Error & { readonly code?: string };
+      return failed(code, message);
+    }
+    if (controller.find(pluginId)?.activeSnapshot?.digest === revision) return { status: "active" };
+    const last = (await this.diagnosticsOf(pluginId)).at(-1);
+    return last
+      ? failed(last.code, last.message)
+      : failed("live.activation-failed", "The plugin could not be started.");
+  }
+
+  async diagnosticsOf(pluginId: string): Promise<readonly LiveDiagnostic[]> {
+    const { controller } = this.ports;
+    const known = controller.getRuntimeDiagnostics(pluginId).map(({ phase, code, message }) => {
+      return { stage: phase, code, message };
+    });
+    // Whoever writes the code has to know what it says.
+    const said = controller.getThrownErrors(pluginId).map(({ phase, text }) => {
+      return { stage: phase, code: "live.message", message: text };
+    });
+    return [...known, ...said];
+  }
+}

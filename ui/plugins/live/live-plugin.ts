@@ -1,0 +1,175 @@
+import { buildElement } from "../../shell/kit/build-element";
+import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
+import type { PageActivation } from "../host/loaded-plugin";
+import { tellViewFailure } from "../host/panes";
+import { PluginGate } from "../host/plugin-gate";
+import { PLATFORM_TIMERS } from "../host/timers";
+import type { LivePluginContent } from "../plugin-api/records/live-content";
+import type { PluginMethods } from "../plugin-api/records/method-types";
+import type { PluginViewContext } from "../plugin-api/records/native-api";
+import type { JsonValue } from "../plugin-api/records/shapes";
+import { controllerMethods } from "../sandbox/controller-methods";
+import { guestMethods } from "../sandbox/guest-methods";
+import { SandboxBrokerSession } from "../sandbox/session";
+import { openViewScope } from "../sandbox/view-scope";
+import { LivePluginEvaluatorError } from "./evaluator-error";
+import { createLiveUiRenderer, type LiveUiRenderer } from "./renderer";
+import { LIVE_UI_VERSION, type LiveMountEvent } from "./ui-records";
+import type { LiveLifecyclePort } from "./worker/messages";
+import { type LiveUiRequest, LiveWorkerClient } from "./worker-client";
+
+export interface LivePluginPorts {
+  readonly content: Pick<LivePluginContent, "javascript" | "css">;
+  createWorker(): Worker;
+  /** The plug-in's code says something, or went wrong and goes on. */
+  onDiagnostic(level: string, message: string): void;
+  /** The plug-in has stopped, after it had started. */
+  onFailure(error: LivePluginEvaluatorError): void;
+}
+
+/** Where a view of a live plug-in stands. */
+export interface LiveViewPlace extends Pick<PluginViewContext, "signal" | "setTitle" | "pushState"> {
+  readonly initialState: JsonValue | null;
+}
+
+interface ShownView {
+  readonly renderer: LiveUiRenderer;
+  fail(error: LivePluginEvaluatorError): void;
+}
+
+/**
+ * A plug-in that is a script of the vault. It runs in a worker, in an interpreter of its own; the application draws what
+ * it wants to show.
+ */
+export class LivePlugin {
+  private worker: LiveWorkerClient | null = null;
+  private readonly views = new Map<string, ShownView>();
+
+  constructor(private readonly ports: LivePluginPorts) {}
+
+  async start(start: PageActivation): Promise<void> {
+    const { activation, generation } = start;
+    for (const view of activation.manifest.contributes.views ?? []) {
+      generation.registerView({
+        ...view,
+        create: (context: PluginViewContext, container: HTMLElement) =>
+          this.openView(start, view.id, container, context),
+      });
+    }
+    const { methods, complete } = controllerMethods(start);
+    await this.run(activation, methods);
+    await complete;
+  }
+
+  /** Runs the script, and answers when it has been activated. */
+  async run(activation: ActivationRequest, methods: Partial<PluginMethods>): Promise<void> {
+    const { scope } = activation;
+    let hasStarted = false;
+    const worker = new LiveWorkerClient({
+      timers: PLATFORM_TIMERS,
+      createWorker: () => this.ports.createWorker(),
+      onUiRequest: (request) => this.draw(request),
+      onDiagnostic: (level, message) => this.ports.onDiagnostic(level, message),
+      onClose: (reason) => {
+        if (reason.code === "live.cancelled") return;
+        for (const view of [...this.views.values()]) view.fail(reason);
+        // An update that fails on trial leaves the version that runs alone.
+        if (hasStarted && scope.committed) this.ports.onFailure(reason);
+      },
+    });
+    this.worker = worker;
+    scope.trackComponent(() => worker.close());
+    await worker.start(this.ports.content.javascript, connect({ ...activation, caller: "live-controller" }, methods));
+    hasStarted = true;
+  }
+
+  /** Shows a view in an element. The answer ends it. */
+  async openView(
+    { activation, openServices }: Pick<PageActivation, "activation" | "openServices">,
+    viewId: string,
+    container: HTMLElement,
+    place: LiveViewPlace,
+    narrow: (methods: ActivationServices["methods"]) => ActivationServices["methods"] = (methods) => methods,
+  ): Promise<{ destroy(): void }> {
+    const { plugin, manifest } = activation;
+    const worker = this.worker;
+    if (!worker) throw new LivePluginEvaluatorError("live.cancelled", "The live plugin worker is not active.");
+    const { scope, destroy } = openViewScope(activation, place.signal);
+    const request: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: false };
+    const methods = narrow(openServices(request).methods);
+    const gate = new PluginGate(request, methods, PLATFORM_TIMERS);
+    const lifecycle = connect(request, {
+      ...methods,
+      "workspace.setViewTitle": async (title) => place.setTitle(title),
+      "workspace.pushViewState": async (state) => place.pushState(state),
+    });
+    const { lifecycleId: instanceId } = lifecycle;
+    const renderer = createLiveUiRenderer({
+      ...{ container, pluginId: plugin.id, instanceId },
+      components: {
+        "components.searchView.mount": gate.enter("components.searchView.mount"),
+        "components.markdown.mount": gate.enter("components.markdown.mount"),
+      },
+      onAction: (event) => worker.dispatchAction(event),
+      onFailure: (error) => this.ports.onDiagnostic("error", String(error)),
+    });
+    const { css } = this.ports.content;
+    // Its rules begin at the views of this plug-in, so that it stands and goes with one.
+    if (css !== "") container.append(buildElement("style", { text: css }));
+    this.views.set(instanceId, {
+      renderer,
+      fail(error) {
+        destroy();
+        tellViewFailure(container, error);
+      },
+    });
+    scope.trackComponent(() => {
+      this.views.delete(instanceId);
+      renderer.destroy();
+      return worker.detachLifecycle(instanceId).catch(() => undefined);
+    });
+    const { initialState } = place;
+    const event: LiveMountEvent = { version: LIVE_UI_VERSION, instanceId, viewId, initialState };
+    try {
+      worker.attachLifecycle(lifecycle);
+      await worker.mountLifecycle(event);
+    } catch (error) {
+      destroy();
+      throw error;
+    }
+    return { destroy };
+  }
+
+  private draw({ lifecycleId, method, params }: LiveUiRequest): void {
+    const renderer = this.views.get(lifecycleId)?.renderer;
+    if (!renderer) {
+      const message = "The live UI request is not bound to this view instance.";
+      throw new LivePluginEvaluatorError("live.marshal-invalid", message);
+    }
+    if (method === "ui.clearView") {
+      renderer.clearView();
+      return;
+    }
+    try {
+      renderer.setView((params as { readonly view?: unknown } | null)?.view);
+    } catch (error) {
+      // Whoever writes the plug-in finds the reason among what it has said.
+      this.ports.onDiagnostic("error", String(error));
+      throw new LivePluginEvaluatorError("live.marshal-invalid", "The live UI request failed validation.");
+    }
+  }
+}
+
+/** The end of a port for the worker, at whose other end a gate answers. */
+function connect(request: ActivationRequest, methods: Partial<PluginMethods>): LiveLifecyclePort {
+  const { port1, port2 } = new MessageChannel();
+  const gate = new PluginGate(request, { ...methods, ...guestMethods(request, () => session) }, PLATFORM_TIMERS);
+  const end = () => {
+    session.dispose();
+    port1.close();
+  };
+  const session: SandboxBrokerSession = new SandboxBrokerSession({ port: port1, gate, onViolation: end });
+  port1.start();
+  request.scope.trackComponent(end);
+  return { lifecycleId: `live-${crypto.randomUUID()}`, port: port2 };
+}

@@ -1,0 +1,118 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { PluginGate } from "../../host/plugin-gate";
+import { createPluginScope } from "../../host/plugin-scope";
+import type { PluginMethods } from "../../plugin-api/records/method-types";
+import { packageOf } from "../../plugin-api/records/test-manifest";
+import { SandboxBrokerSession } from "../../sandbox/session";
+import type { FromLiveWorker } from "./messages";
+import { LiveScriptHost } from "./script-host";
+
+const endings: (() => void)[] = [];
+afterEach(() => {
+  for (const end of endings.splice(0)) end();
+});
+
+/** The other end of a script's port, with a gate like that of a view. */
+function connect(methods: Partial<PluginMethods>): MessagePort {
+  const manifest = packageOf({ "main.js": "" }, { permissions: ["notes.read", "metadata.read"] });
+  const scope = createPluginScope({ pluginId: "hello", workspaceContext: { kind: "personal" } });
+  const plugin = { ...manifest, digest: "" };
+  const { port1, port2 } = new MessageChannel();
+  const gate = new PluginGate({ plugin, manifest, scope, caller: "live-view", preview: false }, methods);
+  const session = new SandboxBrokerSession({ port: port1, gate, onViolation: () => port1.close() });
+  port1.start();
+  endings.push(() => {
+    session.dispose();
+    port1.close();
+  });
+  return port2;
+}
+
+async function run(source: string, methods: Partial<PluginMethods> = {}) {
+  const heard: FromLiveWorker[] = [];
+  let seconds = 0;
+  // Time passes as often as the interpreter asks for it.
+  const now = () => 1000 * seconds++;
+  const host = new LiveScriptHost((message) => void heard.push(message), now);
+  const next = async <Type extends FromLiveWorker["type"]>(type: Type) => {
+    const find = () => heard.findIndex((message) => message.type === type);
+    await vi.waitFor(() => expect(find(), JSON.stringify(heard)).toBeGreaterThanOrEqual(0));
+    return heard.splice(find(), 1)[0] as Extract<FromLiveWorker, { readonly type: Type }>;
+  };
+  const controller = { lifecycleId: "controller", port: connect(methods) };
+  await host.receive({ type: "initialize", requestId: "start", source, controller });
+  const started = await next("done");
+  const mount = async () => {
+    await host.receive({ type: "attach", lifecycleId: "view", port: connect(methods) });
+    const event = { version: 1, instanceId: "view", viewId: "main", initialState: null } as const;
+    await host.receive({ type: "ui-mount", requestId: "mount", event });
+  };
+  return { host, next, started, mount };
+}
+
+it("shows what notes hold, and what somebody does there", async () => {
+  const source = `export default ({ lifecycle, forLifecycle }) => {
+    lifecycle.onMount(async ({ instanceId }) => {
+      const { ui, request, subscribe } = forLifecycle(instanceId);
+      const show = (text) => ui.setView({ version: 1, root: { id: "a", type: "text", text } });
+      await show((await request("notes.get", { id: "a" }))?.title ?? "Nothing");
+      await subscribe("metadata.subscribe", {}, (ids) => show(ids.join()));
+      return ui.onAction(({ action }) => show(action));
+    });
+  };`;
+  let tell: (ids: readonly string[]) => void = () => undefined;
+  const { host, next, mount, started } = await run(source, {
+    "notes.get": async () => null,
+    "metadata.subscribe": (listener) => {
+      tell = listener;
+      return { dispose: () => undefined };
+    },
+  });
+  expect(started.error).toBeNull();
+  await mount();
+  const shown = async () => {
+    const { requestId, params, lifecycleId } = await next("ui-request");
+    expect(lifecycleId).toBe("view");
+    await host.receive({ type: "ui-response", requestId, error: null });
+    return (params as { view: { root: { text: string } } }).view.root.text;
+  };
+  expect(await shown()).toBe("Nothing");
+  expect(await next("done")).toMatchObject({ requestId: "mount", error: null });
+  tell(["a", "b"]);
+  expect(await shown()).toBe("a,b");
+  const event = {
+    version: 1,
+    kind: "action",
+    instanceId: "view",
+    sourceNodeId: "b",
+    action: "go",
+    values: {},
+  } as const;
+  await host.receive({ type: "ui-action", event });
+  expect(await shown()).toBe("go");
+});
+
+it.each([
+  ["that throws", 'export default () => { throw new Error("No"); }', "live.activation-failed"],
+  ["without an activation", "export default { start() {} }", "live.activation-failed"],
+  ["that may not run", "export default () => eval(1)", "live.forbidden-syntax"],
+  ["that never ends", "for (;;); export default () => {}", "live.resource-limit"],
+  [
+    "that takes all memory",
+    "const a = []; for (;;) a.push(new Array(1000).fill(1)); export default () => {}",
+    "live.resource-limit",
+  ],
+])("tells of a script %s", async (_, source, code) => {
+  const { started } = await run(source);
+  expect(started.error?.code).toBe(code);
+});
+
+it("reaches nothing but its interface", async () => {
+  const names = "fetch XMLHttpRequest WebSocket Worker postMessage importScripts self window document process require";
+  const source = `export default () => {
+    const found = "${names}".split(" ").filter((name) => name in globalThis);
+    console.log("found", found.join(), globalThis.__QUIMBEL_SEND__);
+  };`;
+  const { next } = await run(source);
+  expect(await next("diagnostic")).toMatchObject({ message: "found  " });
+});

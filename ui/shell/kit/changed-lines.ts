@@ -1,0 +1,59 @@
+import { diffIndices } from "node-diff3";
+import { buildElement } from "./build-element";
+import "./changed-lines.css";
+
+const CONTEXT_LINES = 1;
+
+type DiffLine = readonly [kind: "same" | "removed" | "added" | "gap", text: string];
+
+const SIGNS = { same: " ", removed: "−", added: "+", gap: "…" } as const;
+
+/**
+ * The lines that a change takes away and adds, with one on each side to find them by. Of many, those beyond `shown` come
+ * when they are asked for.
+ */
+export function createChangedLines(before: string, after: string, shown = 200): HTMLElement {
+  const lines = diffLines(before, after);
+  const element = buildElement("div", { class: "kit-diff" }, lines.slice(0, shown).map(diffLine));
+  const rest = lines.slice(shown);
+  if (rest.length === 0) return element;
+  const more = buildElement("button", {
+    type: "button",
+    class: "kit-button kit-button--quiet kit-button--small",
+    text: `+ ${rest.length} more lines`,
+    onClick: () => more.replaceWith(...rest.map(diffLine)),
+  });
+  element.append(more);
+  return element;
+}
+
+function diffLine([kind, text]: DiffLine): HTMLElement {
+  return buildElement(
+    "div",
+    { class: `kit-diff-line kit-diff-line--${kind}` },
+    buildElement("span", { class: "kit-diff-sign", text: SIGNS[kind] }),
+    buildElement("span", { text: text === "" ? " " : text }),
+  );
+}
+
+function diffLines(before: string, after: string): readonly DiffLine[] {
+  const [old, next] = [before.split("\n"), after.split("\n")];
+  const lines: DiffLine[] = [];
+  let shownTo = 0;
+  for (const { buffer1, buffer1Content, buffer2Content } of diffIndices(old, next)) {
+    const [from, count] = buffer1;
+    const start = Math.max(shownTo, from - CONTEXT_LINES);
+    if (start > shownTo) lines.push(["gap", ""]);
+    lines.push(
+      ...old.slice(start, from).map((text) => ["same", text] as const),
+      ...buffer1Content.map((text) => ["removed", text] as const),
+      ...buffer2Content.map((text) => ["added", text] as const),
+    );
+    shownTo = from + count;
+    const end = Math.min(old.length, shownTo + CONTEXT_LINES);
+    lines.push(...old.slice(shownTo, end).map((text) => ["same", text] as const));
+    shownTo = end;
+  }
+  if (shownTo < old.length) lines.push(["gap", ""]);
+  return lines;
+}

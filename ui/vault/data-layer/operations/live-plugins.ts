@@ -1,0 +1,45 @@
+import type { LivePluginBundle } from "../../../plugins/plugin-api/records/live-bundle";
+import type { LivePluginProvenance } from "../../../plugins/plugin-api/records/live-content";
+import type { LiveRevisionSummary } from "../../../plugins/plugin-api/records/live-records";
+
+export type LivePluginAuthor = Pick<LivePluginProvenance, "authorKind" | "actorId" | "toolId">;
+
+export type LivePluginChange =
+  | {
+      readonly status: "created" | "updated" | "restored";
+      readonly bundle: LivePluginBundle;
+      readonly previousRevision: string | null;
+    }
+  /** Without a revision, a package has the id. */
+  | { readonly status: "already-exists"; readonly actualRevision: string | null }
+  | { readonly status: "not-found" }
+  | { readonly status: "stale"; readonly expectedRevision: string; readonly actualRevision: string };
+
+export type LivePluginDeletion =
+  | { readonly status: "deleted"; readonly previousRevision: string }
+  | Extract<LivePluginChange, { readonly status: "not-found" | "stale" }>;
+
+interface Target {
+  readonly pluginId: string;
+  /** The revision that whoever asks has seen. Another one stays as it is. */
+  readonly expectedRevision: string;
+}
+
+/** Plug-ins that are scripts kept in the person's own vault, revision by revision. */
+export interface LivePluginOperations {
+  readLivePlugin(pluginId: string): Promise<LivePluginBundle | null>;
+  readLivePluginRevision(pluginId: string, revision: string): Promise<LivePluginBundle | null>;
+  /** Those that can be taken back, and the one that is there. The newest first. */
+  listLivePluginRevisions(pluginId: string): Promise<readonly LiveRevisionSummary[]>;
+  createLivePlugin(
+    request: { readonly pluginId: string; readonly content: unknown },
+    author?: LivePluginAuthor,
+  ): Promise<LivePluginChange>;
+  updateLivePlugin(request: Target & { readonly patch: unknown }, author?: LivePluginAuthor): Promise<LivePluginChange>;
+  /** Makes a new revision with the content of an earlier one. */
+  restoreLivePlugin(
+    request: Target & { readonly revision: string },
+    author?: LivePluginAuthor,
+  ): Promise<LivePluginChange>;
+  deleteLivePlugin(request: Target): Promise<LivePluginDeletion>;
+}

@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import { liveManifest } from "../../../plugins/plugin-api/records/test-manifest";
+import type { LivePluginChange } from "../operations/live-plugins";
+import { openTestVault } from "../test-vault";
+
+const FILE = ".quimbel/plugins/hello/plugin.live.json";
+const content = (javascript: string) => ({ manifest: liveManifest(), javascript, css: "" });
+const open = (files: Readonly<Record<string, string>> = {}) => openTestVault(files, { personalVaultIdentity: "vault" });
+const revisionOf = (change: LivePluginChange) => ("bundle" in change ? change.bundle.revision : "none");
+
+it("keeps what each change of a live plug-in replaces, and takes it back", async () => {
+  const { data } = await open();
+  const pluginId = "hello";
+  const first = revisionOf(await data.createLivePlugin({ pluginId, content: content("1") }));
+  const update = (expectedRevision: string, javascript: string) =>
+    data.updateLivePlugin({ pluginId, expectedRevision, patch: { javascript } });
+  const second = revisionOf(await update(first, "2"));
+  // Whoever has not seen the second doesn't write over it.
+  expect(await update(first, "3")).toEqual({ status: "stale", expectedRevision: first, actualRevision: second });
+  const back = await data.restoreLivePlugin({ pluginId, expectedRevision: second, revision: first });
+  expect(back).toMatchObject({ status: "restored", bundle: { javascript: "1", parentRevision: second } });
+  const listed = await data.listLivePluginRevisions(pluginId);
+  expect(listed.map(({ revision }) => revision).sort()).toEqual([first, second, revisionOf(back)].sort());
+});
+
+it("deletes a live plug-in with its revisions, and nothing beside them", async () => {
+  const beside = { ".quimbel/plugins/hello/notes.txt": "mine", ".quimbel/plugin-data/hello.json": "{}" };
+  const { data, paths } = await open(beside);
+  const created = revisionOf(await data.createLivePlugin({ pluginId: "hello", content: content("1") }));
+  const patch = { javascript: "2" };
+  const expectedRevision = revisionOf(
+    await data.updateLivePlugin({ pluginId: "hello", expectedRevision: created, patch }),
+  );
+  expect(await data.deleteLivePlugin({ pluginId: "hello", expectedRevision: created })).toMatchObject({
+    status: "stale",
+  });
+  expect(await data.deleteLivePlugin({ pluginId: "hello", expectedRevision })).toMatchObject({ status: "deleted" });
+  const left = (await paths()).filter((path) => !path.startsWith(".quimbel/state/"));
+  expect(left).toEqual(Object.keys(beside).sort());
+  expect(await data.deleteLivePlugin({ pluginId: "hello", expectedRevision })).toEqual({ status: "not-found" });
+});
+
+it("takes the place of no package, and reads no file that says it is another plug-in", async () => {
+  const { data, text, fs } = await open({ ".quimbel/plugins/hello/manifest.json": "{}" });
+  const request = { pluginId: "hello", content: content("1") };
+  expect(await data.createLivePlugin(request)).toEqual({ status: "already-exists", actualRevision: null });
+  expect(await text(FILE)).toBeNull();
+  const other = { pluginId: "other", content: { ...content("1"), manifest: liveManifest({ id: "other" }) } };
+  await data.createLivePlugin(other);
+  await fs.write(FILE, await fs.read(".quimbel/plugins/other/plugin.live.json"));
+  await expect(data.readLivePlugin("hello")).rejects.toThrow("does not match");
+});
