@@ -33,5 +33,8 @@ export function guestMethods(
     },
     "commands.complete": complete,
     "jobs.complete": complete,
+    "jobs.checkpointGet": async (invocationId) => session().checkpointOf(invocationId).get(),
+    "jobs.checkpointSet": async (invocationId, value) => session().checkpointOf(invocationId).set(value),
+    "jobs.checkpointDelete": async (invocationId) => session().checkpointOf(invocationId).delete(),
   };
 }

@@ -3,13 +3,18 @@ import type { ActivationRequest } from "../contracts/sessions";
 import { PluginGate } from "../host/plugin-gate";
 import { createPluginScope } from "../host/plugin-scope";
 import type { PluginCommandContext, PluginMethods } from "../plugin-api/records/method-types";
+import type { PluginJobRunContext } from "../plugin-api/records/method-values";
+import type { JsonValue } from "../plugin-api/records/shapes";
 import { packageOf } from "../plugin-api/records/test-manifest";
+import { guestMethods } from "./guest-methods";
 import { SandboxBrokerSession } from "./session";
 
 const ports: MessagePort[] = [];
 afterEach(() => {
   for (const port of ports.splice(0)) port.close();
 });
+
+const JOB = { id: "count", title: "Count", triggers: [{ type: "startup" }], concurrency: "skip-if-running" };
 
 type Run = (input: null, context: PluginCommandContext) => Promise<void>;
 
@@ -20,8 +25,8 @@ async function connect(methods: Partial<PluginMethods>) {
     {
       ...{
         runtime: "sandboxed-page",
-        permissions: ["notes.read"],
-        contributes: { commands: [{ id: "say", title: "Say" }] },
+        permissions: ["notes.read", "jobs.schedule"],
+        contributes: { commands: [{ id: "say", title: "Say" }], jobs: [JOB] },
       },
     },
   );
@@ -29,7 +34,6 @@ async function connect(methods: Partial<PluginMethods>) {
   const plugin = { ...manifest, digest: "" };
   const activation: ActivationRequest = { plugin, manifest, scope, caller: "page-controller", preview: false };
   let session: SandboxBrokerSession;
-  const complete = async (id: string, isOk: boolean) => session.complete(id, isOk);
   const { port1, port2 } = new MessageChannel();
   ports.push(port1, port2);
   const heard: Record<string, unknown>[] = [];
@@ -37,7 +41,7 @@ async function connect(methods: Partial<PluginMethods>) {
   const onViolation = vi.fn();
   session = new SandboxBrokerSession({
     ...{ port: port1, onViolation },
-    gate: new PluginGate(activation, { ...methods, "commands.complete": complete }),
+    gate: new PluginGate(activation, { ...methods, ...guestMethods(activation, () => session) }),
   });
   port1.start();
   await vi.waitFor(() => expect(heard.length).toBe(1));
@@ -96,4 +100,34 @@ it("has the page run what it registered, one at a time, until it says that this 
   const cut = run(null, context);
   session.dispose();
   await expect(cut).rejects.toMatchObject({ code: "cancelled" });
+});
+
+it("lets a job keep something for its next run, and nobody else", async () => {
+  let run: (context: PluginJobRunContext) => Promise<void> = async () => undefined;
+  const { ask, next, send } = await connect({
+    "jobs.register": (_declaration, work) => {
+      run = work as typeof run;
+      return { dispose: () => undefined };
+    },
+  });
+  const { streamId } = (await ask("jobs.register", { declaration: JOB })) as Record<string, string>;
+  let kept: JsonValue = null;
+  const checkpoint = {
+    get: async () => kept,
+    set: async (value: JsonValue) => {
+      kept = value;
+    },
+    delete: async () => undefined,
+  };
+  const { signal } = new AbortController();
+  const running = run({ jobId: "hello:count", reason: "startup", reasons: ["startup"], signal, checkpoint });
+  const { snapshot, sequence } = (await next()) as { snapshot: Record<string, string>; sequence: number };
+  send({ type: "stream", streamId, action: "ack", sequence });
+  const { invocationId } = snapshot;
+  expect(await ask("jobs.checkpointSet", { invocationId, value: 7 })).toBe(null);
+  expect(await ask("jobs.checkpointGet", { invocationId })).toBe(7);
+  expect(await ask("jobs.checkpointGet", { invocationId: "other" })).toBe("permission-denied");
+  await ask("jobs.complete", { invocationId, ok: true });
+  await running;
+  expect(await ask("jobs.checkpointGet", { invocationId })).toBe("permission-denied");
 });

@@ -109,8 +109,8 @@ export class SandboxBrokerSession {
       case "registration": {
         const run =
           method === "jobs.register"
-            ? ({ jobId, reason, reasons, signal }: PluginJobRunContext) =>
-                stream.invoke({ jobId, reason, reasons }, signal)
+            ? ({ jobId, reason, reasons, signal, checkpoint }: PluginJobRunContext) =>
+                stream.invoke({ jobId, reason, reasons }, signal, checkpoint)
             : (input: unknown, { signal }: PluginCommandContext) => stream.invoke({ input: input ?? null }, signal);
         stream.setResource(gate.call(method, [...values, run]) as Disposable);
         return { streamId };
@@ -124,6 +124,15 @@ export class SandboxBrokerSession {
   /** Ends what the host had the other end run. */
   complete(invocationId: string, isOk: boolean): void {
     if ([...this.streams.values()].some((stream) => stream.complete(invocationId, isOk))) return;
+    throw pluginError("permission-denied");
+  }
+
+  /** What the job keeps that the other end runs now. */
+  checkpointOf(invocationId: string): PluginJobRunContext["checkpoint"] {
+    for (const stream of this.streams.values()) {
+      const checkpoint = stream.checkpointOf(invocationId);
+      if (checkpoint) return checkpoint;
+    }
     throw pluginError("permission-denied");
   }
 

@@ -1,5 +1,6 @@
 import { PluginHostError } from "../contracts/errors";
 import type { Disposable } from "../plugin-api/records/method-types";
+import type { PluginJobRunContext } from "../plugin-api/records/method-values";
 import { pluginError } from "../services/errors";
 import { SANDBOX_PROTOCOL_LIMITS } from "./protocol/messages";
 
@@ -10,8 +11,12 @@ export interface SandboxStreamPorts {
   onDispose(): void;
 }
 
+type Checkpoint = PluginJobRunContext["checkpoint"];
+
 interface Invocation {
   readonly id: string;
+  /** Of a job: what it keeps for its next run. */
+  readonly checkpoint: Checkpoint | null;
   settle(error: Error | null): void;
 }
 
@@ -70,7 +75,7 @@ export class SandboxStream {
   }
 
   /** Has the other end run something, and answers when it says that it has ended. */
-  invoke(payload: object, signal: AbortSignal): Promise<void> {
+  invoke(payload: object, signal: AbortSignal, checkpoint: Checkpoint | null = null): Promise<void> {
     if (this.isDisposed || signal.aborted) return Promise.reject(pluginError("cancelled"));
     if (this.invocation) return Promise.reject(pluginError("conflict"));
     return new Promise((resolve, reject) => {
@@ -81,7 +86,7 @@ export class SandboxStream {
       };
       signal.addEventListener("abort", cancel, { once: true });
       this.invocation = {
-        id,
+        ...{ id, checkpoint },
         settle: (error) => {
           this.invocation = null;
           signal.removeEventListener("abort", cancel);
@@ -91,6 +96,11 @@ export class SandboxStream {
       };
       this.publish({ type: "invoke", invocationId: id, ...payload });
     });
+  }
+
+  /** Null unless this stream runs that job now. */
+  checkpointOf(invocationId: string): Checkpoint | null {
+    return this.invocation?.id === invocationId ? this.invocation.checkpoint : null;
   }
 
   /** Whether the invocation was this stream's. */

@@ -48,9 +48,14 @@ export const GUEST_API_SCRIPT = `"use strict";
     subscribe(null, method, { declaration }, async (event) => {
       if (event.type !== "invoke") return;
       const { invocationId } = event;
+      const checkpoint = Object.freeze({
+        get: () => ask(null, "jobs.checkpointGet", { invocationId }),
+        set: (value) => ask(null, "jobs.checkpointSet", { invocationId, value }),
+        delete: () => ask(null, "jobs.checkpointDelete", { invocationId }),
+      });
       let ok = true;
       try {
-        await run(event);
+        await run({ ...event, checkpoint });
       } catch (error) {
         ok = false;
         report("error", error);
