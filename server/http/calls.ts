@@ -36,11 +36,11 @@ export function createCallHandlers(core: ServerCore): Handlers {
     },
     renameVault: ({ caller, ids, body }) => vaults.rename(caller().userId, ids.vaultId, body.name),
     deleteVault: ({ caller, ids }) => {
-      vaults.own(caller().userId, ids.vaultId);
-      if (shares.isVaultShared(ids.vaultId)) {
-        throw new CallError("vault_is_shared", "Folders of this vault are shared. Stop sharing them first.");
-      }
-      vaults.remove(caller().userId, ids.vaultId);
+      const { userId } = caller();
+      streams.transaction(() => {
+        shares.removeAllOf(userId, ids.vaultId);
+        vaults.remove(userId, ids.vaultId);
+      });
       core.recheck();
     },
     getVaultWrapping: ({ caller, ids }) => vaults.wrapping(caller().userId, ids.vaultId),

@@ -85,10 +85,6 @@ export class ShareRecords {
     return this.statements.allShares.all();
   }
 
-  isVaultShared(vaultId: string): boolean {
-    return this.statements.isVaultShared.get(vaultId) === 1;
-  }
-
   /** The shares that somebody is in, in the order of their ids. */
   sharesWith(userId: string, afterShareId: string, limit: number): readonly StoredShare[] {
     return this.statements.sharesWith.all(userId, afterShareId, limit);
@@ -183,9 +179,6 @@ function prepareStatements(database: RecordsDatabase) {
     ),
     sharesOwnedBy: database.prepare<[string], StoredShare>(`SELECT ${SHARE} FROM shares WHERE user_id = ?`),
     allShares: database.prepare<[], string>("SELECT share_id FROM shares").pluck(),
-    isVaultShared: database
-      .prepare<[string], number>("SELECT EXISTS (SELECT 1 FROM shares WHERE vault_id = ?)")
-      .pluck(),
     sharesWith: database.prepare<[string, string, number], StoredShare>(
       `SELECT ${SHARE} FROM share_members JOIN shares USING (share_id)
         WHERE share_members.user_id = ? AND share_members.share_id > ? AND ended_at IS NULL

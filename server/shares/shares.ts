@@ -227,8 +227,14 @@ export class Shares {
     });
   }
 
-  isVaultShared(vaultId: string): boolean {
-    return this.records.isVaultShared(vaultId);
+  /** For a vault that is to go. Nobody loses a folder that way: those who are in its shares have to leave first. */
+  removeAllOf(userId: string, vaultId: string): void {
+    const shares = this.records.sharesOwnedBy(userId).filter((share) => share.vaultId === vaultId);
+    const isJoined = ({ shareId }: StoredShare) => this.records.members(shareId).length > 1;
+    if (shares.some(isJoined)) {
+      throw new CallError("vault_is_shared", "Others have folders of this vault. Take them out of the folders first.");
+    }
+    for (const { shareId } of shares) this.remove(userId, shareId);
   }
 
   /** The account's own share. */

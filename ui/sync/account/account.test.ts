@@ -124,7 +124,6 @@ it("shares a folder, and gives it a new key once somebody has left", async () =>
     keyGeneration: 1,
     acknowledgeAllMembersGainAccess: true,
   });
-  await expect(client.deleteVault(token, vault.vaultId)).rejects.toMatchObject({ code: "vault_is_shared" });
 
   const waiting = await client.shares.createPendingShareInvite(token, {
     shareSpaceId,
@@ -153,6 +152,7 @@ it("shares a folder, and gives it a new key once somebody has left", async () =>
   await client.shares.setShareMemberRole(token, { shareSpaceId, userId: guest.userId, role: "editor" });
   const wrapping = { role: "editor", membershipState: "active", wrapping: { recipientUserId: guest.userId } };
   expect(await guest.client.shares.getCallerShareWrapping(guest.token, shareSpaceId)).toMatchObject(wrapping);
+  await expect(client.deleteVault(token, vault.vaultId)).rejects.toMatchObject({ code: "vault_is_shared" });
   await client.shares.removeShareMember(token, { shareSpaceId, userId: guest.userId });
   await expect(guest.client.shares.getCallerShareWrapping(guest.token, shareSpaceId)).rejects.toMatchObject({
     name: "AccountGoneError",
@@ -166,8 +166,8 @@ it("shares a folder, and gives it a new key once somebody has left", async () =>
   await client.shares.completeShareKeyRotation(token, { shareSpaceId, ...rotation });
   const { details } = await client.shares.getShareSpace(token, shareSpaceId);
   expect(details.shareSpace.keyState).toMatchObject({ status: "active", activeGeneration: nextGeneration });
-  await client.shares.deleteShareSpace(token, shareSpaceId);
   await client.deleteVault(token, vault.vaultId);
+  expect((await client.shares.listShareSpaces(token, null)).shareSpaces).toEqual([]);
 });
 
 it("counts by the server's clock, and renews a token that the server finds too old", async () => {
