@@ -29,7 +29,8 @@ const writeJson = (file, value) => writeFileSync(file, `${JSON.stringify(value, 
 /** Every package with its entries, and the platform for which they are built. */
 const PACKAGES = {
   "plugin-api": { entries: ["index"], platform: "neutral" },
-  "plugin-sdk": { entries: ["testing"], platform: "neutral" },
+  "plugin-sdk": { entries: ["tables", "testing"], platform: "neutral" },
+  "plugin-react": { entries: ["index"], platform: "neutral" },
   "plugin-cli": { entries: ["cli"], platform: "node" },
   "create-quimbel-plugin": { entries: ["cli"], platform: "node" },
 };
@@ -47,7 +48,7 @@ async function buildPackage(name, { entries, platform }, folder) {
     format: "esm",
     platform,
     target: platform === "node" ? "node20" : "es2022",
-    external: ["@quimbel/*", "esbuild", "react", "react-dom"],
+    external: ["@quimbel/*", "esbuild", "react", "react/*"],
     metafile: true,
     logLevel: "warning",
   });
@@ -112,17 +113,21 @@ const EXAMPLE = "example.json";
 /** Puts a project together: what all have in common, the template that it is made after, and what is its own. */
 function composeProject(folder, from) {
   cpSync(path.join(sources, "common"), folder, { recursive: true });
+  const { id, name } = addProject(folder, from);
+  replaceInFiles(folder, { "{{name}}": name, "{{id}}": id });
+}
+
+/** Gives the manifest of the project, as far as it has come. */
+function addProject(folder, from) {
   const example = path.join(from, EXAMPLE);
-  const { base, id, name } = existsSync(example) ? readJson(example) : {};
-  if (base) {
-    const template = path.join(sources, "templates", base);
-    addLayer(folder, template);
-    const old = readJson(path.join(template, "manifest.json"));
-    replaceInFiles(folder, { [old.id]: id, [old.name]: name });
+  if (existsSync(example)) {
+    const { base, id, name, without = [] } = readJson(example);
+    const template = addProject(folder, path.join(sources, "templates", base));
+    replaceInFiles(folder, { [template.id]: id, [template.name]: name });
+    for (const file of without) rmSync(path.join(folder, file));
   }
   addLayer(folder, from);
-  const manifest = readJson(path.join(folder, "manifest.json"));
-  replaceInFiles(folder, { "{{name}}": manifest.name, "{{id}}": manifest.id });
+  return readJson(path.join(folder, "manifest.json"));
 }
 
 /** Adds the files of one folder to a project. Its manifests say only what is new. */
@@ -135,7 +140,13 @@ function addLayer(folder, layer) {
       .map((each) => path.join(each, name))
       .map((file) => (existsSync(file) ? readJson(file) : {}));
     const both = (member) => own[member] && { [member]: { ...old[member], ...own[member] } };
-    writeJson(path.join(folder, name), { ...old, ...own, ...both("contributes"), ...both("dependencies") });
+    writeJson(path.join(folder, name), {
+      ...old,
+      ...own,
+      ...both("contributes"),
+      ...both("dependencies"),
+      ...both("devDependencies"),
+    });
   }
 }
 

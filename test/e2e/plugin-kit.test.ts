@@ -56,16 +56,18 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
   ]);
   expect(built.filter(({ status }) => status === "rejected")).toEqual([]);
 
-  const plugins: { readonly id: string; readonly name: string }[] = [];
+  const plugins: { readonly name: string; readonly runtime: string }[] = [];
   for (const project of await readdir(folder)) {
     const dist = path.join(folder, project, "dist");
     const manifest = await readFile(path.join(dist, "manifest.json"), "utf8").catch(() => null);
     if (manifest === null) continue;
-    const { id, name } = JSON.parse(manifest);
+    const { id, name, runtime } = JSON.parse(manifest);
     await cp(dist, path.join(application.vault, ".quimbel/plugins", id), { recursive: true });
-    plugins.push({ id, name });
+    plugins.push({ name, runtime });
   }
   const { page } = application;
+  // The sidebar has a button for each.
+  await page.setViewportSize({ width: 1280, height: 1600 });
   await pickVault(page);
   await page.getByText("No note selected").waitFor();
   const button = (label: string) => page.getByRole("button", { name: label, exact: true });
@@ -76,8 +78,26 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
     await button("Approve and enable").click();
     await page.getByText(`${name} is on.`).waitFor();
   }
-  for (const { name } of plugins) {
+  const view = page.locator(".plugin-view:visible");
+  const inPage = view.locator("iframe").contentFrame().locator("iframe").contentFrame();
+  for (const { name, runtime } of plugins) {
     await button(name).click();
-    await page.getByRole("heading", { name: `${name} panel` }).waitFor();
+    const place = runtime === "native" ? view : inPage;
+    await place
+      .getByRole("heading", { name: name.endsWith("CSV Import") ? "CSV property import" : `${name} panel` })
+      .waitFor();
   }
+
+  await button("Quimbel Example Host Search View").click();
+  await view.getByRole("row", { name: /Ada/ }).waitFor();
+  for (const name of ["Quimbel Example Note Editor", "Quimbel Kit React"]) {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type(`Show a note in ${name}`);
+    await page.getByRole("option", { name: `Show a note in ${name}` }).click();
+    await page.getByRole("dialog").getByText("Ada").click();
+    await view.getByText(name.endsWith("React") ? "Synthetic preview." : "A note.").waitFor();
+  }
+  await page.getByRole("treeitem", { name: "Ada" }).click();
+  const text = page.locator(".cm-content:visible");
+  await expect.poll(() => text.evaluate((each) => getComputedStyle(each).caretColor)).toBe("rgb(124, 92, 255)");
 });

@@ -1,6 +1,8 @@
 import type { PluginActivationApiV1 } from "../../../../ui/plugins/plugin-api/records/native-api";
 
 export { PLUGIN_HOST_API_VERSION } from "../../../../ui/plugins/plugin-api/records/constants";
+export type { ContributionDeclaration as CommandDeclaration } from "../../../../ui/plugins/plugin-api/records/contributions";
+export type { JobDeclaration } from "../../../../ui/plugins/plugin-api/records/jobs";
 export {
   LivePluginContractError,
   parseLivePluginContentV1,
@@ -26,6 +28,7 @@ export type {
 export type {
   NativePluginModule,
   PluginActivationApiV1,
+  PluginStorageApi,
   PluginViewContext as NativePluginViewContext,
   PluginViewInstance,
 } from "../../../../ui/plugins/plugin-api/records/native-api";
