@@ -36,6 +36,12 @@ it("shows who writes in a file for as long as they go on, and some seconds more"
   expect([bert.editorsOf(file), changes.mock.calls.length]).toEqual([[], 2]);
 });
 
+it("makes no noise about a folder that moves with all its files", async () => {
+  const { anna, sent } = await twoPeople();
+  for (let count = 0; count < 1000; count++) await anna.tell({ ...file, fileId: `f:${count}` });
+  expect(sent).toHaveLength(5);
+});
+
 it("says nothing of whom nobody else knows, and believes no notice that doesn't open", async () => {
   const { anna, bert, sent } = await twoPeople();
   await anna.tell(file);

@@ -5,6 +5,8 @@ import type { ShareFileCodec } from "./file-codec";
 const SHOWN_MS = 20_000;
 /** Whoever goes on writing says so again after so long. */
 const REPEATED_MS = 8000;
+/** Nobody writes in more at once. A folder that moves changes all its files. */
+const MAX_TOLD = 5;
 /** More than ever write at once. Others could make up as many as they like. */
 const MAX_SHOWN = 200;
 
@@ -47,8 +49,8 @@ export class SharePresence {
     const by = this.options.memberLabel?.() ?? null;
     const at = now();
     const key = keyOf(rootScopeId, fileId);
-    if (by === null || at - (this.told.get(key) ?? Number.NEGATIVE_INFINITY) < REPEATED_MS) return;
     for (const [file, since] of this.told) if (at - since >= REPEATED_MS) this.told.delete(file);
+    if (by === null || this.told.has(key) || this.told.size >= MAX_TOLD) return;
     this.told.set(key, at);
     const scope = { shareSpaceId, keyGeneration, rootScopeId };
     const encryptedPresence = await codec.encodePresence(scope, { fileId, editing: true, at, by });
