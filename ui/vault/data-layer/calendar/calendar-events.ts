@@ -36,6 +36,9 @@ export function calendarEventOperations(data: DataLayerInternals): CalendarEvent
   };
 }
 
+/** Most of the time goes by waiting for the disk. */
+const AT_ONCE = 8;
+
 async function reconcile(
   data: DataLayerInternals,
   retention: EventRetention,
@@ -51,13 +54,16 @@ async function reconcile(
   const cutoff = retention.cutoff(data.now());
   let checkpointSafe = true;
   try {
-    for (const operation of operations) {
+    for (let from = 0; from < operations.length && checkpointSafe; from += AT_ONCE) {
       check();
-      const entry = signal?.aborted ? ABORTED : await carryOut(data, operation, batch, cutoff);
-      results.push({ version: 1, ...calendarOperationIdentity(operation), ...entry });
-      if (entry.outcome === "failed") {
-        checkpointSafe = false;
-        break;
+      const group = operations.slice(from, from + AT_ONCE);
+      const entries = await Promise.all(
+        group.map((operation) => (signal?.aborted ? ABORTED : carryOut(data, operation, batch, cutoff))),
+      );
+      const failed = entries.findIndex(({ outcome }) => outcome === "failed");
+      checkpointSafe = failed < 0;
+      for (const [position, entry] of entries.slice(0, checkpointSafe ? undefined : failed + 1).entries()) {
+        results.push({ version: 1, ...calendarOperationIdentity(group[position]!), ...entry });
       }
     }
   } finally {
