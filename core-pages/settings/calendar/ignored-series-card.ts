@@ -27,7 +27,7 @@ export function buildIgnoredSeriesCard(section: CalendarSectionParts): HTMLEleme
     rules.length > 0 &&
       buildElement(
         "ul",
-        { class: "settings-list" },
+        { class: "settings-list settings-more" },
         shown.map((rule) => buildRule(section, rule)),
       ),
     rules.length > SHOWN_AT_FIRST &&

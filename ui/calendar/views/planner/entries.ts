@@ -33,11 +33,8 @@ export function buildEventRow(
   return element;
 }
 
-export function buildMonthEvent(
-  { options, preview }: PlannerInternals,
-  row: CalendarDayRow,
-  date: string,
-): HTMLElement {
+export function buildMonthEvent(planner: PlannerInternals, row: CalendarDayRow, date: string): HTMLElement {
+  const { options, preview } = planner;
   const line = buildEntryLine(row, {
     class: "tasks-events-month-event",
     label: `Open event note: ${row.title}, ${row.timeLabel}`,
@@ -46,18 +43,29 @@ export function buildMonthEvent(
     onOpen: () => options.onOpenNote(row.noteId),
   });
   preview.wire(line, row, line);
+  // There is no room for a button.
+  line.addEventListener("contextmenu", (event) => {
+    event.preventDefault();
+    openMenu({ anchor: line, label: "Event actions", entries: menuEntries(planner, row) });
+  });
   return line;
 }
 
-function buildActions({ options, hasImport }: PlannerInternals, row: CalendarDayRow, key: string) {
-  const { joinUrl, providerUrl } = row;
-  const entries = [
+function menuEntries({ options, hasImport }: PlannerInternals, row: CalendarDayRow) {
+  const { providerUrl } = row;
+  return [
     { label: "Open event note", onSelect: () => options.onOpenNote(row.noteId) },
     providerUrl !== null && { label: "Open in calendar", onSelect: () => options.onOpenUrl(providerUrl) },
     hasImport &&
       providerUrl !== null &&
       options.onIgnoreEvent && { label: "Ignore recurring series", onSelect: () => options.onIgnoreEvent?.(row) },
   ].filter((entry) => typeof entry === "object");
+}
+
+function buildActions(planner: PlannerInternals, row: CalendarDayRow, key: string) {
+  const { options } = planner;
+  const { joinUrl } = row;
+  const entries = menuEntries(planner, row);
   const join =
     joinUrl !== null &&
     buildElement("button", {

@@ -7,6 +7,7 @@ import type { PageContext } from "../../../shell/workspace-renderer/records/page
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import type { NoteMeta } from "../../../vault/index/records";
 import { extractManagedCalendarDescription } from "../../records/managed-body";
+import type { CalendarManagerStatus } from "../../replica/contracts";
 import type { CalendarRow } from "../calendar-rows";
 import { IMPORT_HEALTH_MS } from "../constants";
 import type { CalendarItemDetails } from "../item-preview";
@@ -173,12 +174,15 @@ class Controller implements CalendarPlannerController {
     if (manager === this.manager) return;
     this.stopManager();
     this.manager = manager;
-    let last = manager?.status().available;
+    let last = manager?.status();
     this.stopManager =
-      manager?.onStatusChange(({ available }) => {
-        this.schedule(true);
-        if (available !== last) void this.loadDecorations();
-        last = available;
+      manager?.onStatusChange((status) => {
+        const isOther = (key: keyof CalendarManagerStatus) => status[key] !== last?.[key];
+        const hasOtherCalendars = isOther("available") || isOther("hasCalendars");
+        // How far it is in the feed, nobody sees.
+        if (hasOtherCalendars || isOther("phase") || isOther("error")) this.schedule(true);
+        if (hasOtherCalendars) void this.loadDecorations();
+        last = status;
       }) ?? (() => {});
     this.schedule(true);
     void this.loadDecorations();
