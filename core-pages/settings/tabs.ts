@@ -8,6 +8,7 @@ import { keyboardTab } from "./keyboard-tab";
 import { mealsTab } from "./meals-tab";
 import { pluginsTab } from "./plugins-tab";
 import { propertiesTab } from "./property-manager";
+import { sharingTab } from "./sharing-tab";
 import { syncTab } from "./sync-tab";
 import type { SettingsTabContent } from "./tab";
 import { tagsTab } from "./tag-manager";
@@ -24,6 +25,7 @@ export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> =
   properties: propertiesTab,
   "import-routines": importRoutinesTab,
   sync: syncTab,
+  sharing: sharingTab,
   calendar: calendarTab,
   plugins: pluginsTab,
   meals: mealsTab,

@@ -45,7 +45,7 @@ const secrets = new EncryptedKeyValueStore();
 const state = new ObjectStoreSyncStateStore();
 const device = new DeviceStateStore();
 /** Where this device keeps what all its syncs know. */
-export const deviceRecords = { secrets, state };
+export const deviceRecords = { secrets, state, device };
 
 export function getDeviceAccount(): DeviceAccount {
   const address = getDefaultServerUrl();
@@ -151,6 +151,10 @@ function followWindow(): void {
 let hasNotice = false;
 
 async function tellOfWorkspace(status: WorkspaceSyncStatus): Promise<void> {
+  if (status.kind === "shared-workspace" && status.state === "stale-generation") {
+    const { takeNewShareKey } = await import("./sharing-entry");
+    return takeNewShareKey().catch((error) => console.warn("[sync] the share's new key could not be had", error));
+  }
   if (status.kind === "personal" && !hasNotice) return;
   hasNotice = status.kind !== "personal";
   const [{ showWorkspaceNotice }, { signOut }] = await Promise.all([

@@ -245,6 +245,16 @@ export class PanelActions {
     return { label: `Set ${property.label}…`, onSelect: () => void setTreeProperty(property, meta) };
   }
 
+  /** Lets other people have a folder, too. */
+  async share({ path }: FolderItem): Promise<void> {
+    try {
+      const { shareFolder } = await import("../../sync/sharing-entry");
+      await shareFolder(path);
+    } catch (error) {
+      showToast({ message: messageOf(error) });
+    }
+  }
+
   async trustPages({ path }: FolderItem): Promise<void> {
     const data = openVaultData();
     if (!data) return;

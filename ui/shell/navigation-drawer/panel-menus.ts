@@ -60,7 +60,10 @@ export class PanelMenus {
         placements.newViewEntry({ kind: "folder", path }) ?? false,
       ],
       placements.newSurfaces({ kind: "folder", path }, false),
-      [{ label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) }],
+      [
+        { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
+        !isRoot && { label: "Share…", icon: "open-outside", onSelect: () => void actions.share(folder) },
+      ],
       isRoot ? [] : this.trustEntries(folder),
       [
         { label: "Collapse all", icon: "chevron-up", onSelect: () => tree.collapseAll() },

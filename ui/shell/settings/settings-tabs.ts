@@ -80,6 +80,12 @@ export const SETTINGS_TABS = [
     needsPage: "calendar",
   },
   {
+    id: "sharing",
+    label: "Sharing",
+    group: "This vault",
+    keywords: "shared folders people invite invitation members editors viewers security code",
+  },
+  {
     id: "meals",
     label: "Meals",
     group: "Features",

@@ -1,0 +1,16 @@
+import type { SettingsTabContent } from "./tab";
+
+export const sharingTab: SettingsTabContent = {
+  failure: { title: "Sharing is not available", text: "Ensure the app is loaded correctly and try again." },
+  async mount(panel, { openTab }) {
+    const [{ mountSharingSection }, sharing] = await Promise.all([
+      import("../../ui/sync/screens/share/sharing-section"),
+      import("../../ui/sync/sharing-entry"),
+    ]);
+    return mountSharingSection(panel, {
+      invites: sharing.openInvites(),
+      openOwned: sharing.openOwnedFolders,
+      openSyncSettings: () => openTab("sync"),
+    });
+  },
+};

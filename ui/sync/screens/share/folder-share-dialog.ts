@@ -1,0 +1,221 @@
+import { isEmail } from "../../../../shared/account/checks";
+import { normalizeEmail } from "../../../../shared/account/credentials";
+import type { InviteeRole } from "../../../../shared/account/share-records";
+import { messageOf } from "../../../../shared/error-message";
+import { fileNameOf, isInFolder } from "../../../../shared/fs/paths";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createButton, createField, createSelect } from "../../../shell/kit/controls";
+import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
+import type { ShareContentPreview } from "../../../vault/data-layer/operations/sharing";
+import type { SharingKeyStatus } from "../../share/account-sharing-key";
+import { MAX_OFFER_MESSAGE_LENGTH, type OwnerPeople, type SharePeople } from "../../share/owner-people";
+import type { OwnerShares } from "../../share/owner-shares";
+import { OwnerSharingError } from "../../share/owner-sharing-error";
+import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
+import { confirmSharingChange } from "./ask";
+import { describeHeldBack } from "./held-back";
+import { type PeopleChanges, peopleList } from "./people-list";
+import { ROLES } from "./roles";
+import { securityCode } from "./security-code";
+import "../dialogs.css";
+import "./share.css";
+
+/** What the owner of a vault does with its shared folders. */
+export interface FolderSharing {
+  readonly key: {
+    status(): Promise<SharingKeyStatus>;
+    canOpenWithoutPassword(): Promise<boolean>;
+    setUp(password: string): Promise<void>;
+  };
+  readonly people: OwnerPeople;
+  readonly shares: Pick<OwnerShares, "read">;
+  preview(folder: string): Promise<ShareContentPreview>;
+  /** Gives the id of the new share. */
+  create(folder: string, name: string): Promise<string>;
+}
+
+/** Shows who else has a folder, and lets others in. The folder is shared with the first of them. */
+export function openFolderShareDialog(sharing: FolderSharing, folder: string): void {
+  const dialog = new FolderShareDialog(sharing, folder);
+  void dialog.load();
+}
+
+class FolderShareDialog {
+  private readonly shell: ModalShellHandle;
+  private readonly list = buildElement("ul", { class: "kit-list share-people", "aria-label": "People" });
+  private readonly email = createEmailInput("");
+  private readonly role = createSelect({ choices: Object.entries(ROLES) });
+  private readonly message = buildElement("textarea", {
+    class: "kit-input",
+    rows: 2,
+    maxlength: MAX_OFFER_MESSAGE_LENGTH,
+  });
+  private readonly progress = buildElement("p", { class: "sync-dialog-hint", role: "status" });
+  private readonly passwordSlot = buildElement("div", { hidden: true });
+  private readonly form;
+  private password: PasswordField | null = null;
+  private shareSpaceId: string | null = null;
+  private readonly name: string;
+
+  constructor(
+    private readonly sharing: FolderSharing,
+    private readonly folder: string,
+  ) {
+    this.name = fileNameOf(folder);
+    this.shell = createModalShell({ testIdPrefix: "folder-share" });
+    this.shell.titleEl.textContent = `Share ${this.name}`;
+    this.form = createDialogForm({
+      testId: "folder-share",
+      submitLabel: "Add",
+      content: [
+        createField("Add a person", this.email),
+        createField("Access", this.role),
+        createField(
+          "Message (optional)",
+          this.message,
+          "They see the folder name and your message in Quimbel before accepting. The email doesn’t include them.",
+        ),
+        this.passwordSlot,
+        this.progress,
+      ],
+      onSubmit: () => this.add(),
+    });
+    this.shell.body.append(
+      this.list,
+      this.form.element,
+      buildElement("p", {
+        class: "sync-dialog-hint",
+        text: "Removing someone stops future access, but cannot erase copies they already have.",
+      }),
+    );
+    this.shell.footer.append(createButton({ label: "Done", onClick: () => this.shell.close() }), this.form.submit);
+    this.email.focus();
+  }
+
+  async load(): Promise<void> {
+    try {
+      const { spaces } = await this.sharing.shares.read();
+      const roots = Object.entries(spaces).flatMap(([id, { roots }]) =>
+        Object.values(roots).map(({ sourcePath }) => ({ id, sourcePath })),
+      );
+      this.shareSpaceId = roots.find(({ sourcePath }) => sourcePath === this.folder)?.id ?? null;
+      const overlaps = ({ sourcePath }: { sourcePath: string }) =>
+        isInFolder(sourcePath, this.folder) || isInFolder(this.folder, sourcePath);
+      if (this.shareSpaceId === null && roots.some(overlaps)) {
+        this.form.submit.disabled = true;
+        this.form.showError("This folder is inside, or contains, a folder that is already shared.");
+      }
+      if (!(await this.sharing.key.canOpenWithoutPassword())) this.askForPassword();
+      this.show(this.shareSpaceId === null ? null : await this.loadPeople(this.shareSpaceId));
+    } catch (error) {
+      this.form.showError(messageOf(error) || "Sharing details could not be loaded. Try again.");
+    }
+  }
+
+  private async loadPeople(shareSpaceId: string): Promise<SharePeople> {
+    const { people } = this.sharing;
+    // Whoever has set up sharing since gets the invitation now.
+    await people.deliverPendingInvites(shareSpaceId).catch((error) => console.warn("[sync]", error));
+    return people.load(shareSpaceId);
+  }
+
+  private show(people: SharePeople | null): void {
+    if (this.shell.isClosed()) return;
+    const rows = people ? peopleList(people, this.changes()) : [];
+    const nobody = buildElement("li", { class: "share-nobody", text: "Only you have access." });
+    this.list.replaceChildren(...(rows.length > 0 ? rows : [nobody]));
+  }
+
+  /** The account's password opens the key with which folders are shared, once on each device. */
+  private askForPassword(): void {
+    if (this.password) return;
+    this.password = createPasswordField("Your account password", "current-password", {
+      hint: "It protects the keys of your shared folders. This device asks for it once.",
+    });
+    this.passwordSlot.append(this.password.element);
+    this.passwordSlot.hidden = false;
+  }
+
+  private async add(): Promise<void> {
+    const { sharing } = this;
+    const email = normalizeEmail(this.email.value);
+    if (!isEmail(email)) {
+      this.email.focus();
+      throw new Error("Enter a valid email address.");
+    }
+    if (this.password) {
+      await sharing.key.setUp(this.password.input.value);
+      this.passwordSlot.replaceChildren();
+      this.passwordSlot.hidden = true;
+      this.password = null;
+    }
+    try {
+      if (this.shareSpaceId === null && !(await this.shareFolder())) return;
+      const isInvited = await this.invite(this.shareSpaceId!, email);
+      if (!isInvited) return;
+      this.email.value = "";
+      this.message.value = "";
+    } finally {
+      this.progress.textContent = "";
+    }
+    await this.load();
+  }
+
+  /** False when the owner thinks better of it. */
+  private async shareFolder(): Promise<boolean> {
+    this.progress.textContent = "Checking what would be shared…";
+    const preview = await this.sharing.preview(this.folder);
+    const count = preview.noteCount + preview.assetCount;
+    const isSure = await confirmSharingChange({
+      heading: `Share ${this.name}?`,
+      message: `${count === 1 ? "One file goes" : `${count} files go`} to everybody you add, and so does what you put into the folder later.`,
+      ...(preview.heldBack.length > 0 && { detail: describeHeldBack(preview.heldBack) }),
+      confirmText: "Share",
+      danger: false,
+    });
+    if (!isSure) return false;
+    this.progress.textContent = "Sharing the folder…";
+    this.shareSpaceId = await this.sharing.create(this.folder, this.name);
+    return true;
+  }
+
+  private async invite(shareSpaceId: string, email: string): Promise<boolean> {
+    const { people } = this.sharing;
+    const role = this.role.value as InviteeRole;
+    const message = this.message.value.trim();
+    const invitee = await people.resolveInvitee(shareSpaceId, email).catch((error: unknown) => {
+      if (error instanceof OwnerSharingError && error.code === "invitee-unavailable") return null;
+      throw error;
+    });
+    if (!invitee) {
+      await people.addPendingInvite(shareSpaceId, email, role, message);
+      return true;
+    }
+    if (invitee.keyChanged) {
+      const isExpected = await confirmSharingChange({
+        heading: "This person’s key has changed",
+        message: `Confirm with them outside Quimbel that this is expected. Their key: ${securityCode(invitee.publicKey.fingerprint)}`,
+        confirmText: "Share anyway",
+      });
+      if (!isExpected) return false;
+    }
+    await people.createInvite({ shareSpaceId, invitee, role, message, acknowledgeFingerprint: true });
+    return true;
+  }
+
+  private changes(): PeopleChanges {
+    const { people } = this.sharing;
+    return {
+      people,
+      run: async (change) => {
+        this.form.showError("");
+        const failure = await change().then(
+          () => null,
+          (error: unknown) => messageOf(error) || "That change could not be made. Try again.",
+        );
+        await this.load();
+        if (failure !== null) this.form.showError(failure);
+      },
+    };
+  }
+}

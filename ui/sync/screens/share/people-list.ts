@@ -1,0 +1,110 @@
+import type { InviteeRole, ShareMember } from "../../../../shared/account/share-records";
+import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
+import { createButton, createSelect } from "../../../shell/kit/controls";
+import type { OwnerPeople, SharePeople } from "../../share/owner-people";
+import { confirmSharingChange, showSharingMessage } from "./ask";
+import { ROLES } from "./roles";
+import { securityCode } from "./security-code";
+
+export interface PeopleChanges {
+  readonly people: OwnerPeople;
+  /** Makes a change, shows what went wrong, and then everybody anew. */
+  run(change: () => Promise<unknown>): Promise<void>;
+}
+
+/** Everybody who is in a share, or asked to be, with what the owner can do about it. */
+export function peopleList(
+  { members, pendingInvites, invites }: SharePeople,
+  changes: PeopleChanges,
+): readonly HTMLElement[] {
+  const { people, run } = changes;
+  const cancel = (email: string, work: () => Promise<unknown>) =>
+    createButton({
+      label: "Cancel",
+      small: true,
+      attributes: { "aria-label": `Cancel the invitation of ${email}` },
+      onClick: () => void run(work),
+    });
+  return [
+    ...members.map((member) => memberRow(member, changes)),
+    ...pendingInvites.map((invite) =>
+      row(
+        invite.email,
+        `${ROLES[invite.role]} · Waiting for them to set up`,
+        cancel(invite.email, () => people.cancelPendingInvite(invite)),
+      ),
+    ),
+    ...invites.map((invite) =>
+      row(
+        invite.inviteeEmail,
+        `${ROLES[invite.role]} · ${invite.awaitingApproval ? "Waiting for approval" : "Invited"}`,
+        cancel(invite.inviteeEmail, () => people.revokeInvite(invite)),
+      ),
+    ),
+  ];
+}
+
+function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLElement {
+  const { email, role } = member;
+  if (role === "owner") return row(email, "Owner");
+  const access = createSelect({
+    choices: Object.entries(ROLES),
+    value: role,
+    label: `Access for ${email}`,
+    onChoose: (chosen) => void run(() => people.setMemberRole(member, chosen as InviteeRole)),
+  });
+  const code = createButton({
+    label: "Security code",
+    kind: "quiet",
+    small: true,
+    onClick: () =>
+      void run(async () => {
+        const { fingerprint } = await people.reviewMemberKey(member);
+        showSharingMessage(
+          `Security code for ${email}`,
+          `${securityCode(fingerprint)}. To check you have the right person, compare this with what they see, outside Quimbel.`,
+        );
+      }),
+  });
+  const remove = createButton({
+    label: "Remove",
+    kind: "danger",
+    small: true,
+    onClick: async () => {
+      const isSure = await confirmSharingChange({
+        heading: `Remove ${email}?`,
+        message: "They lose access straight away, but keep anything they already have.",
+        confirmText: "Remove",
+      });
+      if (isSure) await run(() => people.removeMember(member));
+    },
+  });
+  const confirm = createButton({
+    label: "Confirm new key",
+    small: true,
+    onClick: () => void run(() => confirmKey()),
+  });
+  return row(email, null, access, code, member.keyStale === true && confirm, remove);
+
+  async function confirmKey(): Promise<void> {
+    const { fingerprint } = await people.reviewMemberKey(member);
+    const isConfirmed = await confirmSharingChange({
+      heading: `Confirm ${email}’s new key`,
+      message: `They replaced their key, which is normal after a password reset. Check with them outside Quimbel if this is unexpected. Confirming replaces this share’s key for everyone, and members reconnect once it finishes. New security code: ${securityCode(fingerprint)}`,
+      confirmText: "Confirm",
+      danger: false,
+    });
+    if (!isConfirmed) return;
+    await people.confirmMemberKey(member, fingerprint);
+  }
+}
+
+function row(email: string, note: string | null, ...controls: ElementChild[]): HTMLElement {
+  return buildElement("li", { class: "share-person" }, [
+    buildElement("span", { class: "share-person-text" }, [
+      buildElement("strong", { text: email }),
+      note !== null && buildElement("span", { class: "share-person-note", text: note }),
+    ]),
+    ...controls,
+  ]);
+}

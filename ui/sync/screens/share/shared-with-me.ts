@@ -1,0 +1,120 @@
+import type { ShareSpace } from "../../../../shared/account/share-records";
+import { messageOf } from "../../../../shared/error-message";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createButton } from "../../../shell/kit/controls";
+import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
+import type { SharedOffer } from "../../share/recipient-sharing-manager";
+import { confirmSharingChange } from "./ask";
+import { type InviteContext, openShareInviteModal } from "./invite-dialog";
+import { ROLES } from "./roles";
+import "../dialogs.css";
+import "./share.css";
+
+/** What others share with this account: invitations, and the shares that it is in. */
+export function openSharedWithMeDialog(context: InviteContext): void {
+  const shell = createModalShell({ testIdPrefix: "shared-with-me" });
+  shell.titleEl.textContent = "Shared with me";
+  const done = createButton({ label: "Done", onClick: () => shell.close() });
+  shell.footer.append(done);
+  done.focus();
+  void new SharedWithMe(shell, context).load();
+}
+
+class SharedWithMe {
+  private readonly status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
+  private readonly error = buildElement("p", { class: "sync-form-error", role: "alert" });
+  private readonly lists = buildElement("div");
+
+  constructor(
+    private readonly shell: ModalShellHandle,
+    private readonly context: InviteContext,
+  ) {
+    shell.body.append(this.status, this.lists, this.error);
+  }
+
+  async load(): Promise<void> {
+    const { recipient } = this.context;
+    this.status.textContent = "Loading…";
+    try {
+      const [offers, memberships] = await Promise.all([recipient.listOffers(), recipient.listMemberships()]);
+      this.status.textContent = offers.length + memberships.length === 0 ? "Nothing has been shared with you yet." : "";
+      this.lists.replaceChildren(
+        ...list(
+          "Offers",
+          offers.map((offer) => this.offerRow(offer)),
+        ),
+        ...list(
+          "Your shares",
+          memberships.map((membership) => this.membershipRow(membership)),
+        ),
+      );
+    } catch (error) {
+      console.warn("[sync] what others share could not be read", error);
+      this.status.textContent = "";
+      this.error.textContent = "Shared folders could not be loaded. Check your connection and try again.";
+    }
+  }
+
+  private offerRow({ inviteId, ownerEmail, role, folderName, message }: SharedOffer): HTMLElement {
+    const accept = createButton({
+      label: "Accept",
+      kind: "primary",
+      small: true,
+      onClick: () => this.open({ inviteId }),
+    });
+    const decline = createButton({
+      label: "Decline",
+      small: true,
+      onClick: () => void this.change(() => this.context.recipient.declineOffer(inviteId)),
+    });
+    return row(`${ownerEmail} shared ${folderName ?? "a folder"}`, [message, ROLES[role]], accept, decline);
+  }
+
+  private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace): HTMLElement {
+    const open = createButton({ label: "Add to this device", small: true, onClick: () => this.open({ shareSpaceId }) });
+    const leave = createButton({
+      label: "Leave",
+      kind: "danger",
+      small: true,
+      onClick: async () => {
+        const isSure = await confirmSharingChange({
+          heading: "Leave this share?",
+          message: "You lose access straight away. A copy you keep stays read-only.",
+          confirmText: "Leave and keep a copy",
+        });
+        if (isSure) await this.change(() => this.context.recipient.leaveShare(shareSpaceId));
+      },
+    });
+    return row(`Shared by ${ownerEmail}`, [callerRole === "owner" ? "" : ROLES[callerRole]], open, leave);
+  }
+
+  private open(share: Parameters<typeof openShareInviteModal>[0]): void {
+    this.shell.close();
+    openShareInviteModal(share, this.context);
+  }
+
+  private async change(work: () => Promise<unknown>): Promise<void> {
+    this.error.textContent = "";
+    try {
+      await work();
+    } catch (error) {
+      this.error.textContent = messageOf(error);
+    }
+    await this.load();
+  }
+}
+
+function list(title: string, rows: readonly HTMLElement[]): readonly HTMLElement[] {
+  if (rows.length === 0) return [];
+  return [buildElement("h3", { text: title }), buildElement("ul", { class: "kit-list", "aria-label": title }, rows)];
+}
+
+function row(title: string, notes: readonly string[], ...controls: readonly HTMLElement[]): HTMLElement {
+  return buildElement("li", { class: "share-person" }, [
+    buildElement("span", { class: "share-person-text" }, [
+      buildElement("strong", { text: title }),
+      ...notes.filter(Boolean).map((text) => buildElement("span", { class: "share-person-note", text })),
+    ]),
+    ...controls,
+  ]);
+}

@@ -1,0 +1,82 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../../dev/test-account";
+import { createTestCore } from "../../../../server/test-core";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
+import { VAULT_KEY_ENTRY } from "../../account/constants";
+import { ownerToolsOf } from "../../runner/owner-tools";
+import { openFolderShareDialog } from "./folder-share-dialog";
+import type { InviteContext } from "./invite-dialog";
+import { openSharedWithMeDialog } from "./shared-with-me";
+
+afterEach(() => document.body.replaceChildren());
+
+const texts = () => document.body.textContent;
+const field = (label: string) => {
+  const element = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === label);
+  return document.getElementById(element!.htmlFor) as HTMLInputElement;
+};
+/** Presses a button once it is there. */
+const press = (label: string) =>
+  vi.waitFor(() => {
+    const button = [...document.querySelectorAll("button")].findLast(({ textContent }) => textContent === label);
+    if (!button || button.disabled) throw new Error(`Nobody can press "${label}" in: ${texts()}`);
+    button.click();
+  });
+
+it("leads from a folder's menu to the same folder on the device of somebody else", async () => {
+  const core = createTestCore();
+  const [olga, rita] = [await TestAccount.create(core, "olga"), await TestAccount.create(core, "rita")];
+  for (const person of [olga, rita]) person.verify();
+  const wrapping = { wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AAAA", vaultKeyHash: "a".repeat(64) };
+  await olga.session.withSession((token) =>
+    olga.client.createVault(token, { vaultId: "v", name: "Home", ...wrapping }),
+  );
+  await olga.secrets.put(`${VAULT_KEY_ENTRY}v`, new Uint8Array(32).fill(9));
+  const { data } = await openTestVault({
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+  });
+  const { people, shares, share } = ownerToolsOf({ ...olga, vaultId: "v", data });
+  const sharing = {
+    ...{ key: olga.manager.key, people, shares },
+    preview: (folder: string) => data.previewOwnerShare([folder]),
+    create: (sourcePath: string, name: string) => share({ sourcePath, name }),
+  };
+
+  openFolderShareDialog(sharing, "Projects");
+  await vi.waitFor(() => expect(texts()).toContain("Only you have access."));
+  field("Add a person").value = "rita";
+  await press("Add");
+  await vi.waitFor(() => expect(texts()).toContain("Enter a valid email address."));
+  field("Add a person").value = " Rita@example.org";
+  field("Your account password").value = PASSWORD;
+  await press("Add");
+  await vi.waitFor(() => expect(texts()).toContain("These stay with you: Secret.md (private)."));
+  await press("Share");
+  await vi.waitFor(() => expect(texts()).toContain("rita@example.orgCan edit · Waiting for them to set up"));
+
+  await rita.manager.key.setUp(PASSWORD);
+  document.body.replaceChildren();
+  openFolderShareDialog(sharing, "Projects");
+  await vi.waitFor(() => expect(texts()).toContain("rita@example.orgCan edit · Invited"));
+
+  document.body.replaceChildren();
+  const fs = new MemoryVaultFs();
+  const steps: unknown[] = [];
+  openSharedWithMeDialog({
+    ...{ client: rita.client, session: rita.session, recipient: rita.manager },
+    async chooseFolder(establish, names) {
+      steps.push(names);
+      const record = { kind: "desktop", key: "folder" } as const;
+      return { result: await establish(fs), record, activate: async () => void steps.push("open") };
+    },
+    reload: () => steps.push("reload"),
+  } satisfies InviteContext);
+  await vi.waitFor(() => expect(texts()).toContain("olga@example.org shared Projects"));
+  await press("Accept");
+  await press("Add to this device");
+  await vi.waitFor(() => expect(steps).toEqual([["olga@example.org", "Projects"], "open", "reload"]));
+  expect(await fs.stat("Projects")).toMatchObject({ kind: "dir" });
+});

@@ -1,0 +1,132 @@
+import { messageOf } from "../../../../shared/error-message";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createButton } from "../../../shell/kit/controls";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../../shell/settings/controls";
+import type { SharingKeyStatus } from "../../share/account-sharing-key";
+import { createPasswordField } from "../dialog-form";
+import { buttons, hint, run } from "../view-parts";
+import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
+import type { InviteContext } from "./invite-dialog";
+import { securityCode } from "./security-code";
+import { openSharedWithMeDialog } from "./shared-with-me";
+import "../dialogs.css";
+
+export interface SharingSectionPorts {
+  readonly invites: InviteContext;
+  /** Null for a vault that doesn't sync. */
+  openOwned(): Promise<FolderSharing | null>;
+  openSyncSettings(): void;
+}
+
+/** What this account shares, and what others share with it. */
+export function mountSharingSection(container: HTMLElement, ports: SharingSectionPorts): { destroy(): void } {
+  const host = buildElement("div", { class: "settings-sections" });
+  container.append(host);
+  const section = new SharingSection(host, ports);
+  const stop = ports.invites.session.onChange(() => void section.show());
+  void section.show();
+  return { destroy: stop };
+}
+
+class SharingSection {
+  constructor(
+    private readonly host: HTMLElement,
+    private readonly ports: SharingSectionPorts,
+  ) {}
+
+  async show(): Promise<void> {
+    try {
+      const { key } = this.ports.invites.recipient;
+      const status = await key.status();
+      this.host.replaceChildren(...(status === "signed-out" ? [this.signedOut()] : await this.signedIn(status)));
+    } catch (error) {
+      this.host.replaceChildren(createSettingsSection("Sharing", hint(messageOf(error))));
+    }
+  }
+
+  private signedOut(): HTMLElement {
+    const open = createButton({
+      label: "Open sync settings",
+      kind: "primary",
+      onClick: () => this.ports.openSyncSettings(),
+    });
+    return createSettingsSection(
+      "Sharing",
+      hint("Folders are shared between Quimbel accounts. Nobody else can read them, not even the server."),
+      createSettingsRow("Account", "Sign in or create an account first.", open),
+    );
+  }
+
+  private async signedIn(status: SharingKeyStatus): Promise<readonly HTMLElement[]> {
+    const { invites, openOwned } = this.ports;
+    const received = createButton({ label: "Shared with me", onClick: () => openSharedWithMeDialog(invites) });
+    const account = createSettingsSection(
+      "Sharing",
+      status === "unverified" && hint("Confirm your e-mail address first. The link is in the e-mail you got."),
+      status === "not-registered" || status === "replacement-required" ? this.keyRow(status) : await this.codeRow(),
+      createSettingsRow("From others", "Invitations, and the folders that others share with you.", received),
+    );
+    const owned = await openOwned();
+    return owned ? [account, await this.ownFolders(owned)] : [account];
+  }
+
+  private keyRow(status: "not-registered" | "replacement-required"): HTMLElement {
+    const { key } = this.ports.invites.recipient;
+    const isNew = status === "not-registered";
+    const password = createPasswordField("Account password", "current-password");
+    const state = createSettingsStatus();
+    const submit = createButton({
+      label: isNew ? "Set up sharing" : "Replace sharing key",
+      kind: "primary",
+      onClick: () =>
+        run(submit, state, async () => {
+          const typed = password.input.value;
+          if (typed === "") throw new Error("Enter your account password.");
+          if (!isNew) await key.replace(typed);
+          await key.setUp(typed);
+          await this.show();
+        }),
+    });
+    const row = createSettingsRow(
+      isNew ? "Set up sharing for this account" : "Your sharing key needs replacing",
+      isNew
+        ? "Other people can’t invite you until this account has a sharing key. Your account password protects it."
+        : "A password reset can’t recover your old key. After you replace it, each person who shares with you confirms the new one before you can open new shares from them.",
+      buttons(password.element, submit),
+      { id: "sharing-key", keywords: "password" },
+    );
+    row.querySelector(".settings-label")!.append(state);
+    return row;
+  }
+
+  /** What others compare before they trust that this account is its owner's. */
+  private async codeRow(): Promise<HTMLElement | null> {
+    const { session, recipient } = this.ports.invites;
+    const owner = await session.getSession();
+    const known = owner && (await recipient.key.openedBefore(owner.userId));
+    if (!known) return null;
+    known.close();
+    return createSettingsRow(
+      "Your security code",
+      "People who share with you can compare it with what they see, outside Quimbel.",
+      buildElement("code", { class: "share-code", text: securityCode(known.fingerprint) }),
+      { id: "security-code", keywords: "fingerprint key" },
+    );
+  }
+
+  private async ownFolders(sharing: FolderSharing): Promise<HTMLElement> {
+    const { spaces } = await sharing.shares.read();
+    const folders = Object.values(spaces).flatMap(({ roots }) => Object.values(roots));
+    return createSettingsSection(
+      "Your shared folders",
+      folders.length === 0 && hint("None yet. “Share…” in a folder’s menu lets others have it, too."),
+      ...folders.map(({ name, sourcePath }) =>
+        createSettingsRow(
+          name,
+          sourcePath,
+          createButton({ label: "People…", onClick: () => openFolderShareDialog(sharing, sourcePath) }),
+        ),
+      ),
+    );
+  }
+}

@@ -1,0 +1,83 @@
+import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { windowVault } from "../shell/window-vault";
+import { requireVaultData } from "../vault/data-layer/workspace-scope";
+import { chooseDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
+import { readSyncBinding } from "./runner/binding-file";
+import { ownerToolsOf } from "./runner/owner-tools";
+import { writeSyncMeta } from "./runner/sync-meta";
+import { establishWorkspaceFolder } from "./runner/workspace-folder";
+import { askForSharePassword } from "./screens/share/ask";
+import { openFolderShareDialog } from "./screens/share/folder-share-dialog";
+import type { InviteContext } from "./screens/share/invite-dialog";
+import { RecipientSharingError } from "./share/recipient-sharing-error";
+import { RecipientSharingManager } from "./share/recipient-sharing-manager";
+import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
+import { deviceRecords, getDeviceAccount } from "./sync-entry";
+import { getGlobalSyncHandle } from "./sync-handle";
+import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
+
+/** What others share with the account of this device. */
+export function openInvites(): InviteContext {
+  const account = getDeviceAccount();
+  return {
+    ...account,
+    recipient: new RecipientSharingManager({
+      ...account,
+      ...deviceRecords,
+      establishFolder: establishWorkspaceFolder,
+    }),
+    async chooseFolder(establish, names) {
+      const vault = getDesktopPlatform()?.vault;
+      if (!vault) throw new Error("Shared folders can be opened in the desktop application.");
+      const ports = { vault, store: localStorage, quiesceForVaultSwitch };
+      const choice = await chooseDesktopVaultFolder(establish, names, ports);
+      const { binding, display } = choice.result;
+      const { shareSpaceId: vaultId, serverUrl } = binding;
+      // Without this, it would be a folder that somebody else has sent.
+      await writeSyncMeta(deviceRecords.device, choice.record.key, { vaultId, serverUrl, vaultName: display.name });
+      return choice;
+    },
+    reload: () => location.reload(),
+  };
+}
+
+/** Goes on in the open shared folder once its owner has given it another key. */
+export async function takeNewShareKey(password: string | null = null): Promise<void> {
+  const fs = windowVault.storage.getVaultAdapters()?.fs;
+  const read = fs && (await readSyncBinding(fs));
+  if (read?.kind !== "binding" || read.binding.kind !== "shared-workspace") return;
+  const metadata = await readSharedWorkspaceMetadata(fs!, read.binding);
+  if (!metadata) return;
+  try {
+    const next = await openInvites().recipient.prepareGenerationAdvance(read.binding, password, metadata);
+    const controller = await getGlobalSyncHandle().ensureController();
+    await controller.advanceSharedWorkspace({ binding: next.binding, metadata: next.control });
+  } catch (error) {
+    const needsPassword = error instanceof RecipientSharingError && error.code === "password-required";
+    if (!needsPassword) throw error;
+    askForSharePassword(takeNewShareKey);
+  }
+}
+
+/** What the owner of the open vault does with its shared folders; null for a vault that doesn't sync. */
+export async function openOwnedFolders() {
+  const vaultId = getGlobalSyncHandle().currentVaultId();
+  const account = getDeviceAccount();
+  if (vaultId === null || !(await account.session.getSession())) return null;
+  const data = requireVaultData();
+  const { key, people, shares, share } = ownerToolsOf({ ...account, ...deviceRecords, vaultId, data });
+  return {
+    key,
+    people,
+    shares,
+    preview: (folder: string) => data.previewOwnerShare([folder]),
+    create: (sourcePath: string, name: string) => share({ sourcePath, name }),
+  };
+}
+
+/** Shows who has a folder, and lets others in. */
+export async function shareFolder(folder: string): Promise<void> {
+  const sharing = await openOwnedFolders();
+  if (!sharing) throw new Error("Sign in and sync this vault to share folders.");
+  openFolderShareDialog(sharing, folder);
+}
