@@ -40,10 +40,13 @@ export async function digestOfText(text: string): Promise<{ readonly size: numbe
   return { size, sha256: bytesToHex(hash.digest()) };
 }
 
-/** The same of a large file that is written again and again: nothing is copied, and the caller's thread is never held up. */
-export async function hashInSlices(bytes: Uint8Array): Promise<string> {
+/**
+ * The same of a large file that is written again and again, or of several in a row: nothing is copied, and the caller's
+ * thread is never held up.
+ */
+export async function hashInSlices(...files: readonly Uint8Array[]): Promise<string> {
   const hash = sha256.create();
-  await inSlices(partsOf(bytes, (part) => hash.update(part)));
+  for (const bytes of files) await inSlices(partsOf(bytes, (part) => hash.update(part)));
   return bytesToHex(hash.digest());
 }
 

@@ -1,9 +1,7 @@
 import { encodeText } from "../../../../shared/encode-text";
-import { nextTurn } from "../../../../shared/fs/next-turn";
 import { canonicalJson } from "../../../../shared/json/canonical-json";
-import { hashOf } from "../../../../shared/json/digest";
+import { hashInSlices, hashOf } from "../../../../shared/json/digest";
 import { isPlainObject } from "../../../../shared/json/values";
-import { atOnce, inSlices, partsOf } from "../../../../shared/slices";
 import { PLUGIN_LIMITS } from "./limits";
 import { assertPluginManifestV2, type PackagedManifest, type PluginManifestV2 } from "./manifest";
 import { canonicalPluginPath } from "./package-path";
@@ -43,7 +41,7 @@ export function computePluginPackageDigest(
   manifest: unknown,
   files: readonly PluginDigestFile[],
 ): Uint8Array<ArrayBuffer> {
-  return atOnce(joinFields(fieldsOf(manifest, files)));
+  return join(withLengths(fieldsOf(manifest, files)));
 }
 
 function fieldsOf(value: unknown, files: readonly PluginDigestFile[]): readonly Uint8Array[] {
@@ -75,31 +73,40 @@ function fieldsOf(value: unknown, files: readonly PluginDigestFile[]): readonly 
   return [manifestBytes, ...paths.flatMap((path) => [encodeText(path), bytesOf.get(path)!])];
 }
 
+/** Handing more than that over to another thread takes the caller's own longer than a frame. */
+const LONG_BYTES = 2 ** 20;
+
 /** The digest that names a package. */
 export async function digestPluginPackage(manifest: unknown, files: readonly PluginDigestFile[]): Promise<string> {
-  // A package may be large: joining its files and handing them over each take a while.
-  const input = await inSlices(joinFields(fieldsOf(manifest, files)));
-  await nextTurn();
-  return computeSha256Digest(input);
+  const parts = withLengths(fieldsOf(manifest, files));
+  return sizeOf(parts) > LONG_BYTES ? `sha256:${await hashInSlices(...parts)}` : computeSha256Digest(join(parts));
 }
 
 /** Each field after its length: eight bytes, the highest first. */
-function* joinFields(fields: readonly Uint8Array[]): Generator<void, Uint8Array<ArrayBuffer>> {
-  const size = fields.reduce((sum, field) => sum + LENGTH_BYTES + field.length, PREFIX.length);
-  const joined = new Uint8Array(size);
-  const view = new DataView(joined.buffer);
-  joined.set(PREFIX);
-  let at = PREFIX.length;
-  for (const field of fields) {
-    view.setBigUint64(at, BigInt(field.length));
-    const start = at + LENGTH_BYTES;
-    yield* partsOf(field, (part, offset) => joined.set(part, start + offset));
-    at = start + field.length;
+function withLengths(fields: readonly Uint8Array[]): readonly Uint8Array[] {
+  const lengthOf = ({ length }: Uint8Array) => {
+    const bytes = new Uint8Array(LENGTH_BYTES);
+    new DataView(bytes.buffer).setBigUint64(0, BigInt(length));
+    return bytes;
+  };
+  return [PREFIX, ...fields.flatMap((field) => [lengthOf(field), field])];
+}
+
+function sizeOf(parts: readonly Uint8Array[]): number {
+  return parts.reduce((sum, { length }) => sum + length, 0);
+}
+
+function join(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const joined = new Uint8Array(sizeOf(parts));
+  let at = 0;
+  for (const part of parts) {
+    joined.set(part, at);
+    at += part.length;
   }
   return joined;
 }
 
 /** The digest of bytes as manifests, approvals and revisions write it. */
 export async function computeSha256Digest(bytes: Uint8Array): Promise<string> {
-  return `sha256:${await hashOf(bytes)}`;
+  return `sha256:${await (bytes.length > LONG_BYTES ? hashInSlices(bytes) : hashOf(bytes))}`;
 }
