@@ -46,7 +46,11 @@ function toArrayBuffer(bytes: Buffer): ArrayBuffer {
 export async function onStillPlatform<T>(scheduler: Scheduler, work: () => Promise<T>): Promise<T> {
   const life = new Life();
   const lifeNow = () => processes.getStore() ?? life;
-  const setTimer = (run: () => void, ms = 0) => (ms > LONGEST_TIMER_MS ? {} : scheduler.setTimer(lifeNow(), run, ms));
+  const setTimer = (run: () => void, ms = 0) => {
+    const own = lifeNow();
+    // The timers that it sets in turn end with the same process.
+    return ms > LONGEST_TIMER_MS ? {} : scheduler.setTimer(own, () => asProcess(own, run), ms);
+  };
   const restore = [
     replace(globalThis, "setTimeout", setTimer),
     replace(globalThis, "clearTimeout", (timer: unknown) => scheduler.clearTimer(timer)),

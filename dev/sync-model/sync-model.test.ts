@@ -116,6 +116,42 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "kill", 1385011733],
     ],
   ],
+  [
+    "a file that somebody moved to the very place that its device couldn't give it goes on syncing",
+    { devices: 2, folding: [0] },
+    [
+      [1, "create", 2115281036],
+      [0, "create", 932726842],
+      [0, "create", 600608283],
+      [0, "create", 938138613],
+      [1, "rest", 661567997],
+      [1, "move", 663287486],
+      [0, "delete", 1523944101],
+      [1, "pause", 647616128],
+      [1, "move", 1929120263],
+      [0, "delete", 1908497189],
+      [0, "edit", 1156647705],
+      [0, "move", 606987135],
+    ],
+  ],
+  [
+    "a file that another program held for long arrives without another connection",
+    { devices: 3 },
+    [
+      [1, "rest", 807076940],
+      [1, "trouble", 1658667095],
+      [0, "create", 178744342],
+      [2, "kill", 313702493],
+      [0, "work", 682445713],
+      [0, "pause", 1343831206],
+      [2, "work", 1286363891],
+      [2, "pause", 1774707950],
+      [2, "remove", 1020538821],
+      [2, "create", 857351930],
+      [0, "work", 285828543],
+      [1, "fault", 528835554],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -269,6 +269,12 @@ export class FileSyncEngine implements SyncEndpoint {
         wake: () => this.loop.wake(),
       }),
       lookNow: (paths) => this.loop.look(paths, true),
+      fetchLater: (path, ms) =>
+        void setTimer(() => {
+          // The next line brings it by itself.
+          const isDue = this.engine.line !== "none" && this.engine.setAside.has(path);
+          if (isDue) this.loop.do(() => this.fetchAgain(path)).catch(options.onError);
+        }, ms),
       lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
       receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),
       setAside: new SetAside(

@@ -11,6 +11,8 @@ import type { Work } from "./work";
 
 /** So often this device tries to write what comes, before it names the file and goes on. */
 const MAX_TRIES = 4;
+/** Another program may hold a file for minutes, and a line may last for days. */
+const PASSED_OVER_MS = 5 * 60_000;
 
 /** What is to be done with the first of all that came, unless everything there has to wait. */
 export function nextIncoming(engine: EngineInternals): Work | null {
@@ -65,14 +67,14 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   const { incoming, manifest, resting } = engine;
   const { opened, received } = item;
   if (opened?.kind !== "opened") {
-    if (opened?.kind === "unreachable") engine.setAside.skip(received, "content-unreachable");
+    if (opened?.kind === "unreachable") passOver(engine, received, "content-unreachable");
     if (opened?.kind === "refused") await engine.setAside.refuse(received, opened.problem, opened.reason);
     return incoming.remove(item);
   }
   const { path, revId } = received;
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
-  if (outdated.length > 0) await manifest.write({ outbox: new Map(outdated.map((file) => [file, null])) });
+  if (!(await engine.outbox.withdraw(outdated))) return;
   try {
     const result = await applyRevision(engine, opened.revision);
     if (result.kind === "retry") return engine.lookNow(result.look);
@@ -85,10 +87,15 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const entry = manifest.get(opened.revision.meta.file);
     if (entry) await settleApplying(engine, [entry]);
     if (resting.add(revId).failures < MAX_TRIES) return;
-    // The next connection brings it again.
-    engine.setAside.skip(received, "cannot-be-written");
+    passOver(engine, received, "cannot-be-written");
     incoming.remove(item);
   }
+}
+
+/** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */
+function passOver(engine: EngineInternals, received: WaitingRevision["received"], problem: string): void {
+  engine.setAside.skip(received, problem);
+  engine.fetchLater(received.path, PASSED_OVER_MS);
 }
 
 /** What nobody but this device has to tell: conflicts that are over, and files that were deleted elsewhere. */

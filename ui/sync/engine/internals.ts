@@ -69,6 +69,8 @@ export interface EngineInternals extends RemoteApplyContext {
   lookNow(paths: readonly string[]): void;
   /** Looks at them after this time. */
   lookLater(paths: readonly string[], ms: number): void;
+  /** Asks the server again for what was passed over at this path, unless that has come since. */
+  fetchLater(path: string, ms: number): void;
   /** Takes in a revision, in its turn or as the answer to something that was sent. */
   receive(revision: FileRevision, options?: { readonly isAnswer: boolean }): void;
   /** Sends what is ready. Nobody waits for it: that takes as long as the line does. */

@@ -175,7 +175,10 @@ class Observation {
     missing.delete(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash && entry.mtime === mtime;
     if (isSame && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
-    this.files.set(entry.file, { ...entry, path, contentHash, size, mtime, noteId, lastSeenAt: readAt ?? now() });
+    // Somebody has given it the server's place after all.
+    const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
+    const seen = { path, staysAt, contentHash, size, mtime, noteId, lastSeenAt: readAt ?? now() };
+    this.files.set(entry.file, { ...entry, ...seen });
   }
 
   private lose(entry: ManifestEntry, path: string): void {

@@ -106,3 +106,35 @@ it("seals, sends and moves a file through the server, and opens it on another de
   const { ancestors } = lineage as Extract<VaultServerFrame, { type: "file-revision-lineage" }>;
   expect((await openLineage(KEY, head, ancestors)).map(({ revId }) => revId)).toEqual([moved.toRevId, first.revId]);
 });
+
+it("sends nothing that is being taken back, and takes nothing back that has left", async () => {
+  const state = new MemorySyncStateStore();
+  const manifest = new StoredManifest(state, vaultId);
+  const sent: Uint8Array[] = [];
+  const outbox = new FileOutbox({
+    manifest,
+    wire: new VaultWire({ vaultId, uploadBlob: async () => {} }),
+    send: async (message) => void sent.push(message),
+    now: () => 0,
+  });
+  outbox.setConnected(true);
+  const what = { kind: "put", path: "a.md", baseRevId: "1", deleted: true, contentHash: null, size: 0 } as const;
+  const sealed = { encryptedMeta: "sealed", compression: "identity", baseBytesRef: null } as const;
+  const store = (clientSeq: number) => {
+    const entry = { file: "f", clientSeq, attempts: 0, nextAttemptAt: 0, createdAt: 0, ...what, ...sealed };
+    return manifest.write({ outbox: new Map([["f", entry]]) });
+  };
+  await store(1);
+  const write = state.write.bind(state);
+  vi.spyOn(state, "write").mockImplementationOnce(async (...change) => {
+    await outbox.drain();
+    await write(...change);
+  });
+  expect(await outbox.withdraw(["f"])).toBe(true);
+  expect([sent.length, manifest.outboxSize]).toEqual([0, 0]);
+
+  await store(2);
+  await outbox.drain();
+  expect(await outbox.withdraw(["f"])).toBe(false);
+  expect([sent.length, manifest.outboxSize]).toEqual([1, 1]);
+});

@@ -70,6 +70,8 @@ export class FileOutbox {
   /** The versions that certainly never left, by file. Of all others the server may know. */
   private readonly unsent = new Map<string, number>();
   private readonly uploads = new Set<string>();
+  /** Files whose entries are being taken back. */
+  private readonly withdrawn = new Set<string>();
 
   constructor(private readonly options: FileOutboxOptions) {
     const { manifest, now, setTimer, clearTimer } = options;
@@ -81,7 +83,7 @@ export class FileOutbox {
       retryDelay,
       now,
       entries: () => manifest.outbox(),
-      get: (file) => manifest.outgoing(file),
+      get: (file) => (this.withdrawn.has(file) ? undefined : manifest.outgoing(file)),
       id: ({ file }) => file,
       put: (entry) => this.store(entry),
       remove: (entry) => this.store(entry, null),
@@ -125,6 +127,19 @@ export class FileOutbox {
   mayHaveArrived(file: string): boolean {
     const entry = this.options.manifest.outgoing(file);
     return entry !== undefined && !entry.blockedReason && this.unsent.get(file) !== entry.clientSeq;
+  }
+
+  /** Takes back entries that never left. False, and nothing happens, when the server may know of one by now. */
+  async withdraw(files: readonly string[]): Promise<boolean> {
+    if (files.some((file) => this.mayHaveArrived(file))) return false;
+    // None of them may leave until that is on the disk.
+    for (const file of files) this.withdrawn.add(file);
+    try {
+      if (files.length > 0) await this.options.manifest.write({ outbox: new Map(files.map((file) => [file, null])) });
+      return true;
+    } finally {
+      for (const file of files) this.withdrawn.delete(file);
+    }
   }
 
   state(): FileOutboxState {
