@@ -19,6 +19,8 @@ const OFFERED = [
   // Small helpers without a screen, and what decides whether a package may run.
   ...["ui/note/properties/plain-data.ts", "ui/plugins/host/evaluate-package.ts", "ui/plugins/host/entry-imports.ts"],
   ...["ui/plugins/host/legacy-manifest.ts", "ui/plugins/host/state-records.ts", "ui/plugins/contracts/errors.ts"],
+  ...["ui/plugins/live/refuse-content.ts", "ui/plugins/live/source-check.ts", "ui/plugins/live/style-check.ts"],
+  "ui/plugins/live/evaluator-error.ts",
   ...["ui/vault/data-layer/workspace-scope.ts", "ui/vault/data-layer/workspace/workspace-context.ts"],
   "node_modules/",
 ];
@@ -29,7 +31,7 @@ const writeJson = (file, value) => writeFileSync(file, `${JSON.stringify(value, 
 /** Every package with its entries, and the platform for which they are built. */
 const PACKAGES = {
   "plugin-api": { entries: ["index"], platform: "neutral" },
-  "plugin-sdk": { entries: ["tables", "testing"], platform: "neutral" },
+  "plugin-sdk": { entries: ["sandbox", "tables", "testing"], platform: "neutral" },
   "plugin-react": { entries: ["index"], platform: "neutral" },
   "plugin-cli": { entries: ["cli"], platform: "node" },
   "create-quimbel-plugin": { entries: ["cli"], platform: "node" },
@@ -49,6 +51,10 @@ async function buildPackage(name, { entries, platform }, folder) {
     platform,
     target: platform === "node" ? "node20" : "es2022",
     external: ["@quimbel/*", "esbuild", "react", "react/*"],
+    // Some libraries ask for their parts in the old way.
+    ...(platform === "node" && {
+      banner: { js: 'import { createRequire } from "node:module";const require = createRequire(import.meta.url);' },
+    }),
     metafile: true,
     logLevel: "warning",
   });

@@ -39,6 +39,12 @@ async function buildProject(folder: string, from: string, cli: string): Promise<
   for (const command of ["build", "check", "test"]) await run(process.execPath, [cli, command], { cwd: folder });
 }
 
+/** With what the panel of a project begins. */
+function headingOf(name: string, runtime: string): string {
+  if (runtime === "live-sandboxed") return name;
+  return name === "Quimbel Example CSV Import" ? "CSV property import" : `${name} panel`;
+}
+
 it("makes plug-ins that run, of each template and example of the kit", async () => {
   const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kit-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
@@ -50,7 +56,12 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
     ),
   );
   const [application, , built] = await Promise.all([
-    Application.start({ files: { "Ada.md": "---\nid: ada\ntitle: Ada\n---\nA note.\n" } }),
+    Application.start({
+      files: {
+        "Ada.md": "---\nid: ada\ntitle: Ada\nExternalId: A\n---\nA note.\n",
+        "People.csv": "id,name\nA,Ada Lovelace\n",
+      },
+    }),
     startProject(path.join(folder, "my-plugin")),
     runWithConcurrency(kinds.flat(), 3, (from) => buildProject(path.join(folder, path.basename(from)), from, cli)),
   ]);
@@ -58,11 +69,11 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
 
   const plugins: { readonly name: string; readonly runtime: string }[] = [];
   for (const project of await readdir(folder)) {
-    const dist = path.join(folder, project, "dist");
-    const manifest = await readFile(path.join(dist, "manifest.json"), "utf8").catch(() => null);
-    if (manifest === null) continue;
-    const { id, name, runtime } = JSON.parse(manifest);
-    await cp(dist, path.join(application.vault, ".quimbel/plugins", id), { recursive: true });
+    if (project === "node_modules") continue;
+    const { id, name, runtime } = JSON.parse(await readFile(path.join(folder, project, "manifest.json"), "utf8"));
+    await cp(path.join(folder, project, "dist"), path.join(application.vault, ".quimbel/plugins", id), {
+      recursive: true,
+    });
     plugins.push({ name, runtime });
   }
   const { page } = application;
@@ -82,10 +93,8 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
   const inPage = view.locator("iframe").contentFrame().locator("iframe").contentFrame();
   for (const { name, runtime } of plugins) {
     await button(name).click();
-    const place = runtime === "native" ? view : inPage;
-    await place
-      .getByRole("heading", { name: name.endsWith("CSV Import") ? "CSV property import" : `${name} panel` })
-      .waitFor();
+    const place = runtime === "sandboxed-page" ? inPage : view;
+    await place.getByRole("heading", { name: headingOf(name, runtime) }).waitFor();
   }
 
   await button("Quimbel Example Host Search View").click();
@@ -100,4 +109,27 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
   await page.getByRole("treeitem", { name: "Ada" }).click();
   const text = page.locator(".cm-content:visible");
   await expect.poll(() => text.evaluate((each) => getComputedStyle(each).caretColor)).toBe("rgb(124, 92, 255)");
+
+  await button("Quimbel Example CSV Import").click();
+  await inPage.getByRole("button", { name: "Preview import" }).click();
+  await inPage.getByText("Choose a CSV file in the settings of this plug-in.").waitFor();
+  await page.locator('[data-nav="settings"]').click();
+  await page.getByRole("tab", { name: "Plugins" }).click();
+  await page.locator('[data-open="quimbel-example-csv-import"]').click();
+  await button("Choose").click();
+  await page.getByRole("dialog").getByText("People.csv").click();
+  const settings = {
+    "Column that tells which note is meant": "id",
+    "Property that holds the same": "ExternalId",
+    "Columns and their properties": "name=Full name",
+  };
+  for (const [label, value] of Object.entries(settings)) {
+    await page.getByRole("textbox", { name: label, exact: true }).fill(value);
+    await page.keyboard.press("Tab");
+  }
+  await button("Quimbel Example CSV Import").click();
+  await inPage.getByRole("button", { name: "Preview import" }).click();
+  await button("Apply updates").click();
+  await inPage.getByText("1 note was changed.").waitFor();
+  expect(await application.read("Ada.md")).toContain("Full name: Ada Lovelace");
 });

@@ -1,5 +1,5 @@
 import { runTask } from "../../import/worker-task";
-import type { LiveContentRequest } from "./check-worker";
+import type { LiveContentRequest } from "./refuse-content";
 
 /**
  * Reads the code and the styles of a live plug-in without running them. Fails with the first thing that no such plug-in

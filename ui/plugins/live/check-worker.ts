@@ -1,18 +1,7 @@
 import { answerTasks } from "../../import/worker-task";
-import { PluginHostError } from "../contracts/errors";
-import { checkLivePluginSource } from "./source-check";
-import { checkLiveCss } from "./style-check";
+import { type LiveContentRequest, refuseLiveContent } from "./refuse-content";
 
-export interface LiveContentRequest {
-  readonly pluginId: string;
-  readonly javascript: string;
-  readonly css: string;
-}
-
-answerTasks(({ pluginId, javascript, css }: LiveContentRequest): null => {
-  checkLivePluginSource(javascript);
-  const styles = checkLiveCss(css, { pluginId });
-  if (styles.ok) return null;
-  const [{ code, message, line }] = styles.issues as readonly [(typeof styles.issues)[number]];
-  throw Object.assign(new PluginHostError(code, message), { place: `styles, line ${line ?? 1}` });
+answerTasks((content: LiveContentRequest): null => {
+  refuseLiveContent(content);
+  return null;
 });

@@ -40,3 +40,4 @@ export type { JsonValue } from "../../../../ui/plugins/plugin-api/records/shapes
  * absent at run time: `PluginActivationApiV1` tells of each member whether that can happen.
  */
 export type NativePluginApiV1 = Required<PluginActivationApiV1>;
+export type * from "./live";

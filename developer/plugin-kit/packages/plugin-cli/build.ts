@@ -13,12 +13,13 @@ import { validateInstalledPluginPayload } from "../../../../ui/plugins/plugin-ap
 import { bundleSources } from "./bundle";
 import { tellFindings } from "./findings";
 import { checkImports } from "./imports";
+import { buildLivePlugin } from "./live";
 import { readSourceManifest } from "./manifest-file";
 
 /** Makes `dist/` of a plug-in's sources: the files that its manifest names, each with its digest. */
 export async function buildPlugin(folder: string): Promise<string> {
   const { source, manifest } = await readSourceManifest(folder);
-  if (manifest.runtime === "live-sandboxed") throw new Error("A live plug-in is one script, which needs no build.");
+  if (manifest.runtime === "live-sandboxed") return buildLivePlugin(folder, source);
   const script =
     manifest.runtime === "native" ? manifest.entry : manifest.assets?.find((asset) => asset.endsWith(".js"));
   if (script === undefined) throw new Error("Declare the bundled page script under manifest.assets.");

@@ -5,16 +5,18 @@ import { compareText } from "../../../../shared/json/values";
 import { scanNativeEntryImports } from "../../../../ui/plugins/host/entry-imports";
 import { type EvaluationPorts, evaluatePackage, isReadPackage } from "../../../../ui/plugins/host/evaluate-package";
 import { DEFAULT_RECORD } from "../../../../ui/plugins/host/state-records";
+import { refuseLiveContent } from "../../../../ui/plugins/live/refuse-content";
 import { verifyEditorExtensionBuildProof } from "../../../../ui/plugins/plugin-api/records/build-proof";
-import { PLUGIN_FOLDER } from "../../../../ui/plugins/plugin-api/records/constants";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../../ui/plugins/plugin-api/records/constants";
 import { validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
 import { listFiles } from "./files";
 import { tellFindings } from "./findings";
-import { readJson } from "./manifest-file";
+import { readJson, readSourceManifest } from "./manifest-file";
 
 /** Looks at a built plug-in as the application does before it asks somebody to approve it. */
 export async function checkPlugin(folder: string): Promise<string> {
   const dist = path.join(folder, "dist");
+  if (existsSync(path.join(dist, LIVE_BUNDLE_FILE))) return checkLivePlugin(folder, dist);
   if (!existsSync(path.join(dist, "manifest.json"))) {
     throw new Error("Run the build before packaging; dist/manifest.json is missing.");
   }
@@ -29,13 +31,7 @@ export async function checkPlugin(folder: string): Promise<string> {
   const missing = declared.find((name) => !present.includes(name));
   if (missing !== undefined) throw new Error(`Declared payload file is missing: ${missing}`);
 
-  const found = await evaluatePackage(manifest.id, portsOf(dist, present), { selected: true });
-  if (!found || !isReadPackage(found)) {
-    const findings = (found?.diagnostics ?? []).map(({ code, message, details }) => ({
-      ...{ code, message, path: textOf(details?.["path"]), file: textOf(details?.["file"]) },
-    }));
-    throw tellFindings("The application would refuse this package.", findings);
-  }
+  await evaluate(manifest.id, portsOf(dist, present));
   const { editorExtensionBuild, entry } = manifest;
   if (editorExtensionBuild) {
     const [proof, code] = await Promise.all(
@@ -48,6 +44,22 @@ export async function checkPlugin(folder: string): Promise<string> {
   return `Package OK: install ${names} under ${PLUGIN_FOLDER}/${manifest.id}/.`;
 }
 
+async function checkLivePlugin(folder: string, dist: string): Promise<string> {
+  const { manifest } = await readSourceManifest(folder);
+  await evaluate(manifest.id, portsOf(dist, []));
+  return `Live bundle OK for ${manifest.id}. Install ${LIVE_BUNDLE_FILE} under ${PLUGIN_FOLDER}/${manifest.id}/.`;
+}
+
+/** Fails with what the application would say of the package. */
+async function evaluate(id: string, ports: EvaluationPorts): Promise<void> {
+  const found = await evaluatePackage(id, ports, { selected: true });
+  if (found && isReadPackage(found)) return;
+  const findings = (found?.diagnostics ?? []).map(({ code, message, details }) => ({
+    ...{ code, message, path: textOf(details?.["path"]), file: textOf(details?.["file"]) },
+  }));
+  throw tellFindings("The application would refuse this package.", findings);
+}
+
 const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
 
 function portsOf(dist: string, files: readonly string[]): EvaluationPorts {
@@ -56,8 +68,8 @@ function portsOf(dist: string, files: readonly string[]): EvaluationPorts {
     source: {
       vaultIdentity: "",
       listCandidates: async () => ({ candidates: [], overflow: false }),
-      readManifest: () => read("manifest.json"),
-      readLiveBundle: async () => null,
+      readManifest: async () => (existsSync(path.join(dist, "manifest.json")) ? read("manifest.json") : null),
+      readLiveBundle: () => read(LIVE_BUNDLE_FILE),
       listPackageEntries: async () => ({
         entries: files.map((name) => ({ path: name, kind: "file", sizeBytes: 0, modifiedAt: 0 })),
         overflow: false,
@@ -71,6 +83,6 @@ function portsOf(dist: string, files: readonly string[]): EvaluationPorts {
     platform: "desktop",
     stateOf: () => DEFAULT_RECORD,
     findEntryImports: async (source) => scanNativeEntryImports(source),
-    checkLiveContent: null,
+    checkLiveContent: async (bundle) => refuseLiveContent(bundle),
   };
 }

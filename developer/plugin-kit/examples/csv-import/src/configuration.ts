@@ -1,0 +1,50 @@
+import type { CsvEncoding, IdentityType } from "@quimbel/plugin-sdk/tables";
+import type { CsvMapping } from "./plan";
+import { isCsvHeaderIdentifier, isMutablePropertyIdentifier, isReadablePropertyIdentifier } from "./schema";
+
+export interface CsvConfiguration {
+  readonly path: string;
+  readonly encoding: CsvEncoding;
+  readonly delimiter: string;
+  readonly hasHeader: boolean;
+  readonly identity: { readonly sourceField: string; readonly type: IdentityType };
+  readonly identityProperty: string;
+  readonly mappings: readonly CsvMapping[];
+}
+
+const DELIMITERS: Readonly<Record<string, string>> = { comma: ",", semicolon: ";", tab: "\t" };
+
+/** Reads the settings. Throws a sentence for the person about the first that is missing or wrong. */
+export async function readConfiguration(get: (key: string) => Promise<unknown>): Promise<CsvConfiguration> {
+  const text = async (key: string) => {
+    const value = await get(key);
+    return typeof value === "string" ? value.trim() : "";
+  };
+  const path = await text("csvPath");
+  if (path === "") throw new Error("Choose a CSV file in the settings of this plug-in.");
+  const sourceField = await text("csvIdentityField");
+  if (!isCsvHeaderIdentifier(sourceField)) throw new Error("Name the column that tells which note is meant.");
+  const identityProperty = await text("noteIdentityProperty");
+  if (!isReadablePropertyIdentifier(identityProperty)) throw new Error("Name the property that tells notes apart.");
+  const mappings = (await text("mappings"))
+    .split("\n")
+    .flatMap((line) => (line.trim() === "" ? [] : [readMapping(line)]));
+  if (mappings.length === 0) throw new Error("Say which columns go to which properties, such as name=Full name.");
+  return {
+    path,
+    encoding: (await text("encoding")) as CsvEncoding,
+    delimiter: DELIMITERS[await text("delimiter")] ?? ",",
+    hasHeader: (await text("headerMode")) !== "absent",
+    identity: { sourceField, type: (await text("identityType")) as IdentityType },
+    identityProperty,
+    mappings,
+  };
+}
+
+function readMapping(line: string): CsvMapping {
+  const [column = "", property = "", ...others] = line.split("=").map((part) => part.trim());
+  if (others.length > 0 || !isCsvHeaderIdentifier(column)) throw new Error(`“${line}” names no column and property.`);
+  if (!isMutablePropertyIdentifier(property))
+    throw new Error(`“${property}” is no property that an import may change.`);
+  return { column, property };
+}

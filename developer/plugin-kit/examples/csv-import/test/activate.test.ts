@@ -1,0 +1,61 @@
+import assert from "node:assert/strict";
+import { readFile } from "node:fs/promises";
+import { test } from "node:test";
+import { type CsvWorkflowPorts, runCsvImportWorkflow } from "../src/workflow";
+
+const SETTINGS: Readonly<Record<string, string>> = {
+  ...{ csvPath: "sample.csv", encoding: "auto", delimiter: "comma", headerMode: "present", identityType: "string" },
+  ...{ noteIdentityProperty: "ExternalId", csvIdentityField: "id", mappings: "name=ImportedName" },
+};
+
+const NOTE = { id: "ada", title: "Ada", path: "Ada.md", propertiesRevision: "1", updatedAt: "" };
+
+async function run(isAccepted: boolean, settings: Readonly<Record<string, string>> = SETTINGS) {
+  const written: unknown[] = [];
+  const ports = {
+    assets: { readBytes: async () => new Uint8Array(await readFile("test/fixtures/sample.csv")) },
+    metadata: {
+      findByPropertyValues: async () => ({
+        rows: [{ value: "A", matches: [{ ...NOTE, values: { ExternalId: "A", ImportedName: "Old" } }] }],
+        missingValues: ["B"],
+        cursor: null,
+      }),
+    },
+    notes: {
+      async updatePropertiesBatch(operations: readonly { readonly id: string }[]) {
+        written.push(...operations);
+        return operations.map(({ id }) => ({ id, status: "updated" }));
+      },
+    },
+    settings: { get: async (key: string) => settings[key] ?? null },
+    statusStorage: { set: async () => {} },
+    now: () => "2026-01-01T00:00:00.000Z",
+    confirmPreview: async () => isAccepted,
+  } as unknown as CsvWorkflowPorts;
+  const status = await runCsvImportWorkflow(ports, { reason: "manual", signal: new AbortController().signal });
+  return { status, written };
+}
+
+test("writes nothing that somebody declined", async () => {
+  const { status, written } = await run(false);
+  assert.deepEqual([status.outcome, status.counts["proposed"], written], ["cancelled", 1, []]);
+});
+
+test("changes the notes of the rows", async () => {
+  const { status, written } = await run(true);
+  assert.deepEqual([status.outcome, status.counts["updated"]], ["applied", 1]);
+  assert.deepEqual(written, [
+    { id: "ada", changes: { ImportedName: "Ada Lovelace" }, expectedPropertiesRevision: "1" },
+  ]);
+});
+
+test("tells what is missing in the settings, and of a property that nobody may change", async () => {
+  for (const [key, value] of [
+    ["csvPath", ""],
+    ["mappings", "name=title"],
+    ["mappings", "name=apiKey"],
+  ] as const) {
+    const { status, written } = await run(true, { ...SETTINGS, [key]: value });
+    assert.deepEqual([status.outcome, written], ["configuration-error", []]);
+  }
+});

@@ -1,0 +1,44 @@
+import type { JsonValue } from "@quimbel/plugin-api";
+import { SandboxRpcClient } from "../../../../ui/plugins/sandbox/protocol/rpc-client";
+import { createSandboxApi, type SandboxControllerApiV1, type SandboxViewApiV1 } from "./sandbox-api";
+
+export type { SandboxControllerApiV1, SandboxRegistration, SandboxViewApiV1 } from "./sandbox-api";
+
+/** What the application puts into a page before its scripts run, as `__QUIMBEL_SANDBOX__`. */
+export interface SandboxBootstrapValue {
+  readonly port: MessagePort;
+  readonly context: {
+    readonly role: { readonly kind: "controller" | "view" };
+    readonly initialState: JsonValue | null;
+  };
+}
+
+/** A page runs once for the whole plug-in, where it takes commands and jobs, and once for each view that is open. */
+export type SandboxBootstrapCallbackContext = {
+  /** The state with which the view begins. */
+  readonly initialState: JsonValue | null;
+  /** Ends with the page. */
+  readonly signal: AbortSignal;
+} & (
+  | { readonly kind: "controller"; readonly api: SandboxControllerApiV1 }
+  | { readonly kind: "view"; readonly api: SandboxViewApiV1 }
+);
+
+/** Gives back what cleans up when the page ends. */
+export type SandboxActivate = (context: SandboxBootstrapCallbackContext) => Promise<() => unknown>;
+
+/** Connects a page with the application, and has it begin. */
+export async function bootstrapSandboxPlugin(
+  { port, context }: SandboxBootstrapValue,
+  activate: SandboxActivate,
+): Promise<void> {
+  const client = new SandboxRpcClient(port);
+  const ending = new AbortController();
+  client.onClose(() => ending.abort());
+  const { kind } = context.role;
+  const api = createSandboxApi(client, kind === "controller" ? "page-controller" : "page-view");
+  const { initialState } = context;
+  const cleanUp = await activate({ kind, api, initialState, signal: ending.signal } as SandboxBootstrapCallbackContext);
+  if (ending.signal.aborted) cleanUp();
+  else ending.signal.addEventListener("abort", () => cleanUp(), { once: true });
+}
