@@ -1,8 +1,7 @@
 import type { TestCore } from "../server/test-core";
-import type { ShareServerFrame } from "../shared/account/share-frames";
 import type { SocketConnection, SocketConnector } from "../ui/sync/account/socket-connector";
 
-/** Lines to the shares of a server in this process, with frames as bytes. */
+/** Lines to the vaults and shares of a server in this process, with frames as bytes. */
 export function shareLinesOf(core: TestCore): SocketConnector {
   return { connect: async () => new ShareLine(core) };
 }
@@ -18,12 +17,13 @@ class ShareLine implements SocketConnection {
     const frame = JSON.parse(new TextDecoder().decode(bytes));
     if (frame.type === "ping") return;
     if (this.device) return this.device.receive(frame);
-    const send = (news: ShareServerFrame, onSent?: () => void) => {
+    const send = (news: object, onSent?: () => void) => {
       setImmediate(() => this.receive(new TextEncoder().encode(JSON.stringify(news))));
       onSent?.();
     };
     const close = (reason: string) => void setImmediate(() => this.end(reason));
-    this.device = this.core.shareLines.open({ send, close }, frame);
+    const { lines, shareLines } = this.core;
+    this.device = (frame.type === "file-sync-subscribe" ? lines : shareLines).open({ send, close }, frame);
   }
 
   async close(): Promise<void> {

@@ -1,9 +1,11 @@
 import { ROOT } from "../../server/test-shares";
+import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
+import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint } from "../../ui/sync/share/share-endpoint";
 import { handwriting } from "./create-engine";
 import type { EnginePorts, ModelEngine, ModelSync } from "./engine";
-import { ShareServer } from "./servers";
+import { SHARE, ShareServer } from "./servers";
 
 const SHARE_KEY = new Uint8Array(32).fill(9);
 
@@ -13,10 +15,14 @@ const MAX_INLINE_CONTENT_LENGTH = 120;
 /** A vault that lies in a shared folder as a whole, for the same people. */
 export class ModelShareEngine implements ModelEngine {
   private endpoint: ShareEndpoint | null = null;
-  private readonly opened: Promise<ShareEndpoint>;
+  readonly opened: Promise<ShareEndpoint>;
 
-  constructor(ports: EnginePorts) {
+  constructor(ports: EnginePorts & { onProgress?(): void }) {
     this.opened = this.open(ports);
+  }
+
+  get isSettled(): boolean {
+    return this.endpoint?.isSettled ?? false;
   }
 
   look(paths: readonly string[]): void {
@@ -41,7 +47,7 @@ export class ModelShareEngine implements ModelEngine {
     const codec = await createShareFileCodec(SHARE_KEY, { randomBytes: ports.randomBytes });
     this.endpoint = new ShareEndpoint({
       ...ports,
-      ...{ handwriting, codec, shareSpaceId: ports.vaultId, keyGeneration: 1, stateScope: "share", role: "editor" },
+      ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
       roots: [{ rootScopeId: ROOT, folder: () => "" }],
       admit: async () => {},
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
@@ -50,7 +56,93 @@ export class ModelShareEngine implements ModelEngine {
   }
 }
 
+/** Three people, each with one device. */
 export const shareSync: ModelSync = {
-  createServer: () => new ShareServer(),
+  createServer: () => new ShareServer(["anna", "bert", "cleo"]),
   createEngine: (ports) => new ModelShareEngine(ports),
+};
+
+/** The devices that know that their vault is shared. They read it in the vault when they start. */
+const sharing = new Set<string>();
+
+const SHARED_VAULT = {
+  spaces: {
+    [SHARE]: { name: "All", people: {}, roots: { [ROOT]: { sourcePath: "", name: "All", route: "moving-in" } } },
+  },
+};
+
+/** A vault of two devices, which its owner shares some day. */
+class ModelOwnerEngine implements ModelEngine {
+  private readonly routes = createShareRouteTable();
+  private readonly vault: FileSyncEngine;
+  private share: ModelShareEngine | null = null;
+  private isConnected = false;
+
+  constructor(private readonly ports: EnginePorts) {
+    if (sharing.has(ports.deviceId)) this.openShare();
+    const { routes } = this;
+    this.vault = createVaultEngine({ ...ports, routes, handwriting, maxInlineContentLength: 60 });
+    routes.onChange(() => this.vault.reconsider());
+  }
+
+  beginSharing(): void {
+    const { ports } = this;
+    if (this.share) return;
+    sharing.add(ports.deviceId);
+    const share = this.openShare();
+    if (!this.isConnected) return;
+    void share.buildSubscribe().then(async ([frame]) => {
+      await ports.send(frame!);
+      share.setConnected(this.isConnected);
+    });
+  }
+
+  look(paths: readonly string[]): void {
+    this.vault.look(paths);
+    this.share?.look(paths);
+  }
+
+  async buildSubscribe(vaultKey: string) {
+    const frames = await this.vault.buildSubscribe(vaultKey);
+    return this.share ? [...frames, ...(await this.share.buildSubscribe())] : frames;
+  }
+
+  conflicts: ModelEngine["conflicts"] = () => [...this.vault.conflicts(), ...(this.share?.conflicts() ?? [])];
+
+  resolveConflict: ModelEngine["resolveConflict"] = (request) => {
+    const isOfVault = this.vault.conflicts().some(({ conflictId }) => conflictId === request.conflictId);
+    return (isOfVault ? this.vault : this.share!).resolveConflict(request);
+  };
+
+  setConnected(isConnected: boolean): void {
+    this.isConnected = isConnected;
+    this.vault.setConnected(isConnected);
+    this.share?.setConnected(isConnected);
+  }
+
+  handleServerMessage: ModelEngine["handleServerMessage"] = (frame) =>
+    frame.type.startsWith("share-")
+      ? this.share?.handleServerMessage(frame)
+      : this.vault.handleServerMessage(frame as never);
+
+  private letGo(): void {
+    if (this.share?.isSettled && this.vault.leaving > 0) this.vault.letGo();
+  }
+
+  private openShare(): ModelShareEngine {
+    const share = new ModelShareEngine({ ...this.ports, onProgress: () => this.letGo() });
+    this.share = share;
+    this.routes.replace(SHARED_VAULT);
+    void share.opened.then((endpoint) => this.routes.setHoldings(SHARE, endpoint));
+    return share;
+  }
+}
+
+/** An owner with two devices, and somebody else. */
+export const ownerSync: ModelSync = {
+  createServer: () => {
+    sharing.clear();
+    return new ShareServer(["anna", "anna", "bert"]);
+  },
+  createEngine: (ports) => (ports.deviceId === "device-2" ? new ModelShareEngine(ports) : new ModelOwnerEngine(ports)),
 };

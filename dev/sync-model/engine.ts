@@ -33,6 +33,8 @@ export interface ModelEngine {
   /** Files that wait for somebody to choose a version. */
   conflicts(): readonly SyncConflictSummary[];
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
+  /** The person shares the vault from now on. */
+  beginSharing?(): void;
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: ServerFrame): void | Promise<void>;
 }

@@ -1,7 +1,7 @@
 import { parseArgs } from "node:util";
 import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { shareSync } from "./create-share-engine";
+import { ownerSync, shareSync } from "./create-share-engine";
 import { play } from "./run";
 
 /** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
@@ -14,6 +14,8 @@ export async function main(args: readonly string[]): Promise<number> {
       steps: { type: "string", default: "40" },
       /** Of a folder that several people share. */
       share: { type: "boolean", default: false },
+      /** Of a vault with two devices that its owner shares some day. */
+      owner: { type: "boolean", default: false },
       /** Tells every frame of the shortest failure. */
       trace: { type: "boolean", default: false },
       /** Only names the seeds that fail, which is done much sooner. */
@@ -21,7 +23,7 @@ export async function main(args: readonly string[]): Promise<number> {
     },
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
-  const sync = values.share ? shareSync : vaultSync;
+  const sync = values.owner ? ownerSync : values.share ? shareSync : vaultSync;
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
     const failure = await playSeed(sync, seed, length);

@@ -166,6 +166,7 @@ class Run {
       device.setTrouble(null);
       device.start();
       device.connect();
+      device.engine?.beginSharing?.();
     }
     await this.settle();
     this.people.rested();

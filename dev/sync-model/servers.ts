@@ -2,9 +2,9 @@ import { Readable } from "node:stream";
 import { createTestCore, createTestVault, TEST_VAULT_KEY } from "../../server/test-core";
 import { TestPerson } from "../../server/test-shares";
 import { vaultCredential } from "../../shared/account/credentials";
-import type { ShareServerFrame } from "../../shared/account/share-frames";
-import type { VaultServerFrame } from "../../shared/account/vault-frames";
-import type { LineEnd, ModelServer, SubscribeFrame } from "./engine";
+import type { ShareServerFrame, ShareSyncSubscribe } from "../../shared/account/share-frames";
+import type { FileSyncSubscribe, VaultServerFrame } from "../../shared/account/vault-frames";
+import type { ClientFrame, LineEnd, ModelServer, ServerFrame, SubscribeFrame } from "./engine";
 
 /** The server's own rules over records in memory. */
 class CoreServer {
@@ -41,6 +41,9 @@ function nameIn(address: string): string {
   return address.slice(address.lastIndexOf("/") + 1);
 }
 
+/** Of every shared folder here. */
+export const SHARE = "share-1";
+
 /** One person's vault. */
 export class VaultServer extends CoreServer implements ModelServer {
   private readonly vault = createTestVault(this.core);
@@ -59,26 +62,71 @@ export class VaultServer extends CoreServer implements ModelServer {
   }
 }
 
-/** A folder that somebody shares with two others. Each has one device. */
+/** A folder that somebody shares with others. */
 export class ShareServer extends CoreServer implements ModelServer {
-  readonly vaultId = "share-1";
-  private readonly people = ["anna", "bert", "cleo"].map((name) => new TestPerson(this.core, name));
+  private readonly people: readonly TestPerson[];
 
-  constructor() {
+  /** Whose each device is; the first is the owner's. */
+  constructor(private readonly names: readonly string[]) {
     super();
+    this.people = [...new Set(names)].map((name) => new TestPerson(this.core, name));
     const [owner, ...guests] = this.people;
-    owner!.share(this.vaultId);
+    owner!.share(SHARE);
     for (const guest of guests) owner!.letIn(guest, "editor");
   }
 
-  open(frame: SubscribeFrame, take: (frame: ShareServerFrame) => void, close: (reason: string) => void): LineEnd {
-    if (frame.type !== "share-file-sync-subscribe") throw new Error(`This is no line of a share: ${frame.type}`);
+  get vaultId(): string {
+    return `vault-${this.names[0]}`;
+  }
+
+  /** A device may have a line of the vault, too. Then its first frame comes later. */
+  open(first: SubscribeFrame, take: (frame: ServerFrame) => void, close: (reason: string) => void): LineEnd {
+    const lines = new Map<boolean, LineEnd>();
+    const receive = (frame: ClientFrame) => {
+      const isOfShare = frame.type.startsWith("share-");
+      const line = lines.get(isOfShare);
+      if (line) line.receive(frame);
+      else if (frame.type === "file-sync-subscribe") lines.set(isOfShare, this.openVault(frame, take, close));
+      else if (frame.type === "share-file-sync-subscribe") lines.set(isOfShare, this.openShare(frame, take, close));
+    };
+    receive(first);
+    return {
+      receive,
+      leave() {
+        for (const line of lines.values()) line.leave();
+      },
+    };
+  }
+
+  private openVault(
+    frame: FileSyncSubscribe,
+    take: (frame: VaultServerFrame) => void,
+    close: (reason: string) => void,
+  ) {
+    const send = (answer: VaultServerFrame) => {
+      if (answer.type === "file-revision-ack" || answer.type === "file-revision-rename-ack") this.taken += 1;
+      take(answer);
+    };
+    const accountSessionToken = this.tokenOf(frame.deviceId);
+    return this.core.lines.open({ send, close }, { ...frame, accountSessionToken });
+  }
+
+  private openShare(
+    frame: ShareSyncSubscribe,
+    take: (frame: ShareServerFrame) => void,
+    close: (reason: string) => void,
+  ) {
     const send = (answer: ShareServerFrame, onSent?: () => void) => {
       if (answer.type === "share-file-revision-ack") this.taken += 1;
       take(answer);
       onSent?.();
     };
-    const { sessionToken } = this.people[Number(frame.deviceId.slice(-1))]!;
-    return this.core.shareLines.open({ send, close }, { ...frame, accountSessionToken: sessionToken })!;
+    const accountSessionToken = this.tokenOf(frame.deviceId);
+    return this.core.shareLines.open({ send, close }, { ...frame, accountSessionToken })!;
+  }
+
+  private tokenOf(deviceId: string): string {
+    const name = this.names[Number(deviceId.slice(-1))];
+    return this.people.find((person) => person.name === name)!.sessionToken;
   }
 }

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { shareSync } from "./create-share-engine";
+import { ownerSync, shareSync } from "./create-share-engine";
 import type { ModelSync } from "./engine";
 import { LastOneWins } from "./last-one-wins";
 import { play, type RunSetup, type Step } from "./run";
@@ -21,6 +21,7 @@ it("says which words an engine loses in which the last one wins, and how little 
 it.each([
   ["of one person", vaultSync, 12],
   ["of several people who share a folder", shareSync, 6],
+  ["of somebody who begins to share a vault", ownerSync, 6],
 ])("loses nothing, whatever happens on the devices %s at once", async (_, sync, seeds) => {
   for (let seed = 1; seed <= seeds; seed += 1) {
     const failure = await playSeed(sync, seed, 40);

@@ -23,7 +23,9 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   if (bytes === null) {
     const isDeleted = before?.file === meta.file && !meta.movedTo && !meta.moved;
     if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
-    await manifest.write({ files: leftBehind(before), heads });
+    // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
+    const files = meta.moved && before ? new Map([[before.file, null]]) : leftBehind(before);
+    await manifest.write({ files, heads });
     return { kind: "applied" };
   }
   const displaced = before?.file === meta.file ? undefined : before;

@@ -50,7 +50,8 @@ function putAccepted(
     const heads = new Map([[address, { path: address, revId, file: null }]]);
     // The older one of two places, or the file is back already.
     if (addressing === "by-path" && entry.serverPath !== put.path) return { heads };
-    return { heads, files: new Map([[file, entry.path === null ? null : neverSent(entry)]]) };
+    const isForgotten = entry.path === null || put.moved !== undefined;
+    return { heads, files: new Map([[file, isForgotten ? null : neverSent(entry)]]) };
   }
   const sections = entry.settles?.sections.filter((section) => !put.settles?.includes(section)) ?? [];
   const isSettled = sections.length === 0;

@@ -1,6 +1,7 @@
 import { MAX_IN_FLIGHT } from "../records/constants";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
+import { nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
 import { type Put, putOf, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
@@ -16,8 +17,8 @@ const BYTES_AT_ONCE = 8 * 1024 * 1024;
 export function nextOutgoing(engine: EngineInternals): Work | null {
   const { manifest, worklist, incoming, resting, longFiles } = engine;
   if (manifest.outboxSize >= 2 * MAX_IN_FLIGHT) return null;
-  const second = nextSecondPlace(engine);
-  if (second) return second;
+  const first = nextSecondPlace(engine) ?? nextHandover(engine);
+  if (first) return first;
   const planner = new OutgoingPlanner(engine);
   const puts = new Map<string, Put>();
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;

@@ -7,6 +7,7 @@ import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { SyncConflictSummary } from "../records/sync-status";
 import { FileOutbox, type PutDelay } from "../safety/file-outbox";
+import { isDirty } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
@@ -14,6 +15,7 @@ import { SuppressedPathStore } from "../safety/set-aside";
 import { UnfinishedReports } from "../safety/unfinished-reports";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
+import { filesHandedOver } from "./handover";
 import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
@@ -61,9 +63,38 @@ export class FileSyncEngine implements SyncEndpoint {
 
   look(paths: readonly string[]): void {
     const { engine } = this;
-    if (paths.includes(IGNORE_FILE)) void this.loop.do(() => this.takeIgnoreRules()).catch(engine.options.onError);
+    if (paths.includes(IGNORE_FILE)) this.reconsider();
     this.quiet.look(paths.filter((path) => engine.isSyncedHere(path)));
     engine.options.onProgress?.();
+  }
+
+  /** Other files are to travel than before. */
+  reconsider(): void {
+    this.loop.do(() => this.takeRules()).catch(this.engine.options.onError);
+  }
+
+  /** Whether the server has the file that lies at a path here, or knows that there is none. */
+  hasSettled(path: string, isHere: boolean): boolean {
+    const { manifest, line } = this.engine;
+    const entry = manifest.at(path);
+    if (line !== "live" || !entry) return line === "live" && !isHere && manifest.head(path)?.file == null;
+    return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
+  }
+
+  /** Shares have more files than before: what they have may go from here. */
+  letGo(): void {
+    this.engine.keptForShare.clear();
+    this.loop.wake();
+  }
+
+  /** How many files still have to go from here to shared folders. */
+  get leaving(): number {
+    return this.engine.handedOver.size;
+  }
+
+  /** Whether the file at a path may not leave as it is. */
+  isWithheld(path: string): boolean {
+    return this.engine.withheld.has(this.engine.manifest.at(path)?.file ?? "");
   }
 
   /** Whatever has changed is at rest: nobody needs to wait for more. */
@@ -175,12 +206,14 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   /** What may travel from now on goes both ways. What may no longer stays as it is, here and on the server. */
-  private async takeIgnoreRules(): Promise<void> {
+  private async takeRules(): Promise<void> {
     const { engine, loop } = this;
     await engine.ignoreRules.load(engine.vault.fs);
+    engine.handedOver = new Set(filesHandedOver(engine));
     loop.look(await scan(engine));
     for (const { path, reason } of engine.setAside.list()) {
-      if (reason === "custom-ignore" && !engine.ignoreRules.has(path)) await this.fetchAgain(path);
+      const isRule = reason === "custom-ignore" || reason === "moved-to-share";
+      if (isRule && refusalOfPath(engine, path) !== reason) await this.fetchAgain(path);
     }
   }
 
@@ -204,6 +237,7 @@ export class FileSyncEngine implements SyncEndpoint {
         await engine.outbox.unblock("storage-full");
         engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
+        engine.handedOver = new Set(filesHandedOver(engine));
         loop.look(await scan(engine));
         return loop.begin();
       } catch (error) {
@@ -245,11 +279,13 @@ export class FileSyncEngine implements SyncEndpoint {
       downloads: new Lanes(MAX_DOWNLOADS),
       missing: new Map(),
       withheld: new Map(),
+      handedOver: new Set(),
+      keptForShare: new Set(),
       line: "none",
       now,
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
-      isSyncedHere: (path) => remote.takes(path) && !ignoreRules.has(path),
+      isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       createNumber: (path) =>
         remote.addressing === "by-file"
           ? freeNumber(manifest, path)

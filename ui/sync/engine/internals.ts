@@ -59,6 +59,10 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly withheld: Map<string, string>;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
+  /** Files that a shared folder carries from now on. Some may still have to go from the server. */
+  handedOver: Set<string>;
+  /** Those of them that the share didn't have yet when it was asked last. */
+  readonly keptForShare: Set<string>;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
   /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */

@@ -1,6 +1,7 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import type { ManifestEntry } from "../records/manifest";
+import { syncedFileKind } from "../records/path-kinds";
 import { hashLongContent } from "../safety/long-content";
 import type { SealedContent } from "../safety/payload";
 import { Lanes } from "./lanes";
@@ -50,8 +51,9 @@ export class LongFiles {
     return this.reading.size;
   }
 
+  /** Files that merge are never long: their versions must be at hand. */
   isLong(path: string, size: number): boolean {
-    return this.ports.remote.travelsAsBlob(path, size);
+    return syncedFileKind(path) === "opaque" && this.ports.remote.travelsAsBlob(path, size);
   }
 
   /** What a file holds. Undefined while it is being read; the path is looked at again afterwards. */

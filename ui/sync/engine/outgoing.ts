@@ -33,7 +33,7 @@ export class OutgoingPlanner {
   next(entry: ManifestEntry, before: ReadonlySet<string> = new Set()): OutgoingStep {
     const { engine } = this;
     const { file, path, serverPath, serverRevId } = entry;
-    if (engine.manifest.outgoing(file) || engine.missing.has(file)) return WAIT;
+    if (engine.manifest.outgoing(file) || engine.missing.has(file) || engine.handedOver.has(file)) return WAIT;
     if (entry.conflict || this.isBusy(serverPath, file)) return WAIT;
     if (path === null) {
       if (serverPath === null || serverRevId === null || entry.staysAt === null) return WAIT;

@@ -10,7 +10,9 @@ export function refusalOfPath(
   { vault, ignoreRules, remote }: Pick<EngineInternals, "vault" | "ignoreRules" | "remote">,
   path: string,
 ): SuppressionReason | null {
-  if (validateVaultRelativePath(path) === null || !remote.takes(path)) return "invalid-revision";
+  if (validateVaultRelativePath(path) === null) return "invalid-revision";
+  const reason = remote.refusalOf(path);
+  if (reason) return reason;
   if (ignoreRules.has(path)) return "custom-ignore";
   return vault.fs.canRepresentPath?.(path) === false ? "unrepresentable-path" : null;
 }

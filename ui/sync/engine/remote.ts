@@ -10,9 +10,10 @@ import type {
   SealedBytes,
   SealedContent,
 } from "../safety/payload";
+import type { SuppressionReason } from "../safety/set-aside";
 
 /** What is to be said of a file, but for its content. */
-export interface RevisionToSeal extends Pick<FilePayloadInput, "file" | "now" | "movedTo" | "settles"> {
+export interface RevisionToSeal extends Pick<FilePayloadInput, "file" | "now" | "moved" | "movedTo" | "settles"> {
   readonly path: string;
   /** The head that it replaces. */
   readonly baseRevId: string | null;
@@ -42,8 +43,10 @@ export interface SyncRemote extends OutboxWire {
   readonly addressing: ServerAddressing;
   /** Whether nothing of this device is wanted there. */
   readonly isReadOnly: boolean;
-  /** Whether files of such a name travel there at all. */
-  takes(path: string): boolean;
+  /** Why no file of such a name travels there; null for one that does. */
+  refusalOf(path: string): SuppressionReason | null;
+  /** Whether a file that moved to a shared folder may go from there: the share has whatever lies here. */
+  isHandedOver(path: string, isHere: boolean): boolean;
 
   /**
    * Seals a file's content as far as that can be done before anybody knows which revision it comes after. Fails with a

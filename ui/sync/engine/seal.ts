@@ -7,10 +7,15 @@ import { syncedFileKind } from "../records/path-kinds";
 import type { SealedBytes, SealedContent } from "../safety/payload";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
+import type { RevisionToSeal } from "./remote";
 
 export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;
-type Deletion = Omit<Extract<OutgoingStep, { kind: "delete" }>, "kind"> & { readonly movedTo?: string };
+type Deletion = Omit<Extract<OutgoingStep, { kind: "delete" }>, "kind"> &
+  Pick<RevisionToSeal, "movedTo"> & {
+    /** The file lives on in a shared folder, and this engine forgets it. */
+    readonly moved?: "share";
+  };
 
 function common({ manifest, now }: EngineInternals, file: string) {
   const createdAt = now();
@@ -63,15 +68,27 @@ export async function putOf(
 
 export async function sealDeletion(
   engine: EngineInternals,
-  { entry, path, baseRevId, movedTo }: Deletion,
+  { entry, path, baseRevId, movedTo, moved }: Deletion,
 ): Promise<void> {
   const { remote, manifest, now } = engine;
   const { file } = entry;
   const settles = settlesOf(entry);
-  const deletion = { file, path, baseRevId, now: now(), ...settles, ...(movedTo !== undefined && { movedTo }) };
+  const deletion = {
+    file,
+    path,
+    baseRevId,
+    now: now(),
+    ...settles,
+    ...(movedTo !== undefined && { movedTo }),
+    ...(moved && { moved }),
+  };
   const { encryptedMeta, compression } = await remote.sealRevision(deletion, null);
   const what = { path, baseRevId, deleted: true, contentHash: null, size: 0, compression, baseBytesRef: null };
-  const put: OutgoingPut = { ...common(engine, file), kind: "put", encryptedMeta, ...what, ...settles };
+  const put: OutgoingPut = {
+    ...common(engine, file),
+    ...{ kind: "put", encryptedMeta, ...what, ...settles },
+    ...(moved && { moved }),
+  };
   await manifest.write({ outbox: new Map([[file, put]]) });
 }
 

@@ -3,6 +3,7 @@ import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import type { ManifestStore } from "../records/manifest";
 import { isSynced } from "../records/path-kinds";
+import type { ShareRouteTable } from "../records/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   encodeMovePayload,
@@ -13,6 +14,7 @@ import {
   type SealedContent,
   sealContent,
 } from "../safety/payload";
+import type { SuppressionReason } from "../safety/set-aside";
 import { VaultWire } from "../safety/vault-wire";
 import { type BlobTransfer, downloadContent, uploadContent } from "./blobs";
 import { Lineages } from "./lineage";
@@ -23,6 +25,8 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly vaultId: string;
   readonly vaultKey: Uint8Array;
   readonly transfer: BlobTransfer;
+  /** Which files a shared folder carries instead. */
+  readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds">;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -35,7 +39,6 @@ export interface VaultRemoteOptions extends SealOptions {
 export class VaultRemote extends VaultWire implements SyncRemote {
   readonly addressing = "by-path";
   readonly isReadOnly = false;
-  readonly takes = isSynced;
   private readonly questions: Questions;
   private readonly lineages: Lineages;
 
@@ -47,6 +50,15 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     super({ ...options, uploadBlob: (path, blob) => uploadContent({ ...options, questions }, path, blob) });
     this.questions = questions;
     this.lineages = new Lineages(options, manifest, questions);
+  }
+
+  refusalOf(path: string): SuppressionReason | null {
+    if (!isSynced(path)) return "invalid-revision";
+    return this.options.routes?.isShareRouted(path) ? "moved-to-share" : null;
+  }
+
+  isHandedOver(path: string, isHere: boolean): boolean {
+    return this.options.routes?.holds(path, isHere) ?? false;
   }
 
   sealContent({ file, bytes }: ContentOfFile): Promise<SealedContent> {

@@ -24,6 +24,8 @@ export interface OutgoingPut extends OutboxEntry {
   /** The head that it replaces, null at a path where the server never had anything. */
   readonly baseRevId: string | null;
   readonly deleted: boolean;
+  /** Of a deletion: the file lives on in a shared folder. */
+  readonly moved?: "share";
   /** Set once the sealed content lies on the server as a blob. The manifest store has it, too, until all is done. */
   readonly blobRef?: string;
   readonly blobSize?: number;

@@ -14,27 +14,26 @@ export interface ShareRoute {
   readonly state: ShareRouteState;
 }
 
-/** What a share tells of the files in its folders. */
+/** What a share tells of the files in its folders, by their paths in the vault. */
 export interface ShareHoldings {
-  /** The share has a live file there; `path` is relative to its root. */
-  holds(rootScopeId: string, path: string): boolean;
-  /** The share would not take the file at this path of the vault. */
-  refused?(path: string): boolean;
-  /** The share has exactly this content. */
-  holdsVersion?(path: string, contentHash: string): boolean;
+  /** The share has whatever lies there, or knows that nothing does. */
+  holds(path: string, isHere: boolean): boolean;
+  /** The share doesn't take the file. */
+  refused(path: string): boolean;
 }
 
 /** Which paths go to a share instead of the personal vault. */
 export interface ShareRouteTable {
   isShareRouted(path: string): boolean;
-  holds(path: string): boolean;
-  refused(path: string): boolean;
-  holdsVersion(path: string, contentHash: string): boolean;
+  /** The governing share has whatever lies there, or knows that nothing does. */
+  holds(path: string, isHere: boolean): boolean;
   routeFor(path: string): ShareRoute | null;
   routes(): readonly ShareRoute[];
   /** Null takes them away. */
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;
   /** Tells whether the routes changed. */
   replace(document: unknown): boolean;
+  /** Shares take other files than before. */
+  refusalsChanged(): void;
   onChange(listener: () => void): () => void;
 }

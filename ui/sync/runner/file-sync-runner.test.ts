@@ -62,6 +62,7 @@ function openFolder() {
       {
         vaultId: "v1",
         workspace: null,
+        data: { reviseDocument: async () => ({}) },
         localStateId: "records-1",
         takeNewLocalStateId: async () => "records-2",
         serverUrl: "https://sync.example.org",
@@ -79,12 +80,22 @@ function openFolder() {
         }),
         identity: { runnerLabel: name, runnerSessionId: name, ownerLiveness: null },
         holdName: async () => async () => {},
-        createOwnedShares: () => ({ engines: () => [], refresh() {}, suspend() {}, resume() {}, stop: async () => {} }),
+        createOwnedShares: () => ({
+          engines: () => [],
+          refresh() {},
+          finishMoves() {},
+          suspend() {},
+          resume() {},
+          stop: async () => {},
+        }),
         createEngine(options) {
           engines.push(options);
           return {
             buildSubscribe: async () => [],
             hurry() {},
+            reconsider() {},
+            letGo() {},
+            leaving: 0,
             setConnected() {},
             handleServerMessage() {},
             progress: () => ({

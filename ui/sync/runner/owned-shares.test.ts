@@ -7,6 +7,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
+import { createShareRouteTable } from "../share/route-table";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import { createSyncedVault } from "./open-vault";
 import { OwnedShares } from "./owned-shares";
@@ -51,7 +52,12 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
   const options = optionsOf(core, olga, { data, vaultId: "v", network });
   const shares = new OwnedShares(options, {
     ...{ localStateId: "olga", records: olga.state, vault: createSyncedVault(fs, data), handwriting },
-    ...{ askForDeletions: async () => "delete" as const, onProgress: () => {} },
+    ...{
+      askForDeletions: async () => "delete" as const,
+      onProgress: () => {},
+      routes: createShareRouteTable(),
+      onSettled() {},
+    },
   });
   endings.push(() => shares.stop());
   fs.watch((path) => {

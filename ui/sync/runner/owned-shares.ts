@@ -19,8 +19,8 @@ const LAST_WORDS_MS = 30_000;
 const STAGING_MS = 10 * 60_000;
 
 /**
- * The folders of this vault that its owner shares. They sync with the vault like all others, and with everybody who has
- * them besides. What `OwnerShares` says decides, whichever device has written it.
+ * The folders of this vault that its owner shares. Their shares carry them instead of the vault, also to the owner's other
+ * devices. What `OwnerShares` says decides, whichever device has written it.
  */
 export class OwnedShares implements RunningShares {
   private readonly tools: OwnerTools;
@@ -33,6 +33,10 @@ export class OwnedShares implements RunningShares {
   private entries: Readonly<Record<string, OwnerShareEntry>> = {};
   /** Those that get no new key before the owner has confirmed somebody's. */
   private readonly unconfirmed = new Set<string>();
+  /** Folders that are known to have moved to their shares as a whole. */
+  private readonly finished = new Set<string>();
+  /** Files that shares don't take, which stay with the vault. */
+  private withheld = "";
   private isStopped = false;
 
   constructor(
@@ -69,6 +73,16 @@ export class OwnedShares implements RunningShares {
     return [...this.open.values()].map(({ endpoint }) => endpoint);
   }
 
+  finishMoves(): void {
+    for (const { shareSpaceId, rootScopeId, state } of this.ports.routes.routes()) {
+      const key = `${shareSpaceId}/${rootScopeId}`;
+      const isDone = state === "moving-in" && this.open.get(shareSpaceId)?.endpoint.isSettled;
+      if (!isDone || this.finished.has(key)) continue;
+      this.finished.add(key);
+      this.tools.shares.finishMove(shareSpaceId, rootScopeId).catch((error: unknown) => console.warn("[sync]", error));
+    }
+  }
+
   suspend(): void {
     for (const { line } of this.open.values()) line.suspend();
   }
@@ -87,7 +101,9 @@ export class OwnedShares implements RunningShares {
 
   private async update(): Promise<void> {
     if (this.isStopped) return;
-    this.entries = (await this.tools.shares.read()).spaces;
+    const document = await this.tools.shares.read();
+    this.ports.routes.replace(document);
+    this.entries = document.spaces;
     const wanted = Object.keys(this.entries);
     for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
     for (const id of this.unconfirmed) {
@@ -108,6 +124,7 @@ export class OwnedShares implements RunningShares {
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
     const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
     this.open.set(shareSpaceId, share);
+    this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
     if (status !== "active") this.renewKey(shareSpaceId);
     void this.tools.people.deliverPendingInvites(shareSpaceId).catch((error) => this.tryAgain(error));
   }
@@ -127,7 +144,11 @@ export class OwnedShares implements RunningShares {
         shareSpaceId,
         keyGeneration,
         keys,
-        onProgress,
+        onProgress: () => {
+          onProgress();
+          this.followWithheld();
+          if (this.open.get(shareSpaceId)?.endpoint.isSettled) this.ports.onSettled();
+        },
         askForDeletions,
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
@@ -145,6 +166,14 @@ export class OwnedShares implements RunningShares {
       },
       onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
     });
+  }
+
+  private followWithheld(): void {
+    const files = this.engines().flatMap((engine) => engine.progress().withheldFiles.map(({ path }) => path));
+    const withheld = JSON.stringify(files);
+    if (withheld === this.withheld) return;
+    this.withheld = withheld;
+    this.ports.routes.refusalsChanged();
   }
 
   /** Somebody has left, or has another sharing key. */
@@ -189,6 +218,7 @@ export class OwnedShares implements RunningShares {
   private async close(shareSpaceId: string): Promise<void> {
     const share = this.open.get(shareSpaceId);
     this.open.delete(shareSpaceId);
+    this.ports.routes.setHoldings(shareSpaceId, null);
     await share?.stop();
   }
 

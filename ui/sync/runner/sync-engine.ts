@@ -3,6 +3,7 @@ import type { EngineProgress } from "../engine/progress";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
+import type { ShareRouteTable } from "../records/share-routes";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
 import type { SyncReview } from "./sync-runner";
@@ -22,6 +23,8 @@ export interface SyncEngineOptions {
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly askForDeletions: AskForDeletions;
+  /** Which files a shared folder carries instead. */
+  readonly routes: ShareRouteTable;
   /** Called whenever there may be more or less to do than before. */
   onProgress(): void;
   onError(error: unknown): void;
@@ -34,6 +37,12 @@ export interface SyncEngine extends SyncEndpoint, SyncReview {
   buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void;
+  /** Other files are to travel than before. */
+  reconsider(): void;
+  /** Shares have more files than before: what they have may go from here. */
+  letGo(): void;
+  /** How many files still have to go from here to shared folders. */
+  readonly leaving: number;
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: VaultServerFrame): void;
   progress(): EngineProgress;

@@ -3,6 +3,7 @@ import type { EngineProgress } from "../engine/progress";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
+import type { ShareRouteTable } from "../records/share-routes";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
 import type { LineState, ServerLine } from "./server-line";
@@ -62,6 +63,10 @@ export type OwnedSharesPorts = Pick<
 > & {
   /** For records of any scope. */
   readonly records: SyncStateStore;
+  /** Told of what is shared, and of what each share has. */
+  readonly routes: ShareRouteTable;
+  /** A share has everything that it can have for now. */
+  onSettled(): void;
 };
 
 /** Folders of the vault that others have, too. */
@@ -70,6 +75,8 @@ export interface RunningShares {
   engines(): readonly RunningEngine[];
   /** Opens what is shared now. */
   refresh(): void;
+  /** Nothing of the shared folders is left with the vault. */
+  finishMoves(): void;
   suspend(): void;
   resume(): void;
   stop(): Promise<void>;

@@ -2,11 +2,13 @@ import { vaultCredential } from "../../../shared/account/credentials";
 import { isVaultServerFrame } from "../../../shared/account/vault-frames";
 import { BlobTransfer } from "../account/blob-transfer";
 import { VAULT_KEY_ENTRY } from "../account/constants";
+import { OwnerShares } from "../share/owner-shares";
+import { createShareRouteTable } from "../share/route-table";
 import { CatchUpCount } from "./batch";
 import { JoinedEngine } from "./joined-engine";
 import type { RewriteWarnings } from "./rewrite-warnings";
 import { ServerLine } from "./server-line";
-import type { CreateSyncEngine } from "./sync-engine";
+import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
 import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares, RunningSync, SourcePorts, SyncSource } from "./sync-source";
 
@@ -27,8 +29,17 @@ export async function openVaultSource(
   const vaultKey = await secrets.get(VAULT_KEY_ENTRY + vaultId);
   if (!vaultKey) return null;
   const open = async ({ localStateId, records, onLine, ...ports }: SourcePorts): Promise<RunningSync> => {
-    const engine = createEngine({
+    const routes = createShareRouteTable();
+    // What shares carry must be known before the first file leaves.
+    const known = await new OwnerShares(options.data).read().catch((error: unknown) => console.warn("[sync]", error));
+    routes.replace(known);
+    const engine: SyncEngine = createEngine({
       ...ports,
+      routes,
+      onProgress() {
+        ports.onProgress();
+        if (engine.leaving === 0) shares.finishMoves();
+      },
       vaultId,
       deviceId: localStateId,
       vaultKey,
@@ -38,7 +49,12 @@ export async function openVaultSource(
       onError: (error) => console.warn("[sync]", error),
       now: Date.now,
     });
-    const shares = createOwnedShares(options, { ...ports, localStateId, records: records.apart() });
+    const shares: RunningShares = createOwnedShares(options, {
+      ...ports,
+      ...{ localStateId, routes, records: records.apart() },
+      onSettled: () => engine.leaving > 0 && engine.letGo(),
+    });
+    routes.onChange(() => engine.reconsider());
     const catchUp = new CatchUpCount();
     const line = new ServerLine({
       ...options,

@@ -111,6 +111,7 @@ const isOutgoingPut = holding<OutgoingPut>({
   path: isPath,
   baseRevId: orNull(isPath),
   deleted: isFlag,
+  moved: optional(oneOf("share")),
   blobRef: optional(isPath),
   blobSize: optional(isPositive),
   contentHash: orNull(isSha256),

@@ -93,6 +93,15 @@ export class OwnerShares {
     }
   }
 
+  /** The share has the folder as a whole. */
+  finishMove(shareSpaceId: string, rootScopeId: string): Promise<void> {
+    return this.updateShare(shareSpaceId, (entry) => {
+      const root = entry && ownValue(entry.roots, rootScopeId);
+      if (root?.route !== "moving-in") return entry;
+      return { ...entry!, roots: { ...entry!.roots, [rootScopeId]: { ...root, route: "shared" } } };
+    });
+  }
+
   trustKey(email: string, fingerprint: string): Promise<void> {
     return this.updateMember("trustedKeys", (keys) => {
       keys[normalizeEmail(email)] = fingerprint;

@@ -20,6 +20,7 @@ import type { ConflictResolutionRequest, ConflictResolutionResult } from "../rec
 import type { ConflictReview } from "../records/conflict-review";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { FileOutboxEntry } from "../records/outbox";
+import type { ShareHoldings } from "../records/share-routes";
 import type { ShareFileCodec } from "./file-codec";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
@@ -27,7 +28,6 @@ import { ShareCursor } from "./share-cursor";
 import { type PresentFile, SharePresence } from "./share-presence";
 import { ShareQuestions } from "./share-questions";
 import { ShareRemote } from "./share-remote";
-import { travelsInShare } from "./shared-paths";
 
 /** A shared folder as it lies in this vault. */
 export interface MountedRoot {
@@ -76,7 +76,7 @@ const WRITES: readonly ShareOperation[] = ["put", "delete", "blob-put"];
  * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
  * from one to another is deleted there and new here, as for everybody who has only one of them.
  */
-export class ShareEndpoint implements SyncEndpoint {
+export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
   private readonly roots: readonly SyncedRoot[];
   private readonly cursor: ShareCursor;
   private readonly questions: ShareQuestions;
@@ -136,6 +136,12 @@ export class ShareEndpoint implements SyncEndpoint {
     return this.role === "viewer";
   }
 
+  /** Whether everybody has what lies here, and this device what others have. */
+  get isSettled(): boolean {
+    const { pendingLocal, pendingRemote } = this.progress();
+    return this.isConnected && pendingLocal + pendingRemote === 0;
+  }
+
   hurry(): void {
     for (const { engine } of this.roots) engine.hurry();
   }
@@ -145,6 +151,16 @@ export class ShareEndpoint implements SyncEndpoint {
     return joinProgress(
       this.roots.map(({ vault, engine }) => ({ ...engine.progress(), outside: (path) => vault.outside(path) })),
     );
+  }
+
+  holds(path: string, isHere: boolean): boolean {
+    const at = this.find(path);
+    return at?.engine.hasSettled(at.path, isHere) ?? false;
+  }
+
+  refused(path: string): boolean {
+    const at = this.find(path);
+    return at?.engine.isWithheld(at.path) ?? false;
   }
 
   async inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
@@ -236,7 +252,7 @@ export class ShareEndpoint implements SyncEndpoint {
       case "share-file-presence":
         return this.presence.take(frame);
       case "share-file-error":
-        return this.refused(frame);
+        return this.writeRefused(frame);
       case "share-file-rate-limited":
         return this.delayed(frame.clientSeq, frame.retryAfterMs);
       case "share-file-sync-status":
@@ -269,7 +285,7 @@ export class ShareEndpoint implements SyncEndpoint {
     }
   }
 
-  private refused({ operation, clientSeq, code }: ShareError): void {
+  private writeRefused({ operation, clientSeq, code }: ShareError): void {
     if (clientSeq === null || !WRITES.includes(operation)) return;
     const { shareSpaceId: vaultId } = this.options;
     if (code !== "storage-full" && code !== "blob-missing") {
@@ -302,7 +318,6 @@ export class ShareEndpoint implements SyncEndpoint {
       ...options,
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
-      takes: travelsInShare,
       admit: (path: string, bytes: Uint8Array) => options.admit(vault.outside(path), bytes),
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * MAX_ROOTS + index,
       ask: questions.ask,

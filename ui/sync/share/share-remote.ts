@@ -23,9 +23,11 @@ import { WireCapacityError } from "../safety/delivery";
 import type { StoredBlob } from "../safety/file-outbox";
 import { isNewer } from "../safety/manifest-entry";
 import { type DecodedFilePayload, FilePayloadError, type SealedBytes, type SealedContent } from "../safety/payload";
+import type { SuppressionReason } from "../safety/set-aside";
 import { encodeFrame } from "../safety/vault-wire";
 import type { ShareFileCodec } from "./file-codec";
 import { ShareCodecError, type ShareFileMetadata } from "./file-metadata";
+import { travelsInShare } from "./shared-paths";
 
 /** What can be asked over the line of a share. */
 export type ShareQuestion = Extract<
@@ -48,7 +50,6 @@ export interface ShareRemoteOptions {
   /** Replaces the server's limit, above which sealed content goes beside the line. */
   readonly maxInlineContentLength?: number;
   isReadOnly(): boolean;
-  takes(path: string): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(path: string, bytes: Uint8Array): Promise<void>;
   /** The number of a write on the line, which all folders of the share have together. */
@@ -80,8 +81,13 @@ export class ShareRemote implements SyncRemote {
     return this.options.isReadOnly();
   }
 
-  takes(path: string): boolean {
-    return this.options.takes(path);
+  refusalOf(path: string): SuppressionReason | null {
+    return travelsInShare(path) ? null : "invalid-revision";
+  }
+
+  /** No file goes from one share to another by itself. */
+  isHandedOver(): boolean {
+    return false;
   }
 
   /** A revision as the engine takes it in. One that can't be opened gets there, too, and is set aside by name. */

@@ -1,0 +1,47 @@
+import type { ManifestEntry } from "../records/manifest";
+import type { EngineInternals } from "./internals";
+import { refusalOfPath } from "./remote-path";
+import { sealDeletion } from "./seal";
+import type { Work } from "./work";
+
+/** The files that have left this engine for a shared folder, by their numbers. Some of them may still be on the server. */
+export function filesHandedOver(engine: EngineInternals): string[] {
+  return [...engine.manifest.entries()].filter((entry) => isElsewhere(engine, entry)).map(({ file }) => file);
+}
+
+export function isElsewhere(engine: EngineInternals, { path, serverPath }: ManifestEntry): boolean {
+  const place = path ?? serverPath;
+  return place !== null && refusalOfPath(engine, place) === "moved-to-share";
+}
+
+/** Takes a file off the server once the share has all that this device knows of it. */
+export function nextHandover(engine: EngineInternals): Work | null {
+  const { handedOver, keptForShare, manifest, resting, incoming, outbox } = engine;
+  for (const file of handedOver) {
+    const isBusy =
+      keptForShare.has(file) || resting.has(file) || incoming.concerns(null, file) || outbox.mayHaveArrived(file);
+    if (!isBusy) return () => engine.guard(file, () => handOver(engine, file, manifest.get(file)));
+  }
+  return null;
+}
+
+async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
+  const { handedOver, keptForShare, manifest, setAside, vault, remote } = engine;
+  if (!entry || !isElsewhere(engine, entry)) {
+    handedOver.delete(file);
+    return;
+  }
+  const { serverPath, serverRevId } = entry;
+  if (serverPath === null || serverRevId === null || setAside.has(serverPath)) {
+    // The server has nothing of this device there.
+    await manifest.write({ files: new Map([[file, null]]), outbox: new Map([[file, null]]) });
+    handedOver.delete(file);
+    return;
+  }
+  const isHere = (await vault.fs.stat(serverPath)) !== null;
+  if (remote.isHandedOver(serverPath, isHere)) {
+    await sealDeletion(engine, { entry, path: serverPath, baseRevId: serverRevId, moved: "share" });
+    handedOver.delete(file);
+    engine.sendNow();
+  } else keptForShare.add(file);
+}

@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { TEST_ACCOUNT_PASSWORD, TestAccount } from "../../../dev/test-account";
+import { shareLinesOf } from "../../../dev/test-share-line";
+import { createTestCore, TestDevice } from "../../../server/test-core";
+import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
+import { vaultCredential, vaultKeyHash } from "../../../shared/account/credentials";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { VAULT_KEY_ENTRY } from "../account/constants";
+import { createVaultEngine } from "../engine/file-sync-engine";
+import { OwnerShares } from "../share/owner-shares";
+import { FolderRecords } from "./folder-records";
+import { createSyncedVault } from "./open-vault";
+import { OwnedShares } from "./owned-shares";
+import { ownerToolsOf } from "./owner-tools";
+import type { RewriteWarnings } from "./rewrite-warnings";
+import type { SyncRunnerOptions } from "./sync-runner";
+import { openVaultSource } from "./vault-source";
+
+const KEY = new Uint8Array(32).fill(9);
+
+beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
+const endings: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const end of endings.splice(0)) await end();
+});
+
+/** Olga's vault, as it syncs on her computer. */
+async function openVault(files: Readonly<Record<string, string>>) {
+  const core = createTestCore();
+  const olga = await TestAccount.create(core, "olga");
+  olga.verify();
+  await olga.manager.key.setUp(TEST_ACCOUNT_PASSWORD);
+  const { client, session, secrets, state } = olga;
+  const credential = vaultCredential(KEY);
+  const wrapping = { wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AAAA" };
+  await session.withSession((token) =>
+    client.createVault(token, { vaultId: "v", name: "Home", ...wrapping, vaultKeyHash: vaultKeyHash(credential) }),
+  );
+  await secrets.put(`${VAULT_KEY_ENTRY}v`, KEY);
+  const { fs, data } = await openTestVault(files);
+  const options = {
+    ...{ client, session, secrets, state, data, vaultId: "v", workspace: null },
+    ...{ network: shareLinesOf(core), serverUrl: client.address },
+  } as unknown as SyncRunnerOptions;
+  const source = await openVaultSource(options, {
+    createEngine: createVaultEngine,
+    createOwnedShares: (...given) => new OwnedShares(...given),
+    rewriteWarnings: {} as RewriteWarnings,
+  });
+  const { engine, line } = await source!.open({
+    localStateId: "olga",
+    records: new FolderRecords({ fs, state, localStateId: "olga", onStrangeFolder() {} }),
+    vault: createSyncedVault(fs, data),
+    handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
+    askForDeletions: async () => "later",
+    onProgress() {},
+    onLine() {},
+  });
+  fs.watch((path) => engine.look([path]));
+  endings.push(
+    () => line.close(),
+    () => engine.stop(),
+  );
+  /** What her vault on the server has. */
+  const onServer = async () => {
+    const device = new TestDevice(core, {
+      type: "file-sync-subscribe",
+      ...{ vaultId: "v", vaultKey: credential, deviceId: "other", known: {}, suppressed: {} },
+      capabilities: [VAULT_CAPABILITIES.fileRevisions],
+      accountSessionToken: await session.requireValidSession(),
+    });
+    const all = device.frames.flatMap((frame) => (frame.type === "file-sync-ok" ? frame.changes : []));
+    device.leave();
+    const paths = all.filter(({ deleted, path }) => !deleted && !path.startsWith(".")).map(({ path }) => path);
+    return paths.sort();
+  };
+  return { fs, onServer, share: ownerToolsOf(options).share, shares: new OwnerShares(data) };
+}
+
+it("has a share carry its folder instead of the vault, but for what it doesn't take", async () => {
+  const { fs, onServer, share, shares } = await openVault({
+    "Diary.md": noteText("diary", "Diary", "dear"),
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+  });
+  const all = ["Diary.md", "Projects/Plan.md", "Projects/Secret.md"];
+  await expect.poll(onServer, { timeout: 9000 }).toEqual(all);
+
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(onServer, { timeout: 15_000 }).toEqual(["Diary.md", "Projects/Secret.md"]);
+  expect(fs.texts()["Projects/Plan.md"]).toContain("one");
+  const route = async () => Object.values((await shares.find(shareSpaceId))!.roots)[0]!.route;
+  await expect.poll(route, { timeout: 9000 }).toBe("shared");
+
+  // The folder is the vault's own again.
+  await shares.updateShare(shareSpaceId, () => null);
+  await expect.poll(onServer, { timeout: 9000 }).toEqual(all);
+}, 60_000);
