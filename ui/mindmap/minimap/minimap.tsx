@@ -37,11 +37,20 @@ const NO_NODES: readonly MinimapNode[] = [];
 
 type Rectangles = MinimapProjection["rectangles"];
 
-/** Moving the view moves none of them, as long as it stays within the map. */
+/**
+ * Moving the view moves none of them, as long as it stays within the map. All of one kind are one shape: a new heading
+ * moves thousands.
+ */
 const MinimapNodes = memo(
   function MinimapNodes({ rectangles }: { readonly rectangles: Rectangles }) {
-    return rectangles.map(({ id, kind = "node", ...box }) => (
-      <rect key={id} className={`canvas-mindmap-minimap-node is-${kind}`} {...box} rx={1} />
+    const shapes = new Map<string, string[]>();
+    for (const { kind = "node", x, y, width, height } of rectangles) {
+      const shape = shapes.get(kind) ?? [];
+      shapes.set(kind, shape);
+      shape.push(`M${x} ${y}h${width}v${height}h${-width}z`);
+    }
+    return [...shapes].map(([kind, shape]) => (
+      <path key={kind} className={`canvas-mindmap-minimap-node is-${kind}`} d={shape.join("")} />
     ));
   },
   (before, after) => isSameDrawing(before.rectangles, after.rectangles),

@@ -4,6 +4,7 @@ import { HEADING_MAX_WIDTH, HEADING_MIN_WIDTH, TEXT_MAX_WIDTH, TEXT_MIN_WIDTH } 
 import { plainLabel } from "./label-text";
 
 const MOST_LINES = 8;
+const ASCII = 128;
 
 /** How the labels of one kind of node are set. */
 interface LabelLook {
@@ -21,6 +22,8 @@ interface LabelLook {
 export class LabelEstimator {
   private readonly looks = new Map<string, LabelLook>();
   private readonly canvas = document.createElement("canvas").getContext("2d");
+  /** By font, how much each letter adds behind another one. Measuring thousands of labels whole would take long. */
+  private readonly steps = new Map<string, Float32Array>();
 
   constructor(private readonly root: HTMLElement) {}
 
@@ -38,8 +41,27 @@ export class LabelEstimator {
 
   private widthOf(text: string, { font }: LabelLook): number {
     if (!this.canvas) return text.length * 8;
-    this.canvas.font = font;
-    return this.canvas.measureText(text).width;
+    if (!/^[ -~]*$/.test(text)) return this.measure(text, font);
+    const steps = this.steps.get(font) ?? new Float32Array(ASCII * ASCII);
+    this.steps.set(font, steps);
+    let width = 0;
+    let before = 0;
+    for (let at = 0; at < text.length; at += 1) {
+      const letter = text.charCodeAt(at);
+      const key = before * ASCII + letter;
+      if (steps[key] === 0) {
+        const pair = text.slice(Math.max(0, at - 1), at + 1);
+        steps[key] = this.measure(pair, font) - (at === 0 ? 0 : this.measure(pair[0]!, font));
+      }
+      width += steps[key]!;
+      before = letter;
+    }
+    return width;
+  }
+
+  private measure(text: string, font: string): number {
+    this.canvas!.font = font;
+    return this.canvas!.measureText(text).width;
   }
 
   private countLines(text: string, look: LabelLook, room: number): number {
