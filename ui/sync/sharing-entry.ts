@@ -72,6 +72,7 @@ export async function openOwnedFolders() {
     shares,
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
+    stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
   };
 }
 

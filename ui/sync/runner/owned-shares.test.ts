@@ -57,6 +57,7 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
       onProgress: () => {},
       routes: createShareRouteTable(),
       onSettled() {},
+      vaultSettled: async () => {},
     },
   });
   endings.push(() => shares.stop());

@@ -3,7 +3,7 @@ import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { isAccountError } from "../account/account-error";
 import { WithheldError } from "../engine/remote";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
-import { OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
+import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
 import { stageShareState } from "../share/stage-state";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
@@ -74,6 +74,7 @@ export class OwnedShares implements RunningShares {
   }
 
   finishMoves(): void {
+    for (const [id, entry] of Object.entries(this.entries)) if (isStopping(entry)) this.finishStopping(id);
     for (const { shareSpaceId, rootScopeId, state } of this.ports.routes.routes()) {
       const key = `${shareSpaceId}/${rootScopeId}`;
       const isDone = state === "moving-in" && this.open.get(shareSpaceId)?.endpoint.isSettled;
@@ -81,6 +82,21 @@ export class OwnedShares implements RunningShares {
       this.finished.add(key);
       this.tools.shares.finishMove(shareSpaceId, rootScopeId).catch((error: unknown) => console.warn("[sync]", error));
     }
+  }
+
+  /** Ends a share whose last words are here, once the vault has all of its files. */
+  private finishStopping(shareSpaceId: string): void {
+    const isDone = this.open.get(shareSpaceId)?.endpoint.isSettled;
+    if (!isDone || this.finished.has(shareSpaceId)) return;
+    this.finished.add(shareSpaceId);
+    const end = async () => {
+      await this.ports.vaultSettled();
+      if (!this.isStopped) await this.tools.end(shareSpaceId);
+    };
+    end().catch((error: unknown) => {
+      this.finished.delete(shareSpaceId);
+      this.tryAgain(error);
+    });
   }
 
   suspend(): void {
@@ -118,8 +134,12 @@ export class OwnedShares implements RunningShares {
       if (isAccountError(error, "AccountNotFoundError")) return null;
       throw error;
     });
-    // Another device has ended it, and what it wrote is still to come.
-    if (!details || this.isStopped) return;
+    if (this.isStopped) return;
+    if (!details) {
+      // Another device has ended it, and what it wrote is still to come, or was cut short.
+      if (isStopping(this.entries[shareSpaceId]!)) await this.tools.end(shareSpaceId);
+      return;
+    }
     await this.tools.people.requireKey(details);
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
     const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
@@ -147,7 +167,9 @@ export class OwnedShares implements RunningShares {
         onProgress: () => {
           onProgress();
           this.followWithheld();
-          if (this.open.get(shareSpaceId)?.endpoint.isSettled) this.ports.onSettled();
+          if (!this.open.get(shareSpaceId)?.endpoint.isSettled) return;
+          this.ports.onSettled();
+          if (isStopping(this.entries[shareSpaceId]!)) this.finishStopping(shareSpaceId);
         },
         askForDeletions,
       },

@@ -1,3 +1,4 @@
+import { isAccountError } from "../account/account-error";
 import { AccountSharingKey } from "../share/account-sharing-key";
 import { createShare, type FolderToShare } from "../share/create-share";
 import { DeviceSharingKeys } from "../share/device-sharing-keys";
@@ -27,6 +28,16 @@ export function ownerToolsOf({ vaultId, data, secrets, client, session, state }:
     keys,
     key,
     people,
+    /** Takes a share off the server, and forgets it. Everybody keeps the files that they have. */
+    async end(shareSpaceId: string): Promise<void> {
+      await session
+        .withSession((token) => client.shares.deleteShareSpace(token, shareSpaceId))
+        .catch((error: unknown) => {
+          if (!isAccountError(error, "AccountNotFoundError")) throw error;
+        });
+      await shares.updateShare(shareSpaceId, () => null);
+      await keys.forget(shareSpaceId);
+    },
     /** Makes a share of a folder, and gives its id. Whoever syncs the vault sends its files. */
     share: (folder: Omit<FolderToShare, "originVaultId">) =>
       createShare({ client, session, keys, people, shares }, { ...folder, originVaultId: vaultId }),

@@ -74,11 +74,15 @@ async function openVault(files: Readonly<Record<string, string>>) {
     const paths = all.filter(({ deleted, path }) => !deleted && !path.startsWith(".")).map(({ path }) => path);
     return paths.sort();
   };
-  return { fs, onServer, share: ownerToolsOf(options).share, shares: new OwnerShares(data) };
+  const sharesOnServer = async () => {
+    const { shareSpaces } = await session.withSession((token) => client.shares.listShareSpaces(token, null));
+    return shareSpaces.map(({ shareSpaceId }) => shareSpaceId);
+  };
+  return { fs, onServer, sharesOnServer, share: ownerToolsOf(options).share, shares: new OwnerShares(data) };
 }
 
 it("has a share carry its folder instead of the vault, but for what it doesn't take", async () => {
-  const { fs, onServer, share, shares } = await openVault({
+  const { fs, onServer, sharesOnServer, share, shares } = await openVault({
     "Diary.md": noteText("diary", "Diary", "dear"),
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
@@ -93,6 +97,14 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   await expect.poll(route, { timeout: 9000 }).toBe("shared");
 
   // The folder is the vault's own again.
-  await shares.updateShare(shareSpaceId, () => null);
+  expect(await sharesOnServer()).toEqual([shareSpaceId]);
+  await shares.giveBack(shareSpaceId);
   await expect.poll(onServer, { timeout: 9000 }).toEqual(all);
+  await expect.poll(sharesOnServer, { timeout: 9000 }).toEqual([]);
+  await expect.poll(() => shares.find(shareSpaceId), { timeout: 9000 }).toBeNull();
+  expect(
+    Object.keys(fs.texts())
+      .filter((path) => !path.startsWith("."))
+      .sort(),
+  ).toEqual(all);
 }, 60_000);

@@ -67,6 +67,8 @@ export type OwnedSharesPorts = Pick<
   readonly routes: ShareRouteTable;
   /** A share has everything that it can have for now. */
   onSettled(): void;
+  /** Once the server has what the vault itself carries. */
+  vaultSettled(): Promise<void>;
 };
 
 /** Folders of the vault that others have, too. */

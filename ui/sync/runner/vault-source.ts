@@ -53,6 +53,7 @@ export async function openVaultSource(
       ...ports,
       ...{ localStateId, routes, records: records.apart() },
       onSettled: () => engine.leaving > 0 && engine.letGo(),
+      vaultSettled: () => engine.settled(),
     });
     routes.onChange(() => engine.reconsider());
     const catchUp = new CatchUpCount();

@@ -37,6 +37,11 @@ export interface OwnerShareEntry {
   readonly people: Readonly<Record<string, KnownPerson>>;
 }
 
+/** Whether the owner has ended the share. Its members may still have sent something. */
+export function isStopping({ roots }: OwnerShareEntry): boolean {
+  return Object.values(roots).every(({ route }) => route === "moving-out");
+}
+
 export interface OwnerShareDocument {
   /** By their `shareSpaceId`. */
   readonly spaces: Readonly<Record<string, OwnerShareEntry>>;
@@ -99,6 +104,16 @@ export class OwnerShares {
       const root = entry && ownValue(entry.roots, rootScopeId);
       if (root?.route !== "moving-in") return entry;
       return { ...entry!, roots: { ...entry!.roots, [rootScopeId]: { ...root, route: "shared" } } };
+    });
+  }
+
+  /** The vault carries the folders again, and the share ends once it has nothing of its own any more. */
+  giveBack(shareSpaceId: string): Promise<void> {
+    return this.updateShare(shareSpaceId, (entry) => {
+      const roots = Object.entries(entry?.roots ?? {}).map(
+        ([id, root]) => [id, { ...root, route: "moving-out" as const }] as const,
+      );
+      return entry && { ...entry, roots: Object.fromEntries(roots) };
     });
   }
 

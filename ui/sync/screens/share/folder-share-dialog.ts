@@ -9,7 +9,7 @@ import { createModalShell, type ModalShellHandle } from "../../../shell/kit/moda
 import type { ShareContentPreview } from "../../../vault/data-layer/operations/sharing";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import { MAX_OFFER_MESSAGE_LENGTH, type OwnerPeople, type SharePeople } from "../../share/owner-people";
-import type { OwnerShares } from "../../share/owner-shares";
+import { isStopping, type OwnerShares } from "../../share/owner-shares";
 import { OwnerSharingError } from "../../share/owner-sharing-error";
 import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
 import { confirmSharingChange } from "./ask";
@@ -32,6 +32,8 @@ export interface FolderSharing {
   preview(folder: string): Promise<ShareContentPreview>;
   /** Gives the id of the new share. */
   create(folder: string, name: string): Promise<string>;
+  /** The folder syncs with the vault again, and its share ends. */
+  stop(shareSpaceId: string): Promise<void>;
 }
 
 /** Shows who else has a folder, and lets others in. The folder is shared with the first of them. */
@@ -52,6 +54,11 @@ class FolderShareDialog {
   });
   private readonly progress = buildElement("p", { class: "sync-dialog-hint", role: "status" });
   private readonly passwordSlot = buildElement("div", { hidden: true });
+  private readonly stopButton = createButton({
+    label: "Stop sharing",
+    kind: "danger",
+    onClick: () => this.stopSharing(),
+  });
   private readonly form;
   private password: PasswordField | null = null;
   private shareSpaceId: string | null = null;
@@ -88,7 +95,9 @@ class FolderShareDialog {
         text: "Removing someone stops future access, but cannot erase copies they already have.",
       }),
     );
-    this.shell.footer.append(createButton({ label: "Done", onClick: () => this.shell.close() }), this.form.submit);
+    this.stopButton.hidden = true;
+    const done = createButton({ label: "Done", onClick: () => this.shell.close() });
+    this.shell.footer.append(this.stopButton, done, this.form.submit);
     this.email.focus();
   }
 
@@ -104,6 +113,13 @@ class FolderShareDialog {
       if (this.shareSpaceId === null && roots.some(overlaps)) {
         this.form.submit.disabled = true;
         this.form.showError("This folder is inside, or contains, a folder that is already shared.");
+      }
+      const entry = this.shareSpaceId === null ? null : spaces[this.shareSpaceId]!;
+      this.stopButton.hidden = entry === null || isStopping(entry);
+      if (entry && isStopping(entry)) {
+        this.form.submit.disabled = true;
+        this.progress.textContent =
+          "This folder is going back to your own sync. It ends as soon as all that others wrote is here.";
       }
       if (!(await this.sharing.key.canOpenWithoutPassword())) this.askForPassword();
       this.show(this.shareSpaceId === null ? null : await this.loadPeople(this.shareSpaceId));
@@ -201,6 +217,17 @@ class FolderShareDialog {
     }
     await people.createInvite({ shareSpaceId, invitee, role, message, acknowledgeFingerprint: true });
     return true;
+  }
+
+  private async stopSharing(): Promise<void> {
+    const isSure = await confirmSharingChange({
+      heading: `Stop sharing ${this.name}?`,
+      message:
+        "Your files stay where they are, and sync with your own devices again. Everybody else keeps the copy that they have, and gets nothing new.",
+      confirmText: "Stop sharing",
+    });
+    if (!isSure) return;
+    await this.changes().run(() => this.sharing.stop(this.shareSpaceId!));
   }
 
   private changes(): PeopleChanges {
