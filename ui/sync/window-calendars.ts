@@ -16,6 +16,7 @@ export function openWindowCalendars(controller: SyncController): WindowCalendars
     session,
     state,
     getScope: () => folder.scope,
+    getLocalStateId: () => controller.syncedFolder()?.localStateId ?? null,
     getUnavailableReason: () => folder.unavailableReason,
   });
   const look = () => {
@@ -43,22 +44,22 @@ class FolderScope {
     this.look();
   }
 
-  /** Whether it is another scope than before. */
+  /** Whether anything is other than before. */
   look(): boolean {
-    const { controller } = this;
+    const { controller, unavailableReason } = this;
     const { kind } = controller.status();
     const folder = controller.workspaceStatus().kind === "personal" ? controller.syncedFolder() : null;
     if (folder !== this.folder) this.hasCaughtUp = false;
     this.folder = folder;
     // Another device may have imported the same events, and somebody may have written in their notes since.
     this.hasCaughtUp ||= kind === "online";
-    const isUsable = folder !== null && this.hasCaughtUp && kind !== "observer";
-    if (isUsable === (this.scope !== null) && (!folder || this.scope?.localStateId === folder.localStateId))
-      return false;
-    this.scope = isUsable
-      ? { localStateId: folder.localStateId, serverVaultId: folder.vaultId, data: controller.deps.data }
-      : null;
-    return true;
+    const usable = this.hasCaughtUp && kind !== "observer" ? folder : null;
+    const isSame = usable?.localStateId === this.scope?.localStateId;
+    if (!isSame) {
+      const { data } = controller.deps;
+      this.scope = usable && { localStateId: usable.localStateId, serverVaultId: usable.vaultId, data };
+    }
+    return !isSame || unavailableReason !== this.unavailableReason;
   }
 
   get unavailableReason(): CalendarUnavailableReason {

@@ -44,6 +44,7 @@ beforeEach(async () => {
     },
     state: new MemorySyncStateStore(),
     getScope: () => scope,
+    getLocalStateId: () => "folder",
     getUnavailableReason: () => "local-only",
   });
 });

@@ -16,6 +16,7 @@ import {
   isCalendarVaultSettings,
   type ProviderCalendarList,
 } from "../../../shared/calendar/service-records";
+import { untilAborted } from "../../../shared/until-aborted";
 import { WriteQueues } from "../../../shared/write-queues";
 import { type ConnectivitySignal, createNetworkSignal, createVisibilitySignal } from "../../sync/account/signals";
 import type { AuthSessionStore } from "../../sync/records/auth-session";
@@ -40,7 +41,9 @@ export interface CalendarManagerPorts {
   readonly state: SyncStateStore;
   /** The same object for as long as the folder syncs with the same vault. */
   getScope(): CalendarScope | null;
-  /** Why there is none. */
+  /** Under which the device keeps what belongs to the folder, also while nothing can be imported into it. */
+  getLocalStateId(): string | null;
+  /** Why there is no scope. */
   getUnavailableReason(): CalendarUnavailableReason;
   readonly network?: ConnectivitySignal;
   readonly foreground?: ConnectivitySignal;
@@ -77,6 +80,8 @@ export class CalendarReplicaManager {
   private readonly network: ConnectivitySignal;
   private readonly foreground: ConnectivitySignal;
   private isEnabled = false;
+  /** Ends whatever a transition waits for, so that nobody who closes a folder has to. */
+  private untilStop = new AbortController();
   private inUse: ReplicaInUse | null = null;
   private replicaError: CalendarError | null = null;
   private current: CalendarManagerStatus = {
@@ -102,12 +107,14 @@ export class CalendarReplicaManager {
 
   /** To be called again whenever the folder may sync with something else than before. */
   start(): Promise<void> {
+    if (!this.isEnabled) this.untilStop = new AbortController();
     this.isEnabled = true;
     return this.transition(() => this.follow());
   }
 
   stop(): Promise<void> {
     this.isEnabled = false;
+    this.untilStop.abort();
     return this.transition(async () => {
       await this.leaveScope();
       if (!this.isEnabled) this.tell({ phase: "stopped", ...this.unavailable(), nextRetryAt: null });
@@ -337,8 +344,8 @@ export class CalendarReplicaManager {
   }
 
   private async readSettings(): Promise<CalendarVaultSettings | null> {
-    const scope = this.ports.getScope();
-    const settings = scope && (await this.ports.state.get(scope.localStateId, SETTINGS_ENTRY));
+    const localStateId = this.ports.getLocalStateId();
+    const settings = localStateId && (await this.ports.state.get(localStateId, SETTINGS_ENTRY));
     return isCalendarVaultSettings(settings) ? settings : null;
   }
 
@@ -372,8 +379,9 @@ export class CalendarReplicaManager {
     const { serverVaultId } = scope;
     for (let cursor: string | null = null; ; ) {
       const options: { cursor: string | null; limit: number } = { cursor, limit: AUTHORITY_BATCH };
-      const page: CalendarIgnoredSeriesPage = await session.withSession((token) =>
-        client.getCalendarIgnoredSeriesKeys(token, serverVaultId, ruleId, options),
+      const page: CalendarIgnoredSeriesPage = await untilAborted(
+        session.withSession((token) => client.getCalendarIgnoredSeriesKeys(token, serverVaultId, ruleId, options)),
+        this.untilStop.signal,
       );
       if (page.eventKeys.length > 0) await replica.reconcileCurrentAuthorities(page.eventKeys);
       // A cursor that stands still would lead round in a circle.
@@ -384,7 +392,10 @@ export class CalendarReplicaManager {
 
   private fetchPolicy({ serverVaultId }: CalendarScope): Promise<CalendarIgnoredPolicy> {
     const { client, session } = this.ports;
-    return session.withSession((token) => client.getCalendarIgnoredSeries(token, serverVaultId));
+    return untilAborted(
+      session.withSession((token) => client.getCalendarIgnoredSeries(token, serverVaultId)),
+      this.untilStop.signal,
+    );
   }
 
   private async keepPolicy(inUse: ReplicaInUse, policy: CalendarIgnoredPolicy): Promise<void> {

@@ -4,6 +4,7 @@ import {
   calendarAuthorityOperation,
   toCalendarReplicaError,
 } from "../../../shared/calendar/operations";
+import { untilAborted } from "../../../shared/until-aborted";
 import { WriteQueues } from "../../../shared/write-queues";
 import type { CalendarReconcileResult } from "../../vault/data-layer/operations/calendar-events";
 import { AUTHORITY_BATCH, FALLBACK_PASS_MS, LONGEST_RETRY_MS } from "./constants";
@@ -118,10 +119,10 @@ export class CalendarReplica {
       throw new TypeError("Calendar authority lookup keys are invalid.");
     }
     const { client, session, serverVaultId } = this.ports;
-    const { authorities, highWaterVersion } = await session.withSession((token) =>
-      client.getCalendarAuthorities(token, serverVaultId, eventKeys, run.signal),
+    const { authorities, highWaterVersion } = await untilAborted(
+      session.withSession((token) => client.getCalendarAuthorities(token, serverVaultId, eventKeys, run.signal)),
+      run.signal,
     );
-    run.signal.throwIfAborted();
     if (authorities.length !== eventKeys.length || authorities.some(({ eventKey }, i) => eventKey !== eventKeys[i])) {
       throw new CalendarFeedFailure("calendar-authority-invalid", "Calendar authority response was invalid.");
     }

@@ -5,6 +5,7 @@ import {
   eventKeyOfChange,
 } from "../../../shared/calendar/feed-records";
 import { type CalendarReconcileOperation, calendarChangeToOperation } from "../../../shared/calendar/operations";
+import { untilAborted } from "../../../shared/until-aborted";
 import { AccountError, type AccountErrorName } from "../../sync/account/account-error";
 import { FEED_PAGE_ITEMS, MAX_IMPORTED_EVENTS, PAGES_PER_PASS } from "./constants";
 import { CalendarFeedFailure, type CalendarReplicaPorts, type CalendarReplicaStatus } from "./contracts";
@@ -177,9 +178,10 @@ export class FeedPasses {
   ): Promise<T> {
     const { session, serverVaultId } = this.ports;
     const options = { limit: FEED_PAGE_ITEMS, signal: this.signal };
-    const answer = await session.withSession((token) => request(token, serverVaultId, options));
-    this.signal.throwIfAborted();
-    return answer;
+    return untilAborted(
+      session.withSession((token) => request(token, serverVaultId, options)),
+      this.signal,
+    );
   }
 }
 

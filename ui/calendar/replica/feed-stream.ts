@@ -1,4 +1,5 @@
 import { toCalendarReplicaError } from "../../../shared/calendar/operations";
+import { untilAborted } from "../../../shared/until-aborted";
 import { LONGEST_STREAM_RETRY_MS, OFFLINE_LOOK_MS } from "./constants";
 import type { CalendarReplicaPorts } from "./contracts";
 import { pause, retryDelay } from "./pause";
@@ -27,7 +28,10 @@ export async function followFeedStream(
     const leave = network.subscribe((isOnline) => !isOnline && line.abort());
     const open = AbortSignal.any([signal, line.signal]);
     try {
-      const stream = await session.withSession((token) => client.openCalendarFeedStream(token, serverVaultId, open));
+      const stream = await untilAborted(
+        session.withSession((token) => client.openCalendarFeedStream(token, serverVaultId, open)),
+        open,
+      );
       for await (const event of stream) {
         if (open.aborted) break;
         if ("policyVersion" in event) listener.onPolicy(event.policyVersion);
