@@ -10,7 +10,7 @@ import type { SocketConnection, SocketConnector } from "../account/socket-connec
 import { createShareRouteTable } from "../share/route-table";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import { createSyncedVault } from "./open-vault";
-import { OwnedShares } from "./owned-shares";
+import { INVITING_MS, OwnedShares } from "./owned-shares";
 import { ownerToolsOf } from "./owner-tools";
 import { openShareSource } from "./share-source";
 import type { SyncRunnerOptions } from "./sync-runner";
@@ -115,6 +115,20 @@ it("shares a folder of the vault with others, wherever it is moved, and nothing 
   await data.renameFolder("Projects", "Work");
   hers.put("Projects/Plan.md", noteText("plan", "Plan", "one, two"));
   await expect.poll(() => fs.texts()["Work/Plan.md"]).toContain("one, two");
+});
+
+it("invites somebody by itself once they have set up sharing", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  endings.push(() => vi.useRealTimers());
+  const core = createTestCore();
+  const { people, share, engines } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  await people.addPendingInvite(shareSpaceId, "rita@example.org", "editor");
+  await expect.poll(() => engines().length).toBe(1);
+  const rita = await signUp(core, "rita");
+  expect(await rita.manager.listOffers()).toEqual([]);
+  vi.advanceTimersByTime(INVITING_MS);
+  await expect.poll(() => rita.manager.listOffers()).toHaveLength(1);
 });
 
 it("gives the folder a new key by itself once somebody has left", async () => {

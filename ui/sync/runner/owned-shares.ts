@@ -17,6 +17,8 @@ const RETRY_MS = 60_000;
 /** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
 const LAST_WORDS_MS = 30_000;
 const STAGING_MS = 10 * 60_000;
+/** Whoever was invited before they had set up sharing waits no longer than this. */
+export const INVITING_MS = 5 * 60_000;
 
 /**
  * The folders of this vault that its owner shares. Their shares carry them instead of the vault, also to the owner's other
@@ -51,7 +53,9 @@ export class OwnedShares implements RunningShares {
       ...{ client, session, keys, people },
       stage: (shareSpaceId, keyGeneration) => this.stage(shareSpaceId, keyGeneration),
     });
+    const inviting = setInterval(() => this.inviteWaiting([...this.open.keys()]), INVITING_MS);
     this.endings.push(
+      () => clearInterval(inviting),
       data.onVaultFileChange(OWNER_SHARES_PATH, () => this.refresh()),
       data.followFileOperations({
         name: "shared-folders",
@@ -146,7 +150,16 @@ export class OwnedShares implements RunningShares {
     this.open.set(shareSpaceId, share);
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
     if (status !== "active") this.renewKey(shareSpaceId);
-    void this.tools.people.deliverPendingInvites(shareSpaceId).catch((error) => this.tryAgain(error));
+    this.inviteWaiting([shareSpaceId]);
+  }
+
+  /** Asks for people who have set up sharing since the owner named them. */
+  private inviteWaiting(shares: readonly string[]): void {
+    for (const id of shares) {
+      const people = Object.values(ownValue(this.entries, id)?.people ?? {});
+      if (people.every(({ fingerprint }) => fingerprint !== undefined)) continue;
+      this.tools.people.deliverPendingInvites(id).catch((error: unknown) => console.warn("[sync]", error));
+    }
   }
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
