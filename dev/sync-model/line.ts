@@ -80,6 +80,8 @@ export class ModelLine {
 function requireSecrecy(frame: ClientFrame): void {
   const { encryptedContent = null } = frame as { encryptedContent?: string | null };
   const content = encryptedContent === null ? "" : Buffer.from(encryptedContent, "base64").toString("latin1");
-  const words = wordsIn(JSON.stringify(frame) + content);
+  // Sealed bytes may come to a few letters by chance, but hardly to a whole line.
+  const lines = content.match(/(?:^|\n)w\d+_\n/g) ?? [];
+  const words = [JSON.stringify(frame), ...lines].flatMap(wordsIn);
   if (words.length > 0) throw new Error(`The server could read ${words.join(", ")}`);
 }
