@@ -205,16 +205,27 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   await question.getByRole("button", { name: "Approve" }).click();
   await page.getByRole("log").getByText('"activation":"active"').last().waitFor();
 
+  const { revision } = JSON.parse((await app.read(".quimbel/plugins/beds/plugin.live.json"))!);
+  const changed = { plugin_id: "beds", expected_revision: revision, javascript: javascript.replace("watered", "wet") };
+  await ask(`update_live_plugin ${JSON.stringify(changed)}`);
+  await page.getByRole("dialog").getByText("Garden, wet 0").waitFor();
+  await page.getByRole("button", { name: "Approve" }).click();
+  await page.getByRole("log").getByText('"status":"updated"').last().waitFor();
+
   await page.getByRole("button", { name: "Open beds" }).click();
-  await page.getByText("Garden, watered 0").waitFor();
+  await page.getByText("Garden, wet 0").waitFor();
   await page.getByRole("button", { name: "Water" }).click();
-  await page.getByText("Garden, watered 1").waitFor();
+  await page.getByText("Garden, wet 1").waitFor();
   await app.restart();
   const again = app.page;
-  await again.getByText("Garden, watered 1").waitFor();
+  await again.getByText("Garden, wet 1").waitFor();
   await again.locator('[data-nav="settings"]').click();
   await again.getByRole("tab", { name: "Plugins" }).click();
   await again.locator('[data-open="beds"]').click();
+  await again.getByRole("button", { name: "Look and take back" }).click();
+  await again.getByRole("dialog").getByRole("button", { name: "Take back" }).click();
+  await again.getByText("Beds is as it was.").waitFor();
+  await expect.poll(() => app.read(".quimbel/plugins/beds/plugin.live.json")).toContain("watered");
   await again.getByRole("button", { name: "Remove plugin", exact: true }).click();
   await again.getByRole("dialog").getByRole("button", { name: "Remove plugin" }).click();
   await again.getByText("Beds was removed.").waitFor();

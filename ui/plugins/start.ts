@@ -230,7 +230,10 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     services,
     thrownErrors,
     removePackage: removePlugin,
+    revisions: () => live,
   });
+
+  const live: LiveHost = new LiveHost({ controller, openServices: services.open });
 
   shellActions.invokePluginCommand = async (commandId, input) => {
     try {
@@ -252,7 +255,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
 
   return {
     controller,
-    live: new LiveHost({ controller, openServices: services.open }),
+    live,
     markdownBlocks,
     listMarkdownBlocks: () => registries.list("markdownBlocks"),
     viewerRoute: (path, viewerId) => fileViewers.route(path, viewerId),

@@ -4,11 +4,15 @@ import type {
   LiveDiagnostic,
   LivePluginHost,
 } from "../../ai/assistant/plugin-development";
+import { requireVaultData } from "../../vault/data-layer/workspace-scope";
+import { PluginHostError } from "../contracts/errors";
 import type { OpenServices } from "../contracts/sessions";
 import { checkPluginPlatformCompatibility } from "../plugin-api/records/compatibility";
 import type { LivePluginBundle } from "../plugin-api/records/live-bundle";
 import type { LivePluginContent } from "../plugin-api/records/live-content";
+import type { LiveRevisionSummary } from "../plugin-api/records/live-records";
 import type { PluginManagementController } from "../settings/controller";
+import type { LiveRevisions } from "../settings/revisions";
 import { checkLiveContent } from "./check-content";
 
 export interface LiveHostPorts {
@@ -17,7 +21,7 @@ export interface LiveHostPorts {
 }
 
 /** Runs what the assistant writes: on trial, and for good once the person has approved it. */
-export class LiveHost implements LivePluginHost {
+export class LiveHost implements LivePluginHost, LiveRevisions {
   constructor(private readonly ports: LiveHostPorts) {}
 
   async check(content: LivePluginContent): Promise<readonly LiveDiagnostic[]> {
@@ -61,6 +65,24 @@ export class LiveHost implements LivePluginHost {
     return last
       ? failed(last.code, last.message)
       : failed("live.activation-failed", "The plugin could not be started.");
+  }
+
+  async list(pluginId: string): Promise<readonly LiveRevisionSummary[]> {
+    return requireVaultData().listLivePluginRevisions(pluginId);
+  }
+
+  async read(pluginId: string, revision: string): Promise<LivePluginContent | null> {
+    const data = requireVaultData();
+    const current = await data.readLivePlugin(pluginId);
+    return current?.revision === revision ? current : data.readLivePluginRevision(pluginId, revision);
+  }
+
+  async takeBack(pluginId: string, expectedRevision: string, revision: string): Promise<void> {
+    const restored = await requireVaultData().restoreLivePlugin({ pluginId, expectedRevision, revision });
+    if (!("bundle" in restored))
+      throw new PluginHostError("live.stale", "The plugin has changed meanwhile. Try again.");
+    const { diagnostic } = await this.activate(restored.bundle);
+    if (diagnostic) throw new PluginHostError(diagnostic.code, diagnostic.message);
   }
 
   async diagnosticsOf(pluginId: string): Promise<readonly LiveDiagnostic[]> {

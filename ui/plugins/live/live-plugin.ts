@@ -6,12 +6,11 @@ import { PluginGate } from "../host/plugin-gate";
 import { PLATFORM_TIMERS } from "../host/timers";
 import type { LivePluginContent } from "../plugin-api/records/live-content";
 import type { PluginMethods } from "../plugin-api/records/method-types";
-import type { PluginViewContext } from "../plugin-api/records/native-api";
-import type { JsonValue } from "../plugin-api/records/shapes";
+import type { MarkdownBlockInput } from "../plugin-api/records/native-api";
 import { controllerMethods } from "../sandbox/controller-methods";
 import { guestMethods } from "../sandbox/guest-methods";
 import { SandboxBrokerSession } from "../sandbox/session";
-import { openViewScope } from "../sandbox/view-scope";
+import { openViewScope, registerViews, type ViewPlace } from "../sandbox/view-scope";
 import { LivePluginEvaluatorError } from "./evaluator-error";
 import { createLiveUiRenderer, type LiveUiRenderer } from "./renderer";
 import { LIVE_UI_VERSION, type LiveMountEvent } from "./ui-records";
@@ -25,11 +24,6 @@ export interface LivePluginPorts {
   onDiagnostic(level: string, message: string): void;
   /** The plug-in has stopped, after it had started. */
   onFailure(error: LivePluginEvaluatorError): void;
-}
-
-/** Where a view of a live plug-in stands. */
-export interface LiveViewPlace extends Pick<PluginViewContext, "signal" | "setTitle" | "pushState"> {
-  readonly initialState: JsonValue | null;
 }
 
 interface ShownView {
@@ -49,12 +43,13 @@ export class LivePlugin {
 
   async start(start: PageActivation): Promise<void> {
     const { activation, generation } = start;
-    for (const view of activation.manifest.contributes.views ?? []) {
-      generation.registerView({
-        ...view,
-        create: (context: PluginViewContext, container: HTMLElement) =>
-          this.openView(start, view.id, container, context),
-      });
+    registerViews(start, (viewId, container, place) => this.openView(start, viewId, container, place));
+    for (const declaration of activation.manifest.contributes.markdownBlocks ?? []) {
+      const render = (container: HTMLElement, { signal, ...block }: MarkdownBlockInput) => {
+        const place = { signal, initialState: { ...block }, setTitle: () => undefined, pushState: () => undefined };
+        return this.openView(start, `markdown-block-${declaration.id}`, container, place);
+      };
+      generation.registerMarkdownBlock({ ...declaration, render });
     }
     const { methods, complete } = controllerMethods(start);
     await this.run(activation, methods);
@@ -88,7 +83,7 @@ export class LivePlugin {
     { activation, openServices }: Pick<PageActivation, "activation" | "openServices">,
     viewId: string,
     container: HTMLElement,
-    place: LiveViewPlace,
+    place: ViewPlace,
     narrow: (methods: ActivationServices["methods"]) => ActivationServices["methods"] = (methods) => methods,
   ): Promise<{ destroy(): void }> {
     const { plugin, manifest } = activation;

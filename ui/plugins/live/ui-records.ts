@@ -173,5 +173,6 @@ export interface LiveMountEvent {
   readonly version: typeof LIVE_UI_VERSION;
   readonly instanceId: string;
   readonly viewId: string;
-  readonly initialState: JsonValue;
+  /** As plain data, with bytes as a list of numbers. */
+  readonly initialState: unknown;
 }

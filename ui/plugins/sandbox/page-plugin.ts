@@ -8,7 +8,6 @@ import { PluginGate } from "../host/plugin-gate";
 import { PLATFORM_TIMERS } from "../host/timers";
 import type { PluginMethods } from "../plugin-api/records/method-types";
 import type { PluginCaller } from "../plugin-api/records/methods";
-import type { FileViewerHost, FileViewerInput, PluginViewContext } from "../plugin-api/records/native-api";
 import type { SandboxCapacity } from "./capacity";
 import { controllerMethods } from "./controller-methods";
 import { type SandboxContext, SandboxFrame } from "./frame";
@@ -16,7 +15,7 @@ import { guestMethods } from "./guest-methods";
 import type { SandboxBootstrap } from "./page-document";
 import type { PageKeys } from "./page-keys";
 import { SandboxBrokerSession } from "./session";
-import { openViewScope } from "./view-scope";
+import { openViewScope, registerViews, type ViewPlace } from "./view-scope";
 
 interface PageRequest {
   readonly caller: PluginCaller;
@@ -25,11 +24,6 @@ interface PageRequest {
   readonly initialState?: SandboxContext["initialState"];
   readonly methods: Partial<PluginMethods>;
   onFailure(error: PluginHostError): void;
-}
-
-/** Where somebody sees the page: a pane, or one that shows a file. */
-interface ViewPlace extends Pick<PluginViewContext, "signal" | "setTitle" | "pushState"> {
-  readonly initialState: SandboxContext["initialState"];
 }
 
 /**
@@ -46,25 +40,9 @@ export class SandboxedPage {
   ) {}
 
   async start(start: PageActivation): Promise<void> {
-    const { activation, generation } = start;
-    const { scope } = activation;
-    const { views = [], fileViewers = [], commands, jobs } = activation.manifest.contributes;
-    for (const view of views) {
-      const create = (context: PluginViewContext, container: HTMLElement) => this.openView(start, container, context);
-      generation.registerView({ ...view, create });
-    }
-    for (const viewer of fileViewers) {
-      const mount = (
-        container: HTMLElement,
-        file: FileViewerInput,
-        { signal, publishState, setTitle }: FileViewerHost,
-      ) =>
-        this.openView(start, container, {
-          ...{ signal, setTitle, pushState: publishState },
-          initialState: { kind: "file-viewer", viewerId: viewer.id, ...file },
-        });
-      generation.registerFileViewer({ ...viewer, scopeSignal: scope.signal, mount });
-    }
+    const { scope, manifest } = start.activation;
+    const { commands, jobs } = manifest.contributes;
+    registerViews(start, (_viewId, container, place) => this.openView(start, container, place));
     if (commands || jobs) await this.runController(start);
     // An update has to show that its page starts before it takes the place of one that does.
     else if (scope.preview) await this.tryPage(start);

@@ -1,6 +1,34 @@
 import type { PluginScope } from "../contracts/scope";
 import type { ActivationRequest } from "../contracts/sessions";
+import type { PageActivation } from "../host/loaded-plugin";
 import { createPluginScope } from "../host/plugin-scope";
+import type { FileViewerHost, FileViewerInput, PluginViewContext } from "../plugin-api/records/native-api";
+import type { JsonValue } from "../plugin-api/records/shapes";
+
+/** Where somebody sees a view: a pane, or one that shows a file. */
+export interface ViewPlace extends Pick<PluginViewContext, "signal" | "setTitle" | "pushState"> {
+  readonly initialState: JsonValue | ({ readonly kind: "file-viewer"; readonly viewerId: string } & FileViewerInput);
+}
+
+/** Offers what a plug-in draws itself. `open` shows one of its views, by its name in the manifest. */
+export function registerViews(
+  { activation, generation }: Pick<PageActivation, "activation" | "generation">,
+  open: (viewId: string, container: HTMLElement, place: ViewPlace) => Promise<{ destroy(): void }>,
+): void {
+  const { views = [], fileViewers = [] } = activation.manifest.contributes;
+  for (const view of views) {
+    const create = (context: PluginViewContext, container: HTMLElement) => open(view.id, container, context);
+    generation.registerView({ ...view, create });
+  }
+  for (const viewer of fileViewers) {
+    const mount = (container: HTMLElement, file: FileViewerInput, { signal, publishState, setTitle }: FileViewerHost) =>
+      open(viewer.id, container, {
+        ...{ signal, setTitle, pushState: publishState },
+        initialState: { kind: "file-viewer", viewerId: viewer.id, ...file },
+      });
+    generation.registerFileViewer({ ...viewer, scopeSignal: activation.scope.signal, mount });
+  }
+}
 
 /** The life of one view. It ends with its plug-in, and when its pane gives up on one that never appears. */
 export function openViewScope(

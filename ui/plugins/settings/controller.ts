@@ -10,6 +10,7 @@ import type { NetworkApprovalCandidate } from "../services/network/approvals";
 import type { PluginServices } from "../services/plugin-services";
 import { createDiagnosticReport, type PluginDiagnosticReport } from "./diagnostic-report";
 import { type PackageReview, reviewPackage } from "./package-review";
+import type { LiveRevisions } from "./revisions";
 
 export interface PluginManagementOptions {
   readonly manager: PluginManager;
@@ -17,6 +18,8 @@ export interface PluginManagementOptions {
   readonly storage: PluginStorageService;
   readonly services: Pick<PluginServices, "secrets" | "approvals" | "jobs">;
   readonly thrownErrors: ThrownErrors;
+  /** Of live plug-ins. */
+  revisions(): LiveRevisions;
   /** Deletes what is installed under an id. */
   removePackage(plugin: PluginCandidate): Promise<void>;
 }
@@ -32,15 +35,22 @@ export class PluginManagementController {
   private readonly storage: PluginStorageService;
   private readonly thrownErrors: ThrownErrors;
   private readonly removePackage: PluginManagementOptions["removePackage"];
+  private readonly findRevisions: PluginManagementOptions["revisions"];
   private readonly listeners = new Set<(inventory: PluginInventory) => void>();
 
-  constructor({ manager, runtimes, storage, services, thrownErrors, removePackage }: PluginManagementOptions) {
+  constructor(options: PluginManagementOptions) {
+    const { manager, runtimes, storage, services, thrownErrors, removePackage, revisions } = options;
+    this.findRevisions = revisions;
     this.services = services;
     this.manager = manager;
     this.runtimes = runtimes;
     this.storage = storage;
     this.thrownErrors = thrownErrors;
     this.removePackage = removePackage;
+  }
+
+  get revisions(): LiveRevisions {
+    return this.findRevisions();
   }
 
   get inventory(): PluginInventory {

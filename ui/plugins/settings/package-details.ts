@@ -11,6 +11,7 @@ import type { DrawnParts } from "./drawn-parts";
 import { createJobs } from "./jobs";
 import { permissionText } from "./permission-texts";
 import { createError, createNotice, createStatusControl } from "./plugin-list";
+import { createRevisions } from "./revisions";
 import { createSettingsForm } from "./settings-form";
 import { packageStatusView } from "./status";
 import type { PluginsTabView } from "./tab-view";
@@ -56,6 +57,13 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
       ? createJobs({ pluginId: id!, jobs: ports.controller.services.jobs, signal })
       : null,
   );
+  const revision = candidate.runtime === "live-sandboxed" ? candidate.digest : undefined;
+  parts.draw("revisions", revision, (signal) => {
+    if (id === undefined || revision === undefined) return null;
+    const { revisions } = ports.controller;
+    const takeBack = (earlier: { readonly revision: string }) => view.takeBack(candidate, earlier.revision);
+    return createRevisions({ pluginId: id, revision, revisions, signal, takeBack });
+  });
   parts.draw("facts", [candidate, runtimeFindings], () =>
     buildElement("details", { class: "plugin-more" }, [
       buildElement("summary", { text: "Details" }),

@@ -6,6 +6,7 @@ import { createDataReview, createInheritedData } from "./data-review";
 import { DrawnParts } from "./drawn-parts";
 import { drawPackageDetails } from "./package-details";
 import { drawPluginList } from "./plugin-list";
+import { createRevisionReview } from "./revisions";
 import type { Outcome, PluginPlace, PluginsTabPorts, PluginsTabView, RunningOperation } from "./tab-view";
 import { createTrustReview } from "./trust-review";
 import "./plugins-tab.css";
@@ -238,6 +239,27 @@ export class PluginSettingsSection implements PluginsTabView {
       });
       if (isSure) await controller.removePluginData(id, review);
     });
+  }
+
+  takeBack({ id, name = id, digest }: PluginCandidate, revision: string): void {
+    if (id === undefined || digest === undefined) return;
+    const { controller, showConfirmDialog } = this.ports;
+    const takeBack = async () => {
+      const { revisions } = controller;
+      const [current, earlier] = await Promise.all([revisions.read(id, digest), revisions.read(id, revision)]);
+      if (!current || !earlier) throw new Error("This version is no longer there.");
+      const isSure = await showConfirmDialog({
+        heading: `Take ${name} back?`,
+        message: "It becomes what it was then, and runs. The present version is kept among the earlier ones.",
+        bodyNode: createRevisionReview(current, earlier),
+        confirmText: "Take back",
+        cancelText: "Cancel",
+        width: 620,
+      });
+      if (isSure) await revisions.takeBack(id, digest, revision);
+      return isSure;
+    };
+    void this.run(id, takeBack, { notice: (isBack) => (isBack ? `${name} is as it was.` : null) });
   }
 
   async removeSecrets({ id, name = id }: PluginCandidate): Promise<void> {

@@ -48,4 +48,6 @@ export interface PluginsTabView {
   remove(candidate: PluginCandidate): void;
   removeData(candidate: PluginCandidate): void;
   removeSecrets(candidate: PluginCandidate): void;
+  /** Makes a live plug-in what it was, once the person has seen what that means. */
+  takeBack(candidate: PluginCandidate, revision: string): void;
 }

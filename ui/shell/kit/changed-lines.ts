@@ -37,7 +37,8 @@ function diffLine([kind, text]: DiffLine): HTMLElement {
 }
 
 function diffLines(before: string, after: string): readonly DiffLine[] {
-  const [old, next] = [before.split("\n"), after.split("\n")];
+  // Where nothing was, no line goes.
+  const [old, next] = [before === "" ? [] : before.split("\n"), after.split("\n")];
   const lines: DiffLine[] = [];
   let shownTo = 0;
   for (const { buffer1, buffer1Content, buffer2Content } of diffIndices(old, next)) {
