@@ -39,7 +39,8 @@ export class NativePluginSnapshotLoader {
     const url = known ? null : await serveResource(adapter, { path, bytes: files.get(path)!, mediaType });
     return {
       load: async () => {
-        const module = await (known ?? this.importEntry(digest, url!));
+        // Somebody else may have loaded it since.
+        const module = await (known ?? this.modules.get(digest) ?? this.importEntry(digest, url!));
         const resources = await createRuntimeResources(snapshot, { adapter, document, reportDiagnostic });
         return Object.freeze({ digest, manifest, module, resources });
       },
