@@ -1,7 +1,9 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { createRandom } from "../../../dev/sample-vault/sample-vault";
 import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../dev/test-account";
 import { shareLinesOf } from "../../../dev/test-share-line";
+import { openTestWorkspace } from "../../../dev/test-workspace";
 import { createTestCore, type TestCore } from "../../../server/test-core";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
@@ -9,6 +11,7 @@ import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
 import { createShareRouteTable } from "../share/route-table";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
+import { readSyncBinding } from "./binding-file";
 import { createSyncedVault } from "./open-vault";
 import { INVITING_MS, OwnedShares } from "./owned-shares";
 import { ownerToolsOf } from "./owner-tools";
@@ -215,3 +218,76 @@ it("takes what others wrote last under the old key along to the new one, however
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Last.md"]).toContain("my last words");
 });
+
+/** Accepts an invitation as the application does, and goes on with each key that the owner gives the folder. */
+async function openInWindow(core: TestCore, person: TestAccount): Promise<MemoryVaultFs> {
+  const fs = new MemoryVaultFs();
+  const { manager, client } = person;
+  const { setupRef } = await manager.prepareOffer((await manager.listOffers())[0]!.inviteId, null);
+  await manager.establishPreparedWorkspace(setupRef, fs);
+  const controller = openTestWorkspace(fs, { ...person, network: shareLinesOf(core), serverUrl: client.address });
+  endings.push(() => controller.dispose());
+  const takeNewKey = async () => {
+    const read = await readSyncBinding(fs);
+    if (read.kind !== "binding" || read.binding.kind !== "shared-workspace") return;
+    const metadata = (await readSharedWorkspaceMetadata(fs, read.binding))!;
+    const next = await manager.prepareGenerationAdvance(read.binding, null, metadata);
+    await controller.advanceSharedWorkspace({ binding: next.binding, metadata: next.control });
+  };
+  controller.onWorkspaceStatusChange((status) => {
+    // It may be said twice, and one of them has the key then.
+    if (status.kind === "shared-workspace" && status.state === "stale-generation") void takeNewKey().catch(() => {});
+  });
+  await controller.startSharedWorkspace("Home");
+  return fs;
+}
+
+/** For a night there may be hundreds. */
+const RUNS = Number(process.env["QUIMBEL_SHARED_RUNS"] ?? 1);
+const NOTES = ["One", "Two", "Three"];
+
+it.each(Array.from({ length: RUNS }, (_, seed) => seed + 1))(
+  "loses no word while three write at once and the key changes, run %i",
+  { timeout: 60_000 },
+  async (seed) => {
+    const random = createRandom(seed);
+    const below = (limit: number) => Math.floor(random() * limit);
+    const core = createTestCore();
+    const textOf = (name: string) => noteText(name, name, "alpha\n\nbeta\n\ngamma");
+    const files = Object.fromEntries(NOTES.map((name) => [`Plans/${name}.md`, textOf(name)]));
+    const { people, share, fs } = await openVault(core, files);
+    const shareSpaceId = await share({ sourcePath: "Plans", name: "Plans" });
+    const invite = async (name: string) => {
+      const person = await signUp(core, name);
+      const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+      await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+      return person;
+    };
+    const copies = [fs, await openInWindow(core, await invite("rita")), await openInWindow(core, await invite("uma"))];
+    const notesIn = (copy: MemoryVaultFs) =>
+      Object.entries(copy.texts()).filter(([path]) => path.startsWith("Plans/") && path.endsWith(".md"));
+    await expect.poll(() => copies.map((copy) => notesIn(copy).length), { timeout: 9000 }).toEqual([3, 3, 3]);
+
+    const words: string[] = [];
+    for (let step = 0; step < 30; step++) {
+      if (step % 12 === 6) {
+        const guest = await invite(`guest-${step}`);
+        await guest.manager.prepareOffer((await guest.manager.listOffers())[0]!.inviteId, null);
+        const { members } = await people.load(shareSpaceId);
+        await people.removeMember(members.find(({ email }) => email === guest.email)!);
+      }
+      const copy = copies[below(3)]!;
+      const path = `Plans/${NOTES[below(3)]}.md`;
+      const place = ["alpha", "beta", "gamma"][below(3)]!;
+      words.push(`word${step}.`);
+      copy.put(path, copy.texts()[path]!.replace(place, `${place} word${step}.`));
+      await new Promise((resolve) => setTimeout(resolve, below(3) * 20));
+    }
+    const end = async () => {
+      const { status } = (await people.load(shareSpaceId)).keyState;
+      const all = copies.map((copy) => JSON.stringify(notesIn(copy).sort()));
+      return [status, new Set(all).size, words.filter((word) => !all[0]!.includes(word))];
+    };
+    await expect.poll(end, { timeout: 30_000 }).toEqual(["active", 1, []]);
+  },
+);

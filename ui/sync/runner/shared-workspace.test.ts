@@ -1,15 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { PlainVault } from "../../../dev/sync-model/plain-vault";
+import { shareLinesOf } from "../../../dev/test-share-line";
+import { openTestWorkspace } from "../../../dev/test-workspace";
 import { createTestCore } from "../../../server/test-core";
 import { ROOT, TestPerson } from "../../../server/test-shares";
-import type { ShareServerFrame } from "../../../shared/account/share-frames";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
-import { createVaultWriterAuthority } from "../../../shared/fs/writer-authority";
-import { MemoryStateStore } from "../../platform/test-state-store";
 import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { WorkspacePolicy } from "../../vault/data-layer/workspace/workspace-context";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
-import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { SharedWorkspaceBinding } from "../records/sync-binding";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { createShareFileCodec } from "../share/file-codec";
@@ -21,8 +18,6 @@ import {
   sealRootMetadata,
 } from "../share/workspace-metadata";
 import { establishSharedWorkspaceBinding } from "./binding-file";
-import { FileSyncRunner, type RunnerWindow } from "./file-sync-runner";
-import { createSyncController, type SyncControllerDeps } from "./sync-controller";
 
 const SHARE = "share-1";
 const SERVER = "https://sync.example.org";
@@ -74,7 +69,6 @@ async function openWorkspace() {
     createdAt: "2026-01-01",
   };
   await establishSharedWorkspaceBinding(fs, binding);
-  const vault = new PlainVault(fs);
   const seen: {
     context?: unknown;
     policy?: WorkspacePolicy;
@@ -87,85 +81,34 @@ async function openWorkspace() {
     withSession: (call: (token: string) => unknown) => call(bert.sessionToken),
     onChange: () => () => {},
   };
-  /** The server's line, with frames as bytes. */
-  const connect = async () => {
-    let receive = (_bytes: Uint8Array) => {};
-    let close = (_reason: string) => {};
-    let end: { receive(frame: unknown): void; leave(): void } | null = null;
-    const peer = {
-      send: (frame: ShareServerFrame, onSent?: () => void) => {
-        setImmediate(() => receive(new TextEncoder().encode(JSON.stringify(frame))));
-        onSent?.();
+  const controller = openTestWorkspace(fs, {
+    ...{ secrets, session, network: shareLinesOf(core), state: new MemorySyncStateStore(), serverUrl: SERVER },
+    data: {
+      attachSyncClient(hook: SyncWriteHook | null) {
+        seen.writes = hook;
       },
-      close: (reason: string) => void setImmediate(() => close(reason)),
-    };
-    return {
-      send: async (bytes: Uint8Array) => {
-        const frame = JSON.parse(new TextDecoder().decode(bytes));
-        if (frame.type === "ping") return;
-        if (end) end.receive(frame);
-        else end = core.shareLines.open(peer, frame);
+      setSharePresenceProvider(provider: SharePresenceProvider | null) {
+        seen.presence = provider;
       },
-      close: async () => end?.leave(),
-      onMessage(handler: typeof receive) {
-        receive = handler;
+      setWorkspacePolicy(policy: WorkspacePolicy) {
+        seen.policy = policy;
       },
-      onClose(handler: typeof close) {
-        close = handler;
-      },
-    };
-  };
-  const watcher = {
-    subscribe: (_: string, listener: (event: object) => void) =>
-      fs.watch((path) => listener({ type: "modified", path })) ?? (() => {}),
-  };
-  const authority = createVaultWriterAuthority(async () => ({ release: async () => {} }));
-  const window = {
-    liveDocs: new LiveDocRegistry(async () => {}),
-    pauseNotes: () => ({ flush: async () => {}, resume() {} }),
-    identity: { runnerLabel: "here", runnerSessionId: "here", ownerLiveness: null },
-    holdName: async () => async () => {},
-    handwriting: { check: () => null, merge: () => ({ kind: "conflict", reason: "", conflictBytes: KEY }) },
-    askForDeletions: async () => "later",
-  } as unknown as RunnerWindow;
-  const controller = createSyncController(
-    {
-      storage: { fs, watcher, vaultRoot: "", sourceWriteRuntime: { authority } },
-      data: {
-        attachSyncClient(hook: SyncWriteHook | null) {
-          seen.writes = hook;
-        },
-        setSharePresenceProvider(provider: SharePresenceProvider | null) {
-          seen.presence = provider;
-        },
-        setWorkspacePolicy(policy: WorkspacePolicy) {
-          seen.policy = policy;
-        },
-        inFileTurns: vault.inTurn.bind(vault),
-        preserveSyncPreimage: vault.keep.bind(vault),
-        applySyncedPathChanges: vault.changed.bind(vault),
-      },
-      state: new MemorySyncStateStore(),
-      ...{ secrets, session, network: { connect }, device: new MemoryStateStore(), folderKey: "folder" },
-      client: {
-        me: async () => ({ email: bert.email }),
-        shares: {
-          getShareWorkspaceControl: async () => core.shares.control(bert.userId, SHARE),
-          getCallerShareWrapping: async () => {
-            if (!core.shares.find(bert.userId, SHARE)) throw Object.assign(new Error(), { name: "AccountGoneError" });
-            const { member, shareSpace, wrapping } = core.shares.wrapping(bert.userId, SHARE);
-            return { ...member, keyState: shareSpace.keyState, wrapping };
-          },
+    },
+    client: {
+      me: async () => ({ email: bert.email }),
+      shares: {
+        getShareWorkspaceControl: async () => core.shares.control(bert.userId, SHARE),
+        getCallerShareWrapping: async () => {
+          if (!core.shares.find(bert.userId, SHARE)) throw Object.assign(new Error(), { name: "AccountGoneError" });
+          const { member, shareSpace, wrapping } = core.shares.wrapping(bert.userId, SHARE);
+          return { ...member, keyState: shareSpace.keyState, wrapping };
         },
       },
-      createRunner: (options: ConstructorParameters<typeof FileSyncRunner>[0]) => new FileSyncRunner(options, window),
-      publishWorkspace(context: unknown) {
-        seen.context = context;
-      },
-      holdInput: async () => ({ resume: async () => {} }),
-    } as unknown as SyncControllerDeps,
-    SERVER,
-  );
+    },
+    publishWorkspace(context: unknown) {
+      seen.context = context;
+    },
+  });
   endings.push(() => controller.dispose());
   return { core, anna, bert, fs, controller, seen, write, keys, sealRoot, binding };
 }

@@ -1,0 +1,57 @@
+import type { MemoryVaultFs } from "../shared/fs/memory-vault-fs";
+import { createVaultWriterAuthority } from "../shared/fs/writer-authority";
+import { MemoryStateStore } from "../ui/platform/test-state-store";
+import { FileSyncRunner, type RunnerWindow } from "../ui/sync/runner/file-sync-runner";
+import { createSyncController, type SyncController, type SyncControllerDeps } from "../ui/sync/runner/sync-controller";
+import type { SyncRunnerOptions } from "../ui/sync/runner/sync-runner";
+import { LiveDocRegistry } from "../ui/vault/live/live-doc-registry";
+import { PlainVault } from "./sync-model/plain-vault";
+
+export interface TestWorkspacePorts extends Pick<SyncControllerDeps, "state" | "secrets" | "network"> {
+  /** As far as a test needs them. */
+  readonly session: object;
+  readonly client: object;
+  readonly serverUrl: string;
+  /** Of the data layer, besides what files need. */
+  readonly data?: object;
+  publishWorkspace?(context: unknown): void;
+}
+
+/** The sync of a window that has a folder open which holds what somebody shares. */
+export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts): SyncController {
+  const { serverUrl, data, publishWorkspace = () => {}, ...device } = ports;
+  const vault = new PlainVault(fs);
+  const watcher = {
+    subscribe: (_: string, listener: (event: object) => void) =>
+      fs.watch((path) => listener({ type: "modified", path })) ?? (() => {}),
+  };
+  const authority = createVaultWriterAuthority(async () => ({ release: async () => {} }));
+  const window = {
+    liveDocs: new LiveDocRegistry(async () => {}),
+    pauseNotes: () => ({ flush: async () => {}, resume() {} }),
+    identity: { runnerLabel: "here", runnerSessionId: "here", ownerLiveness: null },
+    holdName: async () => async () => {},
+    handwriting: {
+      check: () => null,
+      merge: () => ({ kind: "conflict", reason: "", conflictBytes: new Uint8Array() }),
+    },
+    askForDeletions: async () => "later",
+  } as unknown as RunnerWindow;
+  const deps = {
+    ...device,
+    storage: { fs, watcher, vaultRoot: "", sourceWriteRuntime: { authority } },
+    data: {
+      attachSyncClient() {},
+      setSharePresenceProvider() {},
+      setWorkspacePolicy() {},
+      inFileTurns: vault.inTurn.bind(vault),
+      preserveSyncPreimage: vault.keep.bind(vault),
+      applySyncedPathChanges: vault.changed.bind(vault),
+      ...data,
+    },
+    ...{ device: new MemoryStateStore(), folderKey: "folder", publishWorkspace },
+    createRunner: (options: SyncRunnerOptions) => new FileSyncRunner(options, window),
+    holdInput: async () => ({ resume: async () => {} }),
+  };
+  return createSyncController(deps as unknown as SyncControllerDeps, serverUrl);
+}
