@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
+import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import { type CalendarEventRecord, compareCalendarAttendees } from "../../../shared/calendar/feed-records";
 import { sampleEvent } from "../../../shared/calendar/sample-event";
 import { normalizeCalendarText } from "../../../shared/calendar/text";
@@ -124,6 +124,17 @@ it("replaces its block and keeps the person's text", () => {
   const stray = `${CALENDAR_MANAGED_START_MARKER}\n${own}`;
   expect(placeManagedCalendarBody(stray, managedBody)).toBe(`${managedBody}\n\n${stray}`);
 });
+
+it.each([CALENDAR_MANAGED_START_MARKER, CALENDAR_MANAGED_END_MARKER])(
+  "leaves nothing behind of a block that lost its mark %s",
+  (mark) => {
+    const own = `${project().body}Mine\n`;
+    expect(project({}, own.replace(`${mark}\n`, "")).body).toBe(own);
+    const changed = project({}, own.replace(`${mark}\n`, "").replace("Agenda:", "Agenda, by me:")).body;
+    expect(changed).toContain("Agenda, by me:");
+    expect(changed.endsWith("Mine\n")).toBe(true);
+  },
+);
 
 const anyText = fc
   .array(

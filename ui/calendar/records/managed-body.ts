@@ -117,7 +117,21 @@ export function placeManagedCalendarBody(existingBody: string, managedBody: stri
   if (isWhole && (isSingle || (start === 0 && isManagedCalendarBodyShape(existingBody.slice(0, end))))) {
     return existingBody.slice(0, start) + managedBody + existingBody.slice(end);
   }
-  return `${managedBody}\n\n${existingBody || CALENDAR_DEFAULT_USER_BODY}`;
+  return `${managedBody}\n\n${withoutRemains(existingBody, managedBody) || CALENDAR_DEFAULT_USER_BODY}`;
+}
+
+/** The body without what is left of a block that has lost one of its marks: no word that the new one lacks goes. */
+function withoutRemains(body: string, managedBody: string): string {
+  const lines = body.split("\n");
+  const start = lines.indexOf(CALENDAR_MANAGED_START_MARKER);
+  const end = lines.indexOf(CALENDAR_MANAGED_END_MARKER);
+  if (start < 0 === end < 0) return body;
+  const isRepeated = new Set(managedBody.split("\n"));
+  let [from, to] = start < 0 ? [end, end + 1] : [start, start + 1];
+  if (start < 0) while (from > 0 && isRepeated.has(lines[from - 1]!)) from -= 1;
+  else while (to < lines.length && isRepeated.has(lines[to]!)) to += 1;
+  const rest = [...lines.slice(0, from), ...lines.slice(to)].join("\n");
+  return from === 0 ? rest.replace(/^\n+/, "") : rest;
 }
 
 const SHAPE = [

@@ -100,6 +100,12 @@ export function calendarMetaMatchesProjection(meta: IndexedEvent, projected: Cal
   );
 }
 
+/** When a note was last updated, once its provider has changed it: the same on every device, so that none has to settle it. */
+export function updatedByProvider(frontmatter: NoteFrontmatter, changedAt: string): string {
+  const before = ownValue(frontmatter, "updated");
+  return typeof before === "string" && before > changedAt ? before : changedAt;
+}
+
 /** Every word that a person adds changes when a note was last updated. */
 function saysAll(
   { updated: _, ...projected }: CalendarFrontmatter,

@@ -3,11 +3,16 @@ import { calendarEventNoteId } from "../../../../shared/calendar/identity";
 import { joinPath } from "../../../../shared/fs/paths";
 import { cancelledCalendarNote, holdsOwnWords } from "../../../calendar/records/event-leftovers";
 import { calendarEventFolder } from "../../../calendar/records/event-note";
-import { CalendarReconcileConflict, calendarNoteExpired } from "../../../calendar/records/reconciliation";
+import {
+  CalendarReconcileConflict,
+  calendarNoteExpired,
+  updatedByProvider,
+} from "../../../calendar/records/reconciliation";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { knownFolder } from "../notes/note-names";
 import { CALENDAR_CHANGE_ORIGIN, type CalendarReconcileOutcome } from "../operations/calendar-events";
+import type { TextChange } from "../operations/texts";
 import { inEventTurn } from "./take-in-event";
 
 /** Moves the note of an event that is gone into the trash, unless a person wrote in it. */
@@ -35,7 +40,11 @@ export async function removeEvent(
     // Nobody should go to a meeting that won't take place. One that did take place wasn't cancelled.
     if (isUnexplained(change) || calendarNoteExpired(meta, now)) return;
     const by = { origin: CALENDAR_CHANGE_ORIGIN, batch, preloadedNote: { meta, note, ...read } };
-    await data._reviseInTurn(noteId, (present, frontmatter) => cancelledCalendarNote(frontmatter, present), by);
+    const cancel: TextChange = (present, frontmatter) => {
+      const revision = cancelledCalendarNote(frontmatter, present);
+      return revision && { ...revision, updated: updatedByProvider(frontmatter, change.changedAt) };
+    };
+    await data._reviseInTurn(noteId, cancel, by);
   });
   return isThere ? outcome : "missing";
 }

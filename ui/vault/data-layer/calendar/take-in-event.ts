@@ -12,6 +12,7 @@ import {
   CalendarReconcileConflict,
   calendarMetaMatchesProjection,
   calendarProjectionMatches,
+  updatedByProvider,
 } from "../../../calendar/records/reconciliation";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
@@ -81,9 +82,7 @@ async function updateEventNote(
     const hasSameBody = withPlainBreaks(next.body) === withPlainBreaks(body);
     isChanged = !hasSameBody || !calendarProjectionMatches(frontmatter, next.frontmatter);
     if (!isChanged) return null;
-    // The same on every device, or they would have to settle who is right.
-    const before = frontmatter["updated"];
-    const updated = typeof before === "string" && before > record.changedAt ? before : record.changedAt;
+    const updated = updatedByProvider(frontmatter, record.changedAt);
     return { fields: fieldsOf(next.frontmatter), updated, ...(!hasSameBody && { body: next.body }) };
   };
   const by = { origin: CALENDAR_CHANGE_ORIGIN, batch };
