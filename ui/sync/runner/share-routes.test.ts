@@ -78,11 +78,16 @@ async function openVault(files: Readonly<Record<string, string>>) {
     const { shareSpaces } = await session.withSession((token) => client.shares.listShareSpaces(token, null));
     return shareSpaces.map(({ shareSpaceId }) => shareSpaceId);
   };
-  return { fs, onServer, sharesOnServer, share: ownerToolsOf(options).share, shares: new OwnerShares(data) };
+  const pending = () => {
+    const { pendingLocal, pendingRemote } = engine.progress();
+    return pendingLocal + pendingRemote;
+  };
+  const { share } = ownerToolsOf(options);
+  return { fs, onServer, sharesOnServer, pending, share, shares: new OwnerShares(data) };
 }
 
 it("has a share carry its folder instead of the vault, but for what it doesn't take", async () => {
-  const { fs, onServer, sharesOnServer, share, shares } = await openVault({
+  const { fs, onServer, sharesOnServer, pending, share, shares } = await openVault({
     "Diary.md": noteText("diary", "Diary", "dear"),
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
@@ -95,6 +100,7 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   expect(fs.texts()["Projects/Plan.md"]).toContain("one");
   const route = async () => Object.values((await shares.find(shareSpaceId))!.roots)[0]!.route;
   await expect.poll(route, { timeout: 9000 }).toBe("shared");
+  await expect.poll(pending, { timeout: 9000 }).toBe(0);
 
   // The folder is the vault's own again.
   expect(await sharesOnServer()).toEqual([shareSpaceId]);
