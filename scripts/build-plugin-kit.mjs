@@ -4,6 +4,7 @@ import { execFile } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { build as esbuild } from "esbuild";
 
@@ -114,6 +115,18 @@ function carryBundler(folder) {
   }
 }
 
+const archiveOf = (name) => `${name.startsWith("create-") ? "" : "quimbel-"}${name}-${KIT_VERSION}.tgz`;
+
+/** Lets an example be installed where it lies in the kit. */
+function pointToArchives(file) {
+  const { devDependencies, ...project } = readJson(file);
+  const found = Object.entries(devDependencies).map(([name, version]) => {
+    const [, own] = name.split("@quimbel/");
+    return [name, own ? `file:../../packages/${archiveOf(own)}` : version];
+  });
+  writeJson(file, { ...project, devDependencies: Object.fromEntries(found) });
+}
+
 const EXAMPLE = "example.json";
 
 /** Puts a project together: what all have in common, the template that it is made after, and what is its own. */
@@ -190,20 +203,24 @@ export async function buildPluginKit(work) {
     const files = entries.map((entry) => `developer/plugin-kit/packages/${name}/${entry}.d.ts`);
     copyTypes(types, files, packageFolder(name));
   }
+  // Text editors complete and check manifests with it.
+  const contract = packageFolder("plugin-api");
+  const { PLUGIN_MANIFEST_JSON_SCHEMA } = await import(pathToFileURL(path.join(contract, "dist/index.js")).href);
+  writeJson(path.join(contract, "manifest.schema.json"), PLUGIN_MANIFEST_JSON_SCHEMA);
   carryBundler(packageFolder("plugin-cli"));
   for (const kind of ["templates", "examples"]) {
     for (const name of readdirSync(path.join(sources, kind))) {
       composeProject(path.join(kit, kind, name), path.join(sources, kind, name));
     }
   }
+  for (const name of readdirSync(path.join(kit, "examples")))
+    pointToArchives(path.join(kit, "examples", name, "package.json"));
   cpSync(path.join(kit, "templates"), path.join(packageFolder("create-quimbel-plugin"), "templates"), {
     recursive: true,
   });
   await Promise.all(
     Object.keys(PACKAGES).map((name) => {
-      const stem = name.startsWith("create-") ? name : `quimbel-${name}`;
-      const archive = path.join(kit, "packages", `${stem}-${KIT_VERSION}.tgz`);
-      return pack(archive, path.dirname(packageFolder(name)), "package", "-czf");
+      return pack(path.join(kit, "packages", archiveOf(name)), path.dirname(packageFolder(name)), "package", "-czf");
     }),
   );
   for (const name of ["bootstrap.mjs", "README.md", "skills"]) {

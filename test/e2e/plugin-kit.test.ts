@@ -4,9 +4,11 @@ import os from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
 import { expect, it, onTestFinished } from "vitest";
+import { startTestServer } from "../../host/plugin-network/test-server";
 import { runWithConcurrency } from "../../shared/run-with-concurrency";
 import { pickVault, repository } from "../driven-application";
 import { Application } from "./application";
+import { leadTo } from "./plugin-packages";
 
 const run = promisify(execFile);
 const KIT = path.join(repository, "build/plugin-kit/quimbel-plugin-kit-1.0.0");
@@ -36,16 +38,23 @@ async function startProject(folder: string): Promise<void> {
 
 async function buildProject(folder: string, from: string, cli: string): Promise<void> {
   await cp(from, folder, { recursive: true });
-  for (const command of ["build", "check", "test"]) await run(process.execPath, [cli, command], { cwd: folder });
+  await run(process.execPath, [cli, "build", "check", "test"], { cwd: folder });
 }
 
 /** With what the panel of a project begins. */
 function headingOf(name: string, runtime: string): string {
+  if (name === "Quimbel Example Jira Sync") return "Jira property sync";
   if (runtime === "live-sandboxed") return name;
   return name === "Quimbel Example CSV Import" ? "CSV property import" : `${name} panel`;
 }
 
 it("makes plug-ins that run, of each template and example of the kit", async () => {
+  const issues = await readFile(path.join(KIT, "examples/jira-sync/test/fixtures/jira-issues.json"));
+  const asked: unknown[] = [];
+  const jira = await startTestServer(({ url, headers }, response) => {
+    asked.push([url, headers.authorization]);
+    response.writeHead(200, { "Content-Type": "application/json" }).end(issues);
+  });
   const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kit-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await installPackages(folder);
@@ -57,8 +66,9 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
   );
   const [application, , built] = await Promise.all([
     Application.start({
+      env: { NODE_OPTIONS: leadTo(jira.port) },
       files: {
-        "Ada.md": "---\nid: ada\ntitle: Ada\nExternalId: A\n---\nA note.\n",
+        "Ada.md": "---\nid: ada\ntitle: Ada\nExternalId: A\nJiraNumber: DEMO-1\n---\nA note.\n",
         "People.csv": "id,name\nA,Ada Lovelace\n",
       },
     }),
@@ -82,8 +92,19 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
   await pickVault(page);
   await page.getByText("No note selected").waitFor();
   const button = (label: string) => page.getByRole("button", { name: label, exact: true });
-  await page.locator('[data-nav="settings"]').click();
-  await page.getByRole("tab", { name: "Plugins" }).click();
+  const openTab = async () => {
+    await page.locator('[data-nav="settings"]').click();
+    await page.getByRole("tab", { name: "Plugins" }).click();
+  };
+  const fill = async (id: string, settings: Readonly<Record<string, string>>) => {
+    await openTab();
+    await page.locator(`[data-open="${id}"]`).click();
+    for (const [label, value] of Object.entries(settings)) {
+      await page.getByRole("textbox", { name: label, exact: true }).fill(value);
+      await page.keyboard.press("Tab");
+    }
+  };
+  await openTab();
   for (const { name } of plugins) {
     await page.getByRole("switch", { name: `Turn on ${name}`, exact: true }).click();
     await button("Approve and enable").click();
@@ -113,23 +134,39 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
   await button("Quimbel Example CSV Import").click();
   await inPage.getByRole("button", { name: "Preview import" }).click();
   await inPage.getByText("Choose a CSV file in the settings of this plug-in.").waitFor();
-  await page.locator('[data-nav="settings"]').click();
-  await page.getByRole("tab", { name: "Plugins" }).click();
-  await page.locator('[data-open="quimbel-example-csv-import"]').click();
-  await button("Choose").click();
-  await page.getByRole("dialog").getByText("People.csv").click();
-  const settings = {
+  await fill("quimbel-example-csv-import", {
     "Column that tells which note is meant": "id",
     "Property that holds the same": "ExternalId",
     "Columns and their properties": "name=Full name",
-  };
-  for (const [label, value] of Object.entries(settings)) {
-    await page.getByRole("textbox", { name: label, exact: true }).fill(value);
-    await page.keyboard.press("Tab");
-  }
+  });
+  await button("Choose").click();
+  await page.getByRole("dialog").getByText("People.csv").click();
   await button("Quimbel Example CSV Import").click();
   await inPage.getByRole("button", { name: "Preview import" }).click();
   await button("Apply updates").click();
   await inPage.getByText("1 note was changed.").waitFor();
   expect(await application.read("Ada.md")).toContain("Full name: Ada Lovelace");
+
+  await fill("quimbel-example-jira-sync", {
+    "Address of your site": "https://api.example.com",
+    "E-mail address of your account": "ada@example.com",
+    "API token": "sesame",
+  });
+  await button("Add").click();
+  await button("Approve exact origin").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Approve exact origin" }).click();
+  await button("Quimbel Example Jira Sync").click();
+  await button("1. Load Jira notes").click();
+  await view.getByText("1 of 1 notes are loaded.").waitFor();
+  await button("2. Load Jira issues").click();
+  await view.getByText("1 of 1 issues are loaded.").waitFor();
+  await button("3. Prepare preview").click();
+  await view.getByText("1 note would change: Ada (Done).").waitFor();
+  await button("4. Confirm preview").click();
+  await button("Apply updates").click();
+  await view.getByText("The preview is confirmed.").waitFor();
+  await button("5. Apply confirmed preview").click();
+  await view.getByText("1 note was changed.").waitFor();
+  expect(await application.read("Ada.md")).toContain("JiraAssignee: Ada Lovelace");
+  expect(asked).toEqual([[expect.stringContaining("DEMO-1"), `Basic ${btoa("ada@example.com:sesame")}`]]);
 });

@@ -1,3 +1,4 @@
+import { TEST_CERTIFICATE } from "../../host/plugin-network/test-server";
 import { packageOf } from "../../ui/plugins/plugin-api/records/test-manifest";
 
 /** The files of a package as they lie in a vault. The first file is its entry. */
@@ -38,4 +39,21 @@ export function counterPackage(greeting: string, changes: Readonly<Record<string
       } });
     }`;
   return installedPackage("counter", { "main.js": main }, { contributes: COUNTER, ...changes });
+}
+
+/** Leads the host to a server on this machine as if it were one of the internet. */
+export function leadTo(port: number): string {
+  const code = `
+    import dns from "node:dns/promises";
+    import { syncBuiltinESMExports } from "node:module";
+    import tls from "node:tls";
+    const { connect } = tls;
+    const [port, ca] = ${JSON.stringify([port, TEST_CERTIFICATE])};
+    dns.lookup = async () => [{ address: "93.184.0.1", family: 4 }];
+    tls.connect = (options) => {
+      const socket = connect({ ...options, host: "127.0.0.1", port, ca });
+      return Object.defineProperty(socket, "remoteAddress", { value: options.host });
+    };
+    syncBuiltinESMExports();`;
+  return `--import="data:text/javascript,${encodeURIComponent(code)}"`;
 }

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
-import { startTestServer, TEST_CERTIFICATE } from "../../host/plugin-network/test-server";
+import { startTestServer } from "../../host/plugin-network/test-server";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
-import { installedPackage } from "./plugin-packages";
+import { installedPackage, leadTo } from "./plugin-packages";
 
 const CONTRIBUTES = {
   views: [{ id: "panel", title: "Shelf" }],
@@ -29,23 +29,6 @@ const MAIN = `
       api.network.request({ connection: "api", path: "/", method: "GET", responseType: "text", credential, timeoutMs: 60000 });
     } });
   }`;
-
-/** Leads the host to a server on this machine as if it were one of the internet. */
-function leadTo(port: number): string {
-  const code = `
-    import dns from "node:dns/promises";
-    import { syncBuiltinESMExports } from "node:module";
-    import tls from "node:tls";
-    const { connect } = tls;
-    const [port, ca] = ${JSON.stringify([port, TEST_CERTIFICATE])};
-    dns.lookup = async () => [{ address: "93.184.0.1", family: 4 }];
-    tls.connect = (options) => {
-      const socket = connect({ ...options, host: "127.0.0.1", port, ca });
-      return Object.defineProperty(socket, "remoteAddress", { value: options.host });
-    };
-    syncBuiltinESMExports();`;
-  return `--import="data:text/javascript,${encodeURIComponent(code)}"`;
-}
 
 it("lets a plug-in reach an address with a secret, write a note and run a job only as far as the person allows", async () => {
   const seen: unknown[] = [];

@@ -8,6 +8,7 @@ export {
   parseLivePluginContentV1,
 } from "../../../../ui/plugins/plugin-api/records/live-content";
 export { type PluginManifestV2, validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
+export { PLUGIN_MANIFEST_JSON_SCHEMA } from "../../../../ui/plugins/plugin-api/records/manifest-schema";
 export type {
   Disposable,
   PluginComponent,

@@ -4,7 +4,7 @@ import { buildPlugin } from "./build";
 import { checkPlugin } from "./check";
 import { testPlugin } from "./test-runner";
 
-const HELP = `Usage: quimbel-plugin <command>, in the folder of a plug-in
+const HELP = `Usage: quimbel-plugin <command> …, in the folder of a plug-in
 
   build   makes dist/ of the sources: all that the application needs of them
   check   looks at dist/ as the application would
@@ -16,10 +16,10 @@ const COMMANDS: Readonly<Record<string, (folder: string) => Promise<string>>> = 
   test: testPlugin,
 };
 
-const [name = ""] = process.argv.slice(2);
-if (Object.hasOwn(COMMANDS, name)) {
+const names = process.argv.slice(2);
+if (names.length > 0 && names.every((name) => Object.hasOwn(COMMANDS, name))) {
   try {
-    console.log(await COMMANDS[name]!(path.resolve()));
+    for (const name of names) console.log(await COMMANDS[name]!(path.resolve()));
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);
     process.exitCode = 1;
