@@ -1,13 +1,5 @@
 import type { SharedWorkspaceBinding } from "../records/sync-binding";
 
-/** The same for the owner of a share, whose files lie in a vault. */
-export function ownerStateScope(
-  localStateId: string,
-  { shareSpaceId, keyGeneration }: Pick<SharedWorkspaceBinding, "shareSpaceId" | "keyGeneration">,
-): string {
-  return `owner-share:${encodeURIComponent(localStateId)}:generation-${keyGeneration}:${shareSpaceId}`;
-}
-
 /**
  * Where this device keeps what it knows of a share under one of its keys. Addresses on the server are made with the key,
  * so that nothing of one generation means anything in another.
