@@ -136,6 +136,26 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a second choice about a file that moved meanwhile leaves none of its reports",
+    { devices: 2 },
+    [
+      [0, "create", 624156520],
+      [1, "copy", 887586215],
+      [0, "work", 132001849],
+      [0, "work", 796178076],
+      [0, "rest", 1937388928],
+      [1, "delete", 773538083],
+      [0, "create", 976772021],
+      [0, "edit", 499194314],
+      [0, "move", 1190653573],
+      [0, "choose", 932899073],
+      [0, "move", 2000956932],
+      [1, "move", 1271969253],
+      [0, "edit", 991995845],
+      [1, "choose", 752366966],
+    ],
+  ],
+  [
     "a file that another program held for long arrives without another connection",
     { devices: 3 },
     [

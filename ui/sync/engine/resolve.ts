@@ -60,6 +60,9 @@ export async function resolveConflict(
   const sections = [
     ...new Set([...(entry.settles?.sections ?? []), ...sectionsIn(report ?? ""), ...sectionsOf(conflict)]),
   ];
+  // The last choice may have been about another report, which nobody else would take away.
+  const before = entry.settles?.report === conflict.createdPath ? undefined : entry.settles;
+  for (const section of before?.sections ?? []) await engine.unfinishedReports.begin(section, before!.report);
   const choice = {
     version: resolution === "keep-local" ? "local" : "incoming",
     settles: { report: conflict.createdPath, sections },
