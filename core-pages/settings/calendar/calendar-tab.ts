@@ -11,13 +11,15 @@ export const calendarTab: SettingsTabContent = {
     const show = () => {
       section?.destroy?.();
       const manager = getGlobalSyncHandle().calendarManager;
+      const server = getDefaultServerUrl();
       const coordinator =
-        manager &&
-        createCalendarOAuthCoordinator({
-          manager,
-          adapter: createCalendarOAuthPopupAdapter(),
-          expectedAccountServerOrigin: getDefaultServerUrl(),
-        });
+        manager && server !== ""
+          ? createCalendarOAuthCoordinator({
+              manager,
+              adapter: createCalendarOAuthPopupAdapter(),
+              expectedAccountServerOrigin: server,
+            })
+          : null;
       section = mountCalendarSection(panel, { manager, coordinator, openSync: () => page.openTab("sync") });
     };
     const stopListening = onCalendarManagerChange(show);
