@@ -186,6 +186,26 @@ async function pack(archive, from, name, options = "-cf") {
   await run("tar", [options, path.basename(archive), "-C", path.relative(cwd, from), name], { cwd });
 }
 
+/** Writes down what the built contract holds, for text editors and for people. */
+async function describeContract(folder) {
+  const contract = await import(pathToFileURL(path.join(folder, "dist/index.js")).href);
+  writeJson(path.join(folder, "manifest.schema.json"), contract.PLUGIN_MANIFEST_JSON_SCHEMA);
+  const rows = Object.entries(contract.PLUGIN_METHODS).map(([name, { params, permission, callers, help }]) => {
+    const values = params.map(([value, { optional }]) => (optional ? `${value}?` : value)).join(", ");
+    return `| \`${name}(${values})\` | ${help} | ${permission ?? ""} | ${callers.join(", ")} |`;
+  });
+  const lines = [
+    "# What a plug-in can call",
+    "",
+    "A method with a permission exists for plug-ins whose manifest asks for it.",
+    "",
+    "| method | does | permission | for |",
+    "| --- | --- | --- | --- |",
+    ...rows,
+  ];
+  writeFileSync(path.join(folder, "METHODS.md"), `${lines.join("\n")}\n`);
+}
+
 /** Makes the kit in `work`. Gives the folder with what the application serves of it. */
 export async function buildPluginKit(work) {
   rmSync(work, { recursive: true, force: true });
@@ -203,10 +223,7 @@ export async function buildPluginKit(work) {
     const files = entries.map((entry) => `developer/plugin-kit/packages/${name}/${entry}.d.ts`);
     copyTypes(types, files, packageFolder(name));
   }
-  // Text editors complete and check manifests with it.
-  const contract = packageFolder("plugin-api");
-  const { PLUGIN_MANIFEST_JSON_SCHEMA } = await import(pathToFileURL(path.join(contract, "dist/index.js")).href);
-  writeJson(path.join(contract, "manifest.schema.json"), PLUGIN_MANIFEST_JSON_SCHEMA);
+  await describeContract(packageFolder("plugin-api"));
   carryBundler(packageFolder("plugin-cli"));
   for (const kind of ["templates", "examples"]) {
     for (const name of readdirSync(path.join(sources, kind))) {

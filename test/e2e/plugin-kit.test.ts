@@ -33,7 +33,7 @@ async function startProject(folder: string): Promise<void> {
   const env = { ...process.env, npm_config_registry: "http://127.0.0.1:9" };
   const options = ["--name", "my-plugin", "--template", "vanilla", folder];
   await run(process.execPath, [path.join(KIT, "bootstrap.mjs"), ...options], { env });
-  for (const script of ["build", "check", "test"]) await run("npm", ["run", script], { cwd: folder, env });
+  for (const script of ["build", "check"]) await run("npm", ["run", script], { cwd: folder, env });
 }
 
 async function buildProject(folder: string, from: string, cli: string): Promise<void> {

@@ -26,6 +26,7 @@ export type {
   PluginPropertyValueLookupPage,
   PluginSearchPageDto,
 } from "../../../../ui/plugins/plugin-api/records/method-values";
+export { PLUGIN_METHODS } from "../../../../ui/plugins/plugin-api/records/methods";
 export type {
   NativePluginModule,
   PluginActivationApiV1,
