@@ -1,4 +1,4 @@
-import { utf8Length } from "../../../shared/fs/paths";
+import { encodeText } from "../../../shared/encode-text";
 import { isPlainObject } from "../../../shared/json/values";
 import { PluginHostError } from "../contracts/errors";
 import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
@@ -256,7 +256,8 @@ function assertFits(answer: unknown, maxBytes: number): void {
     bytes += value.length;
     return null;
   });
-  if (utf8Length(text) > PLUGIN_LIMITS.serializedMessageBytes || bytes > maxBytes) throw refusal("result-too-large");
+  const isTooLong = encodeText(text).length > PLUGIN_LIMITS.serializedMessageBytes;
+  if (isTooLong || bytes > maxBytes) throw refusal("result-too-large");
 }
 
 /** Freezes records and lists. Bytes can't be frozen, and belong to whoever asked for them. */

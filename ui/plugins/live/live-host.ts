@@ -51,7 +51,7 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
       return { status: "activation-failed", diagnostic: { code, message } };
     };
     try {
-      await controller.rescanAll();
+      await controller.lookAt(pluginId);
       const found = await controller.prepareEnable(pluginId);
       // Another revision may have come in between, which nobody has seen.
       if (found?.digest !== revision) return failed("live.stale", "The plugin changed after it was approved.");

@@ -82,6 +82,11 @@ export class PluginManagementController {
     await this.manager.discover({ repair: true });
   }
 
+  /** Looks at what lies under an id that may be new. */
+  async lookAt(pluginId: string): Promise<void> {
+    await this.manager.validate(pluginId);
+  }
+
   async rescanPlugin(pluginId: string): Promise<void> {
     const { directoryName } = this.find(pluginId) ?? {};
     if (!directoryName) throw new PluginHostError("plugin-rescan.not-found", "The plugin is no longer installed.");

@@ -248,6 +248,10 @@ class LivePluginStore {
       if (answer.status !== "deleted") return answer;
       const revisions = await this.revisionFiles(`${PLUGIN_REVISIONS_FOLDER}/${pluginId}`);
       await this.deleteFiles(revisions.map((file) => file.path));
+      // With other files in them they stay.
+      for (const folder of [`${PLUGIN_FOLDER}/${pluginId}`, `${PLUGIN_REVISIONS_FOLDER}/${pluginId}`]) {
+        await data.fs.deleteDir(folder).catch(() => undefined);
+      }
       data.index.notifyVaultFileChanged(path, "deleted");
       return answer;
     });
