@@ -38,6 +38,7 @@ export async function atomicWrite(
     journal && ignoreFailure(() => journal.record({ path, tempPath, phase, updatedAt: Date.now() }));
 
   activeAtomicWriteTemps.add(tempPath);
+  let isSettled = true;
   try {
     await note("temp-writing");
     await rawWrite(tempPath, data);
@@ -45,11 +46,11 @@ export async function atomicWrite(
     await note("renaming");
     await fs.rename(tempPath, path);
   } catch (error) {
-    await note("failed");
-    await ignoreFailure(() => fs.delete(tempPath));
+    // What stays may be the only whole copy. Its record tells how far it came.
+    isSettled = await succeeds(() => fs.delete(tempPath));
     throw error;
   } finally {
-    if (journal) await ignoreFailure(() => journal.clear(tempPath));
+    if (journal && isSettled) await ignoreFailure(() => journal.clear(tempPath));
     activeAtomicWriteTemps.delete(tempPath);
   }
 }
@@ -172,10 +173,16 @@ function checkedExpectations(options: PrepareAtomicWriteOptions): Expectations {
   };
 }
 
+/** For steps that only tidy or record: what they belong to has its own outcome. */
 async function ignoreFailure(step: () => Promise<unknown>): Promise<void> {
+  await succeeds(step);
+}
+
+async function succeeds(step: () => Promise<unknown>): Promise<boolean> {
   try {
     await step();
+    return true;
   } catch {
-    // The step only tidies or records; what it belongs to has its own outcome.
+    return false;
   }
 }

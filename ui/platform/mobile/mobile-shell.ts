@@ -4,6 +4,15 @@ import type { MobileFilesPlugin } from "./mobile-files";
 export interface QuimbelMobile {
   readonly platform: "ios" | "android";
   readonly files?: MobileFilesPlugin;
+  /** What else the shell offers, by name. */
+  readonly plugins?: Readonly<Record<string, object>>;
+  /** Makes an offer usable that isn't in the table yet. */
+  registerPlugin?(name: string): object | undefined;
+}
+
+/** What hears a plug-in's events; `remove` ends that. */
+export interface MobileListener {
+  remove(): unknown;
 }
 
 declare global {
@@ -12,4 +21,19 @@ declare global {
 
 export function getMobileShell(): QuimbelMobile | null {
   return globalThis.quimbelMobile ?? null;
+}
+
+/** Gives a plug-in of the shell, the same one each time; fails with `missing` where the shell has none of that name. */
+export function createMobilePluginGetter<T extends object>(name: string, missing: string): () => T {
+  let found: { readonly shell: QuimbelMobile; readonly plugin: T } | null = null;
+  return () => {
+    const shell = getMobileShell();
+    if (!shell) throw new Error("The bridge to this phone is missing.");
+    if (found?.shell !== shell) {
+      const plugin = shell.plugins?.[name] ?? shell.registerPlugin?.(name);
+      if (!plugin) throw new Error(missing);
+      found = { shell, plugin: plugin as T };
+    }
+    return found.plugin;
+  };
 }

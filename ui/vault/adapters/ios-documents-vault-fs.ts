@@ -1,4 +1,4 @@
-import { fromBase64, toBase64 } from "../../../shared/base64";
+import { toBase64 } from "../../../shared/base64";
 import { atomicWrite } from "../../../shared/fs/atomic-write";
 import { alreadyExistsError, fileNotFoundError } from "../../../shared/fs/errors";
 import { folderOf, joinPath } from "../../../shared/fs/paths";
@@ -20,6 +20,7 @@ import {
   type MobileFilesPlugin,
 } from "../../platform/mobile/mobile-files";
 import { checkNotCancelled, checkReadRequest, checkReadSize, checkReplaced } from "./checks";
+import { fromFileText } from "./file-text";
 
 const FOLDER: VaultFsStat = Object.freeze({ kind: "dir", size: 0, modifiedAt: 0 });
 
@@ -172,10 +173,6 @@ export class IosDocumentsVaultFs implements IVaultFs {
 
 function statOf({ type, size, mtime }: MobileFileInfo): VaultFsStat {
   return type === "directory" ? FOLDER : { kind: "file", size, modifiedAt: mtime };
-}
-
-function fromFileText(text: string): VaultBytes {
-  return text === "" ? new Uint8Array() : fromBase64(text);
 }
 
 function ignore(code: Parameters<typeof hasMobileFilesCode>[1]) {
