@@ -4,6 +4,7 @@ import { isAccountError } from "../account/account-error";
 import { getDefaultServerUrl } from "../account/server-choice";
 import type { AuthSession } from "../records/auth-session";
 import { connectedView } from "./connected-view";
+import { sharedFolderView } from "./share/shared-folder-view";
 import { needsPassphrase } from "./status-text";
 import { noVaultView, signedOutView, unreadableView, waitlistView } from "./sync-views";
 import type { OpenedSync, SyncViewContext } from "./view-context";
@@ -137,6 +138,7 @@ class SyncSection {
     if (workspace.kind === "binding-error") return [unreadableView(context, workspace.code)];
     if (!this.session) return [signedOutView(context)];
     if (this.record?.syncAuthorised === false) return [waitlistView(context)];
+    if (workspace.kind === "shared-workspace") return sharedFolderView(context, workspace);
     return opened.controller.currentVaultId() === null ? [noVaultView(context)] : connectedView(context);
   }
 }

@@ -32,12 +32,15 @@ export function signedOutView(context: SyncViewContext): HTMLElement {
     server.querySelector("input")?.focus();
   };
   const isLinked = context.controller.currentVaultId() !== null;
+  const isShared = context.controller.workspaceStatus().kind === "shared-workspace";
   return createSettingsSection(
     "Sync",
     hint(
       "A Quimbel account keeps your vault in sync across devices with end-to-end encryption. Sign in to get started or create a new account.",
     ),
     isLinked && warning("This folder belongs to a synced vault. Sign in to go on syncing it."),
+    isShared &&
+      warning("Somebody shares this folder with you. Sign in to go on syncing it. It can only be read until then."),
     createSettingsRow(
       "Account",
       "The server gets neither your password nor anything that your files hold.",
