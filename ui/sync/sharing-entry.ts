@@ -9,6 +9,7 @@ import { establishWorkspaceFolder } from "./runner/workspace-folder";
 import { askForSharePassword } from "./screens/share/ask";
 import { openFolderShareDialog } from "./screens/share/folder-share-dialog";
 import type { InviteContext } from "./screens/share/invite-dialog";
+import { OWNER_SHARES_PATH } from "./share/owner-shares";
 import { RecipientSharingError } from "./share/recipient-sharing-error";
 import { RecipientSharingManager } from "./share/recipient-sharing-manager";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
@@ -73,6 +74,7 @@ export async function openOwnedFolders() {
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
     stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
+    onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
   };
 }
 

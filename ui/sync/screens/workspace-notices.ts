@@ -23,15 +23,22 @@ export function showWorkspaceNotice(status: WorkspaceSyncStatus, ports: Workspac
   told = key;
   block?.close();
   block = status.kind === "vault-account-mismatch" ? showAccountBlock(ports) : null;
-  if (status.kind !== "binding-error") return;
+  const message = reasonToRead(status);
+  if (message === null) return;
   showToast({
-    message: `This vault can only be read. ${describeBindingError(status.code)}`,
+    message,
     action: {
       label: "Open sync settings",
       onClick: () => shellActions.shellNavigate?.("settings", { section: "sync" }),
     },
     duration: 0,
   });
+}
+
+function reasonToRead(status: WorkspaceSyncStatus): string | null {
+  if (status.kind === "binding-error") return `This vault can only be read. ${describeBindingError(status.code)}`;
+  if (status.kind !== "shared-workspace" || status.state !== "revoked") return null;
+  return "You no longer have access to this shared folder. Your copy stays on this device, and can only be read.";
 }
 
 /** Whoever is signed in now would get what is written here. */

@@ -34,6 +34,8 @@ export interface FolderSharing {
   create(folder: string, name: string): Promise<string>;
   /** The folder syncs with the vault again, and its share ends. */
   stop(shareSpaceId: string): Promise<void>;
+  /** Tells of each change of what is shared. Gives the way to end that. */
+  onChange(listener: () => void): () => void;
 }
 
 /** Shows who else has a folder, and lets others in. The folder is shared with the first of them. */
@@ -116,11 +118,7 @@ class FolderShareDialog {
       }
       const entry = this.shareSpaceId === null ? null : spaces[this.shareSpaceId]!;
       this.stopButton.hidden = entry === null || isStopping(entry);
-      if (entry && isStopping(entry)) {
-        this.form.submit.disabled = true;
-        this.progress.textContent =
-          "This folder is going back to your own sync. It ends as soon as all that others wrote is here.";
-      }
+      if (entry && isStopping(entry)) return this.waitForEnd();
       if (!(await this.sharing.key.canOpenWithoutPassword())) this.askForPassword();
       this.show(this.shareSpaceId === null ? null : await this.loadPeople(this.shareSpaceId));
     } catch (error) {
@@ -228,6 +226,26 @@ class FolderShareDialog {
     });
     if (!isSure) return;
     await this.changes().run(() => this.sharing.stop(this.shareSpaceId!));
+  }
+
+  /** Nothing can be changed about a share that is ending. */
+  private waitForEnd(): void {
+    if (this.form.submit.disabled) return;
+    const { shareSpaceId, sharing } = this;
+    this.form.submit.disabled = true;
+    this.list.replaceChildren();
+    this.progress.textContent = "Sharing ends as soon as all that others wrote is here.";
+    const look = async () => {
+      const { spaces } = await sharing.shares.read();
+      if (shareSpaceId! in spaces || !this.form.submit.disabled) return;
+      stop();
+      this.form.submit.disabled = false;
+      this.progress.textContent = "";
+      await this.load();
+    };
+    const stop = sharing.onChange(() => void look());
+    // It may have ended meanwhile.
+    void look();
   }
 
   private changes(): PeopleChanges {

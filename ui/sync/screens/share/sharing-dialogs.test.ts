@@ -6,6 +6,7 @@ import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { VAULT_KEY_ENTRY } from "../../account/constants";
 import { ownerToolsOf } from "../../runner/owner-tools";
+import { OWNER_SHARES_PATH } from "../../share/owner-shares";
 import { openFolderShareDialog } from "./folder-share-dialog";
 import type { InviteContext } from "./invite-dialog";
 import { openSharedWithMeDialog } from "./shared-with-me";
@@ -38,12 +39,13 @@ it("leads from a folder's menu to the same folder on the device of somebody else
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   });
-  const { people, shares, share } = ownerToolsOf({ ...olga, vaultId: "v", data });
+  const { people, shares, share, end } = ownerToolsOf({ ...olga, vaultId: "v", data });
   const sharing = {
     ...{ key: olga.manager.key, people, shares },
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
     stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
+    onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
   };
 
   openFolderShareDialog(sharing, "Projects");
@@ -80,4 +82,15 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   await press("Add to this device");
   await vi.waitFor(() => expect(steps).toEqual([["olga@example.org", "Projects"], "open", "reload"]));
   expect(await fs.stat("Projects")).toMatchObject({ kind: "dir" });
+
+  document.body.replaceChildren();
+  openFolderShareDialog(sharing, "Projects");
+  await vi.waitFor(() => expect(texts()).toContain("rita@example.org"));
+  await press("Stop sharing");
+  await vi.waitFor(() => expect(texts()).toContain("Stop sharing Projects?"));
+  await press("Stop sharing");
+  await vi.waitFor(() => expect(texts()).toContain("Sharing ends as soon as all that others wrote is here."));
+  // Whatever syncs the vault does this.
+  await end(Object.keys((await shares.read()).spaces)[0]!);
+  await vi.waitFor(() => expect(texts()).toContain("Only you have access."));
 });

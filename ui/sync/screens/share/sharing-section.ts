@@ -25,10 +25,17 @@ export function mountSharingSection(container: HTMLElement, ports: SharingSectio
   const section = new SharingSection(host, ports);
   const stop = ports.invites.session.onChange(() => void section.show());
   void section.show();
-  return { destroy: stop };
+  return {
+    destroy() {
+      stop();
+      section.stopFollowing();
+    },
+  };
 }
 
 class SharingSection {
+  stopFollowing = () => {};
+
   constructor(
     private readonly host: HTMLElement,
     private readonly ports: SharingSectionPorts,
@@ -67,7 +74,17 @@ class SharingSection {
       createSettingsRow("From others", "Invitations, and the folders that others share with you.", received),
     );
     const owned = await openOwned();
-    return owned ? [account, await this.ownFolders(owned)] : [account];
+    if (!owned) return [account];
+    let folders = await this.ownFolders(owned);
+    this.stopFollowing();
+    this.stopFollowing = owned.onChange(async () => {
+      const next = await this.ownFolders(owned);
+      // The same again would take a button away under the pointer.
+      if (next.textContent === folders.textContent) return;
+      folders.replaceWith(next);
+      folders = next;
+    });
+    return [account, folders];
   }
 
   private keyRow(status: "not-registered" | "replacement-required"): HTMLElement {
