@@ -18,10 +18,13 @@ function sourceStamp() {
     if (!stats) return;
     if (stats.isDirectory()) {
       for (const name of readdirSync(path.join(root, entry)).sort()) add(`${entry}/${name}`);
-    } else if (!entry.endsWith(".test.ts")) hash.update(`${entry}\0${stats.size}\0${stats.mtimeMs}\0`);
+    } else if (!entry.endsWith(".test.ts") || entry.startsWith("developer/")) {
+      // Tests of the kit's projects come with the kit.
+      hash.update(`${entry}\0${stats.size}\0${stats.mtimeMs}\0`);
+    }
   };
-  for (const entry of ["shared", "host", "ui", "core-pages", "developer", "vite.config.ts", "package-lock.json"])
-    add(entry);
+  const files = ["scripts/build-plugin-kit.mjs", "vite.config.ts", "package-lock.json"];
+  for (const entry of ["shared", "host", "ui", "core-pages", "developer", ...files]) add(entry);
   return hash.digest("hex");
 }
 
