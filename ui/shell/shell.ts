@@ -3,6 +3,7 @@ import { nextTurn } from "../../shared/fs/next-turn";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { pluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { DeviceStateStore } from "../platform/state-store";
 import { installWeekStartSource } from "../search/dates/context";
 import { readSyncMeta } from "../sync/runner/sync-meta";
@@ -199,7 +200,7 @@ async function openWorkspace(): Promise<void> {
     const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
-  if (!workspaceState.vaultReady && !isDesktop()) {
+  if (!workspaceState.vaultReady && !isDesktop() && !getMobileShell()) {
     void loadBrowserVault().then(({ offerLastFolder }) => offerLastFolder());
   }
   const hasSettings = hasPage("settings");

@@ -1,5 +1,6 @@
 import type { DesktopVaultPlatform } from "../platform/desktop/desktop-vault-platform";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { requestDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
 
 /** The vaults that were open on this device. */
@@ -10,22 +11,36 @@ export type RecentVaults = Pick<
   // A browser can't show a folder.
   Partial<Pick<DesktopVaultPlatform, "revealRecent">>;
 
-let ofBrowser: RecentVaults | null = null;
+/** Those of a device without the desktop's host, once they are loaded. */
+let ofDevice: RecentVaults | null = null;
 
 /** What stands in for the desktop in a plain browser; loaded only there. */
 export async function loadBrowserVault() {
   const module = await import("./browser-vault");
-  ofBrowser = module.browserVaults;
+  ofDevice = module.browserVaults;
+  return module;
+}
+
+/** What stands in for the desktop on Android; loaded only there. */
+export async function loadAndroidVault() {
+  const module = await import("./android-vault");
+  ofDevice = module.androidVaults;
   return module;
 }
 
 export function getRecentVaults(): RecentVaults | null {
-  return getDesktopPlatform()?.vault ?? ofBrowser;
+  return getDesktopPlatform()?.vault ?? ofDevice;
+}
+
+/** Whether this platform can ask for a folder. */
+export function canChooseVaultFolder(): boolean {
+  return getDesktopPlatform() !== null || getMobileShell()?.platform === "android" || "showDirectoryPicker" in window;
 }
 
 /** Lets the person choose the vault's folder; fails with an abort error when they cancel. */
 export async function requestVaultFolder(): Promise<void> {
   const desktop = getDesktopPlatform();
   if (desktop) await requestDesktopVaultFolder(desktop.vault, window);
+  else if (getMobileShell()?.platform === "android") await (await loadAndroidVault()).requestAndroidVaultFolder();
   else await (await loadBrowserVault()).browserVaultFolder.requestVaultFolder();
 }

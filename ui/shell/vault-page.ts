@@ -1,12 +1,14 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { createConnectView } from "./connect-view";
-import { isDesktop } from "./desktop";
-import { requestVaultFolder } from "./vault-folder";
+import { canChooseVaultFolder, requestVaultFolder } from "./vault-folder";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "./workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";
 
-const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
+const renderConnectView = createConnectView({
+  chooseVaultFolder: requestVaultFolder,
+  canChooseFolder: canChooseVaultFolder,
+});
 
 /** Offers to choose a vault where a page would show it, unless one is open. */
 export function offerVault(container: HTMLElement, title: string): void {

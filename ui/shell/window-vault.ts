@@ -11,7 +11,7 @@ import { tellOfDoneOccurrence } from "./done-occurrences";
 import { showToast } from "./kit/toast";
 import { showLastNoteAhead } from "./last-note/show-ahead";
 import { startupProgress } from "./startup/startup-progress";
-import { loadBrowserVault, requestVaultFolder } from "./vault-folder";
+import { loadAndroidVault, loadBrowserVault, requestVaultFolder } from "./vault-folder";
 
 /** The vault of this window. */
 export const windowVault: VaultData = createVaultData({
@@ -21,6 +21,7 @@ export const windowVault: VaultData = createVaultData({
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   loadBrowserVault: async () => (await loadBrowserVault()).browserVault,
+  loadAndroidVault: async () => (await loadAndroidVault()).androidVault,
   requestVaultFolder,
   createSourceWriteRuntime,
   onFilesReady(fs) {

@@ -42,6 +42,8 @@ export interface SafChange {
  * where something is, and "UNIMPLEMENTED" for what this shell can't do.
  */
 export interface SafPlugin {
+  /** Asks the person for a folder. Without an address when they think better of it. */
+  pickTree(): Promise<{ readonly uri?: string }>;
   /** Creates a folder with its parents. */
   ensureDirs(request: SafPath): Promise<{ readonly uri: string; readonly path: string }>;
   /** Without an address when nothing is there. */

@@ -37,6 +37,7 @@ export function createTestSaf(disk: MemoryVaultFs): TestSaf {
     listeners,
     isObserved: false,
     nameOf: (name) => name,
+    pickTree: async () => ({ uri: TREE_URI }),
     async ensureDirs({ path }) {
       await disk.mkdir(path);
       return { uri: documentUri(path), path };

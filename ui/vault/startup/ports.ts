@@ -1,4 +1,7 @@
 import type { IVaultFs, IVaultWatcher, StorageAvailability } from "../../../shared/fs/types";
+import type { AndroidDeviceStore } from "../android/android-device-store";
+import type { AndroidStorageRuntime } from "../android/storage-runtime-state";
+import type { AndroidVaultBindings } from "../android/vault-bindings";
 import type { VaultStorageConfig } from "./storage-config";
 
 /** The build the interface runs in. */
@@ -30,6 +33,15 @@ export interface BrowserVaultPort {
   onUnreachable(paths: readonly string[]): void;
 }
 
+/** The vault folders of an Android device. */
+export interface AndroidVaultPort {
+  readonly store: AndroidDeviceStore;
+  readonly bindings: AndroidVaultBindings;
+  readonly runtime: AndroidStorageRuntime;
+  /** Hears which entries are left out because no path leads to them. */
+  onUnreachable(paths: readonly string[]): void;
+}
+
 /** The stages of start-up that opening a storage reports. */
 export type StorageStage = "storage" | "adapters" | "seed";
 
@@ -39,6 +51,8 @@ export interface StorageKindPorts {
   desktopVault(): DesktopVaultPort | null;
   /** Only where there is no desktop host. */
   loadBrowserVault?(): Promise<BrowserVaultPort>;
+  /** Only on Android. */
+  loadAndroidVault?(): Promise<AndroidVaultPort>;
   /** Asks for a vault folder; fails with an abort error when the person cancels. */
   requestVaultFolder(): Promise<void>;
   reportStage(stage: StorageStage): void;

@@ -13,6 +13,10 @@ export const VAULT_STORAGE_TABLE: readonly StorageTableEntry[] = [
     load: async () => (await import("./desktop-storage")).desktopStorage,
   },
   {
+    applies: (platform) => platform === "android",
+    load: async () => (await import("./android-storage")).androidStorage,
+  },
+  {
     applies: (platform) => platform === "ios",
     load: async () => (await import("./ios-storage")).iosStorage,
   },

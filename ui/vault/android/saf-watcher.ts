@@ -1,0 +1,62 @@
+import type { IVaultWatcher, VaultWatchEvent } from "../../../shared/fs/types";
+import type { MobileListener } from "../../platform/mobile/mobile-shell";
+import type { SafChange, SafPlugin } from "./saf-plugin";
+import { mapSafUriToVaultPath, ROOT_MARKER } from "./saf-uris";
+
+/** Hears from Android what changes in a granted folder. */
+export class AndroidSafWatcher implements IVaultWatcher {
+  private readonly subscribers = new Set<(event: VaultWatchEvent) => void>();
+  /** What stops the observation that all subscribers share. */
+  private stop: (() => Promise<void>) | null = null;
+
+  constructor(
+    private readonly plugin: SafPlugin,
+    private readonly treeUri: string,
+    private readonly fs: { isRecentAppSafActivityForRootMarker(): boolean },
+  ) {}
+
+  subscribe(_root: string, listener: (event: VaultWatchEvent) => void): () => void {
+    // The same function may subscribe twice.
+    const subscriber = (event: VaultWatchEvent) => listener(event);
+    this.subscribers.add(subscriber);
+    this.stop ??= this.start();
+    return () => {
+      if (!this.subscribers.delete(subscriber) || this.subscribers.size > 0) return;
+      void this.dispose();
+    };
+  }
+
+  async dispose(): Promise<void> {
+    const { stop } = this;
+    this.subscribers.clear();
+    this.stop = null;
+    await stop?.();
+  }
+
+  private start(): () => Promise<void> {
+    const { plugin, treeUri } = this;
+    const listening = Promise.resolve(plugin.addListener("safChanged", (change) => this.handleNativeEvent(change)));
+    const observing = plugin.startObserving({ treeUri });
+    const warn = (error: unknown) => console.warn("Changes of other programs are only found by looking", error);
+    listening.catch(warn);
+    observing.catch(warn);
+    return async () => {
+      await observing.catch(() => {});
+      await plugin.stopObserving({}).catch(warn);
+      await listening.then((listener: MobileListener) => listener.remove()).catch(warn);
+    };
+  }
+
+  handleNativeEvent({ selfChange, changedUri }: SafChange): void {
+    if (selfChange) return;
+    const path = mapSafUriToVaultPath(this.treeUri, changedUri);
+    if (path === ROOT_MARKER && this.fs.isRecentAppSafActivityForRootMarker()) return;
+    for (const subscriber of [...this.subscribers]) {
+      try {
+        subscriber({ type: "modified", path });
+      } catch (error) {
+        console.warn("A change of the vault could not be followed", error);
+      }
+    }
+  }
+}
