@@ -95,7 +95,10 @@ export class OwnedShares implements RunningShares {
     this.finished.add(shareSpaceId);
     const end = async () => {
       await this.ports.vaultSettled();
-      if (!this.isStopped) await this.tools.end(shareSpaceId);
+      if (this.isStopped) return;
+      // Others may have written meanwhile: that comes first.
+      if (this.open.get(shareSpaceId)?.endpoint.isSettled) await this.tools.end(shareSpaceId);
+      else this.finished.delete(shareSpaceId);
     };
     end().catch((error: unknown) => {
       this.finished.delete(shareSpaceId);
@@ -182,7 +185,8 @@ export class OwnedShares implements RunningShares {
           this.followWithheld();
           if (!this.open.get(shareSpaceId)?.endpoint.isSettled) return;
           this.ports.onSettled();
-          if (isStopping(this.entries[shareSpaceId]!)) this.finishStopping(shareSpaceId);
+          const entry = ownValue(this.entries, shareSpaceId);
+          if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
         },
         askForDeletions,
       },
