@@ -4,6 +4,7 @@ import { MemoryStateStore } from "../ui/platform/test-state-store";
 import { FileSyncRunner, type RunnerWindow } from "../ui/sync/runner/file-sync-runner";
 import { createSyncController, type SyncController, type SyncControllerDeps } from "../ui/sync/runner/sync-controller";
 import type { SyncRunnerOptions } from "../ui/sync/runner/sync-runner";
+import type { VaultDataLayer } from "../ui/vault/data-layer/internals";
 import { LiveDocRegistry } from "../ui/vault/live/live-doc-registry";
 import { PlainVault } from "./sync-model/plain-vault";
 
@@ -14,12 +15,20 @@ export interface TestWorkspacePorts extends Pick<SyncControllerDeps, "state" | "
   readonly serverUrl: string;
   /** Of the data layer, besides what files need. */
   readonly data?: object;
+  /** In place of one that checks nothing. */
+  readonly dataLayer?: VaultDataLayer;
   publishWorkspace?(context: unknown): void;
 }
 
+/** The data layer of a member, for tests whose files may all travel. */
+export const UNCHECKED_SHARING = {
+  prepareSharedWorkspacePublication: async (_: string, bytes: Uint8Array | null) => bytes,
+  validateSharedIncomingSidecar: () => true,
+};
+
 /** The sync of a window that has a folder open which holds what somebody shares. */
 export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts): SyncController {
-  const { serverUrl, data, publishWorkspace = () => {}, ...device } = ports;
+  const { serverUrl, data, dataLayer, publishWorkspace = () => {}, ...device } = ports;
   const vault = new PlainVault(fs);
   const watcher = {
     subscribe: (_: string, listener: (event: object) => void) =>
@@ -40,10 +49,11 @@ export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts):
   const deps = {
     ...device,
     storage: { fs, watcher, vaultRoot: "", sourceWriteRuntime: { authority } },
-    data: {
+    data: dataLayer ?? {
       attachSyncClient() {},
       setSharePresenceProvider() {},
       setWorkspacePolicy() {},
+      ...UNCHECKED_SHARING,
       inFileTurns: vault.inTurn.bind(vault),
       preserveSyncPreimage: vault.keep.bind(vault),
       applySyncedPathChanges: vault.changed.bind(vault),

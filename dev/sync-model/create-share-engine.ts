@@ -50,6 +50,7 @@ export class ModelShareEngine implements ModelEngine {
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
       roots: [{ rootScopeId: ROOT, folder: () => "" }],
       admit: async () => {},
+      takesIn: async () => true,
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
     });
     return this.endpoint;

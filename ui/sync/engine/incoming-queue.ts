@@ -38,6 +38,8 @@ export interface RevisionState {
   /** What it is about: paths and files. */
   readonly concerns: readonly string[];
   readonly isReady: boolean;
+  /** Whatever else is here goes first. */
+  readonly isLast: boolean;
 }
 
 /** What came from the server, in its order. What has to wait lets pass whatever has nothing to do with it. */
@@ -80,6 +82,8 @@ export class IncomingQueue {
   next(stateOf: (item: WaitingRevision) => RevisionState): WaitingItem | null {
     const held = new Set<string>();
     let isAllHere = true;
+    let isOpening = false;
+    let last: WaitingItem | null = null;
     for (const item of this.items) {
       if (item.kind === "page") {
         if (!item.needsAll || item === this.items[0]) return item;
@@ -89,12 +93,16 @@ export class IncomingQueue {
         if (isAllHere) return item;
         continue;
       }
-      const { concerns, isReady } = stateOf(item);
-      if (isReady && !concerns.some((concern) => held.has(concern))) return item;
+      const { concerns, isReady, isLast } = stateOf(item);
+      if (isReady && !concerns.some((concern) => held.has(concern))) {
+        if (!isLast) return item;
+        last ??= item;
+      }
       for (const concern of concerns) held.add(concern);
       // A video may take an hour. What else there is doesn't wait for it.
       isAllHere &&= item.opened === null && item.file !== null;
+      isOpening ||= item.opened === null && (item.file === null || item.received.blobRef === null);
     }
-    return null;
+    return isOpening ? null : last;
   }
 }

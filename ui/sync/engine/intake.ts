@@ -1,5 +1,5 @@
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
-import type { ApplyResult } from "../records/apply";
+import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { addressesOf } from "../safety/file-outbox";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -21,7 +21,7 @@ export function nextIncoming(engine: EngineInternals): Work | null {
 }
 
 function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {
-  const { missing, outbox, resting, longFiles, manifest } = engine;
+  const { missing, outbox, resting, longFiles, manifest, remote } = engine;
   const files = filesAt(engine, received.path, file);
   const isReady =
     opened !== null &&
@@ -30,7 +30,7 @@ function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRev
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
-  return { concerns: [received.path, ...files], isReady };
+  return { concerns: [received.path, ...files], isReady, isLast: remote.followsNotes(received.path) };
 }
 
 /** The files that a revision has to do with: its own, and those that lie in its place here or on the server. */
@@ -72,6 +72,11 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   const { path, revId } = received;
+  if (!(await isTakenIn(engine, opened.revision))) {
+    if (resting.add(revId).failures < MAX_TRIES) return;
+    passOver(engine, received, "not-beside-its-notes");
+    return incoming.remove(item);
+  }
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
   if (!(await engine.outbox.withdraw(outdated))) return;
@@ -90,6 +95,10 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, received, "cannot-be-written");
     incoming.remove(item);
   }
+}
+
+async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
+  return bytes === null || !remote.followsNotes(path) || remote.takesIn(path, bytes);
 }
 
 /** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */

@@ -47,6 +47,10 @@ export interface SyncRemote extends OutboxWire {
   refusalOf(path: string): SuppressionReason | null;
   /** Whether a file that moved to a shared folder may go from there: the share has whatever lies here. */
   isHandedOver(path: string, isHere: boolean): boolean;
+  /** Whether a file can be judged only beside the notes that come with it. They go first. */
+  followsNotes(path: string): boolean;
+  /** Whether a file that follows notes may come in, now that they are here. */
+  takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
 
   /**
    * Seals a file's content as far as that can be done before anybody knows which revision it comes after. Fails with a

@@ -61,6 +61,14 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.holds(path, isHere) ?? false;
   }
 
+  followsNotes(): boolean {
+    return false;
+  }
+
+  async takesIn(): Promise<boolean> {
+    return true;
+  }
+
   sealContent({ file, bytes }: ContentOfFile): Promise<SealedContent> {
     const { vaultKey, vaultId } = this.options;
     return sealContent(vaultKey, { vaultId, file, bytes }, this.options);

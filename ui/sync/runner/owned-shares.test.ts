@@ -3,10 +3,11 @@ import { createRandom } from "../../../dev/sample-vault/sample-vault";
 import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../dev/test-account";
 import { shareLinesOf } from "../../../dev/test-share-line";
-import { openTestWorkspace } from "../../../dev/test-workspace";
+import { openTestWorkspace, UNCHECKED_SHARING } from "../../../dev/test-workspace";
 import { createTestCore, type TestCore } from "../../../server/test-core";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
 import { createShareRouteTable } from "../share/route-table";
@@ -80,7 +81,11 @@ async function join(core: TestCore, person: TestAccount, shareSpaceId?: string) 
     : await person.manager.prepareOffer(offer!.inviteId, null);
   const { binding } = await person.manager.establishPreparedWorkspace(setupRef, fs);
   const metadata = (await readSharedWorkspaceMetadata(fs, binding))!;
-  const source = await openShareSource(optionsOf(core, person, {}), { binding, metadata, onOutdated: () => {} });
+  const source = await openShareSource(optionsOf(core, person, { data: UNCHECKED_SHARING }), {
+    binding,
+    metadata,
+    onOutdated: () => {},
+  });
   const records = Object.assign(Object.create(person.state), { apart: () => person.state });
   const { engine, line } = await source!.open({
     ...{ localStateId: person.email, records, vault: new PlainVault(fs), handwriting },
@@ -220,12 +225,20 @@ it("takes what others wrote last under the old key along to the new one, however
 });
 
 /** Accepts an invitation as the application does, and goes on with each key that the owner gives the folder. */
-async function openInWindow(core: TestCore, person: TestAccount): Promise<MemoryVaultFs> {
+async function openInWindow(core: TestCore, person: TestAccount, isWhole = false) {
   const fs = new MemoryVaultFs();
   const { manager, client } = person;
   const { setupRef } = await manager.prepareOffer((await manager.listOffers())[0]!.inviteId, null);
   await manager.establishPreparedWorkspace(setupRef, fs);
-  const controller = openTestWorkspace(fs, { ...person, network: shareLinesOf(core), serverUrl: client.address });
+  const vault = isWhole ? await openTestVault(fs) : null;
+  const controller = openTestWorkspace(fs, {
+    ...person,
+    ...{ network: shareLinesOf(core), serverUrl: client.address },
+    ...(vault && {
+      dataLayer: vault.data,
+      publishWorkspace: (context: unknown) => vault.data.setWorkspaceContext(context as WorkspaceContext),
+    }),
+  });
   endings.push(() => controller.dispose());
   const takeNewKey = async () => {
     const read = await readSyncBinding(fs);
@@ -239,8 +252,29 @@ async function openInWindow(core: TestCore, person: TestAccount): Promise<Memory
     if (status.kind === "shared-workspace" && status.state === "stale-generation") void takeNewKey().catch(() => {});
   });
   await controller.startSharedWorkspace("Home");
-  return fs;
+  return { fs, data: vault?.data };
 }
+
+const canvasOf = (...ids: string[]) =>
+  JSON.stringify({ nodes: ids.map((id) => ({ props: { target: { kind: "meta", id } } })), edges: [] });
+
+it("lets canvases through that show shared notes, from the owner and from members", async () => {
+  const core = createTestCore();
+  const { fs, people, share } = await openVault(core, {
+    "Plans/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Plans/Board.canvas.json": canvasOf("road"),
+    "Plans/Road.md": noteText("road", "Road", "along"),
+  });
+  const shareSpaceId = await share({ sourcePath: "Plans", name: "Plans" });
+  const rita = await signUp(core, "rita");
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await openInWindow(core, rita, true);
+  await expect.poll(() => hers.fs.texts()["Plans/Board.canvas.json"], { timeout: 9000 }).toBe(canvasOf("road"));
+
+  hers.fs.put("Plans/Board.canvas.json", canvasOf("road", "board"));
+  await expect.poll(() => fs.texts()["Plans/Board.canvas.json"], { timeout: 9000 }).toBe(canvasOf("road", "board"));
+}, 20_000);
 
 /** For a night there may be hundreds. */
 const RUNS = Number(process.env["QUIMBEL_SHARED_RUNS"] ?? 1);
@@ -263,7 +297,11 @@ it.each(Array.from({ length: RUNS }, (_, seed) => seed + 1))(
       await people.createInvite({ shareSpaceId, invitee, role: "editor" });
       return person;
     };
-    const copies = [fs, await openInWindow(core, await invite("rita")), await openInWindow(core, await invite("uma"))];
+    const copies = [
+      fs,
+      (await openInWindow(core, await invite("rita"))).fs,
+      (await openInWindow(core, await invite("uma"))).fs,
+    ];
     const notesIn = (copy: MemoryVaultFs) =>
       Object.entries(copy.texts()).filter(([path]) => path.startsWith("Plans/") && path.endsWith(".md"));
     await expect.poll(() => copies.map((copy) => notesIn(copy).length), { timeout: 9000 }).toEqual([3, 3, 3]);

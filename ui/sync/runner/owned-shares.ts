@@ -1,8 +1,8 @@
 import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { isAccountError } from "../account/account-error";
-import { WithheldError } from "../engine/remote";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
+import { orWithhold } from "../share/or-withhold";
 import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
 import { stageShareState } from "../share/stage-state";
 import type { ShareKeys } from "../share/workspace-metadata";
@@ -169,6 +169,8 @@ export class OwnedShares implements RunningShares {
     const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
+    const prepare = (path: string, bytes: Uint8Array) =>
+      this.options.data.prepareOwnerSharePublication(path, bytes, roots.map(folderOf));
     return ShareConnection.open({
       ...this.options,
       ...this.presence.options,
@@ -191,12 +193,13 @@ export class OwnedShares implements RunningShares {
         askForDeletions,
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
-      admit: async (path, bytes) => {
-        const folders = roots.map(folderOf);
-        await this.options.data.prepareOwnerSharePublication(path, bytes, folders).catch((error: Error) => {
-          throw new WithheldError(error.message);
-        });
-      },
+      admit: (path, bytes) => orWithhold(prepare(path, bytes)),
+      // Members may bring what the owner could have published.
+      takesIn: (path, bytes) =>
+        prepare(path, bytes).then(
+          () => true,
+          () => false,
+        ),
       role: "owner",
       stateScope: ownedShareScope(shareSpaceId, keyGeneration),
       refusals: REFUSALS,

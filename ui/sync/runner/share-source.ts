@@ -1,5 +1,5 @@
-import { admitSharedFile } from "../share/admit-shared-file";
 import { ShareGenerationKeyStore } from "../share/generation-keys";
+import { orWithhold } from "../share/or-withhold";
 import { workspaceStateScope } from "../share/state-scopes";
 import { ShareConnection } from "./share-connection";
 import { SharesPresence } from "./shares-presence";
@@ -11,6 +11,7 @@ export async function openShareSource(
   options: SyncRunnerOptions,
   { binding, metadata, onOutdated }: JoinedWorkspace,
 ): Promise<SyncSource | null> {
+  const { data } = options;
   const { shareSpaceId, keyGeneration, role } = binding;
   const keys = new ShareGenerationKeyStore(options.secrets, shareSpaceId);
   if (!(await keys.has(keyGeneration))) return null;
@@ -27,7 +28,8 @@ export async function openShareSource(
         ...{ shareSpaceId, keyGeneration, keys, role, state: records.apart(), deviceId: localStateId },
         stateScope: workspaceStateScope(localStateId, binding),
         roots: roots.map(({ rootScopeId, localMountPath }) => ({ rootScopeId, folder: () => localMountPath })),
-        admit: admitSharedFile,
+        admit: (path, bytes) => orWithhold(data.prepareSharedWorkspacePublication(path, bytes)),
+        takesIn: async (path, bytes) => data.validateSharedIncomingSidecar(path, bytes),
         refusals: REFUSALS,
         onOutdated,
       });

@@ -21,6 +21,7 @@ const MAX_SHOWN = 20;
 /** What was wrong with a change of another device. */
 const PROBLEMS: Readonly<Record<string, string>> = {
   "cannot-be-written": "this device couldn't write it",
+  "not-beside-its-notes": "it shows notes or files that aren't here",
   "content-unreachable": "its content couldn't be fetched",
 };
 const UNREADABLE = "it couldn't be read";

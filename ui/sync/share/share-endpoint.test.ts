@@ -49,6 +49,7 @@ class Device {
         const admission = checkNoteAdmission(bytes);
         if (!admission.ok) throw new WithheldError(admission.code);
       },
+      takesIn: async (path) => fs.texts()[path.replace(".canvas.json", ".md")] !== undefined,
       send: async (message) => {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
         setImmediate(() => line.send?.(JSON.parse(text)));
@@ -162,6 +163,17 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   await expect.poll(() => mine.files).toEqual({ "good.md": "good" });
   expect(Object.keys(mine.fs.texts())).toEqual(["Projects/.keep", "Projects/good.md"]);
   expect(mine.progress.quarantinedRevisions).toHaveLength(4);
+});
+
+it("takes in what lies beside notes after them, and nothing that belongs to none", async () => {
+  const { mine, forge } = await openFolder();
+  await mine.stop();
+  await forge({ relativePath: "alone.canvas.json", fileId: "1" });
+  await forge({ relativePath: "a.canvas.json", fileId: "2" });
+  await forge({ relativePath: "a.md", fileId: "3" });
+  await mine.start();
+  await expect.poll(() => mine.files).toEqual({ "a.md": "x", "a.canvas.json": "x" });
+  expect(mine.files["alone.canvas.json"]).toBeUndefined();
 });
 
 it("keeps private notes here, and what a reader changes", async () => {

@@ -53,6 +53,8 @@ export interface ShareEndpointOptions extends Omit<EngineOptions, "vaultId" | "s
   send(message: ShareClientFrame | Uint8Array): Promise<void>;
   /** Fails with a `WithheldError` for a file of the vault that may not go to the members. */
   admit(path: string, bytes: Uint8Array): Promise<void>;
+  /** Whether a file of the others that lies beside a note, such as a canvas, may come into the vault. */
+  takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Another member begins to write in a file, or no longer does. */
   onPresence?(): void;
   /** How things stand with the key, and what this member may do. */
@@ -319,6 +321,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
       admit: (path: string, bytes: Uint8Array) => options.admit(vault.outside(path), bytes),
+      takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * MAX_ROOTS + index,
       ask: questions.ask,
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),

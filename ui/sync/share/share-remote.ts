@@ -12,6 +12,7 @@ import type {
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { toBase64 } from "../../../shared/base64";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import { sidecarKindOf } from "../../vault/fs/classification";
 import type { BlobTransfer } from "../engine/blobs";
 import type { ContentOfFile, RevisionToSeal, SyncRemote } from "../engine/remote";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
@@ -52,6 +53,8 @@ export interface ShareRemoteOptions {
   isReadOnly(): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(path: string, bytes: Uint8Array): Promise<void>;
+  /** Whether a file of the others that lies beside a note may come in. */
+  takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
   /** The number of a write on the line, which all folders of the share have together. */
   clientSeqOf(entry: FileOutboxEntry): number;
   /** Fails with the line. */
@@ -88,6 +91,14 @@ export class ShareRemote implements SyncRemote {
   /** No file goes from one share to another by itself. */
   isHandedOver(): boolean {
     return false;
+  }
+
+  followsNotes(path: string): boolean {
+    return sidecarKindOf(path) !== null;
+  }
+
+  takesIn(path: string, bytes: Uint8Array): Promise<boolean> {
+    return this.options.takesIn(path, bytes);
   }
 
   /** A revision as the engine takes it in. One that can't be opened gets there, too, and is set aside by name. */

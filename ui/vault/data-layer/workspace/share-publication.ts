@@ -44,6 +44,28 @@ export async function prepareOwnerSharePublication(
   roots: readonly string[],
 ): Promise<Uint8Array | null> {
   assertOwnersVault(data);
+  return publish(data, path, bytes, roots);
+}
+
+export async function prepareSharedWorkspacePublication(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array | null,
+): Promise<Uint8Array | null> {
+  const { context, policy } = data.workspace;
+  if (context.kind !== "shared-workspace") throw new Error("Shared workspace required");
+  policy.assertCanMutate(path, bytes === null ? "delete" : "update");
+  const roots = policy.roots.filter(({ state = "active" }) => state === "active");
+  const places = roots.map(({ localMountPath }) => localMountPath);
+  return publish(data, path, bytes, places);
+}
+
+async function publish(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array | null,
+  roots: readonly string[],
+): Promise<Uint8Array | null> {
   try {
     return await admitShareContent(shareAdmissionContext(data, roots), path, bytes);
   } catch (error) {

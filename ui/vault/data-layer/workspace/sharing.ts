@@ -1,4 +1,3 @@
-import { admitShareContent } from "../../fs/share-admission";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
@@ -6,8 +5,8 @@ import { NoteEditors } from "./note-editors";
 import {
   buildOwnerShareScopeLinkProjection,
   prepareOwnerSharePublication,
+  prepareSharedWorkspacePublication,
   previewOwnerShare,
-  shareAdmissionContext,
 } from "./share-publication";
 import { SharedLinks } from "./shared-links";
 
@@ -20,14 +19,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
     previewOwnerShare: (...args) => previewOwnerShare(data, ...args),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
-    async prepareSharedWorkspacePublication(path, bytes) {
-      const { context, policy } = data.workspace;
-      if (context.kind !== "shared-workspace") throw new Error("Shared workspace required");
-      policy.assertCanMutate(path, bytes === null ? "delete" : "update");
-      const roots = policy.roots.filter(({ state = "active" }) => state === "active");
-      const places = roots.map(({ localMountPath }) => localMountPath);
-      return admitShareContent(shareAdmissionContext(data, places), path, bytes);
-    },
+    prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),
     validateSharedIncomingSidecar: (path, bytes) => links.accepts(path, bytes),
     applyOwnerShareLinkProjection: (bytes) => links.applyProjection(bytes),
     setSharePresenceProvider: (provider) => editors.follow(provider),
