@@ -213,4 +213,7 @@ it("keeps what is typed after the file was deleted, within two seconds of each k
   expect(world.keptUnsaved?.length).toBeGreaterThan(14);
   await world.advance(2000);
   expect([world.keptUnsaved, world.file]).toEqual([`a${"x".repeat(20)}`, null]);
+  world.keptUnsaved = null;
+  await expect(lease.flushPersistence()).rejects.toThrow();
+  expect(world.keptUnsaved, "another try keeps no second copy").toBeNull();
 });

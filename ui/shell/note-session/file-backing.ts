@@ -45,8 +45,8 @@ export class FileBacking {
   /** Texts that another program has overwritten, on their way into History. */
   private lost: string[] = [];
   private keeping: Promise<void> | null = null;
-  /** Stands for the texts that were kept since the last save that worked. */
-  private unsavedRun: object | null = null;
+  /** Stands for the texts that were kept since the last save that worked. `kept` is the newest. */
+  private unsavedRun: { kept: string | null } | null = null;
   private pauses = 0;
   /** Moves whenever the file may have changed through this application. What was read before is old then. */
   private fileEpoch = 0;
@@ -254,9 +254,16 @@ export class FileBacking {
   /** What the file can't take isn't left in memory alone: the power may fail while the person types on. */
   private async keepUnsaved(text: string): Promise<void> {
     const { identity } = this.owner;
-    this.unsavedRun ??= {};
-    // A full disk takes it nowhere. The person has been told.
-    await this.ports.keepUnsavedText(identity.noteId, text, identity, this.unsavedRun).catch(() => {});
+    this.unsavedRun ??= { kept: null };
+    const run = this.unsavedRun;
+    // The same save is tried again and again.
+    if (run.kept === text) return;
+    try {
+      await this.ports.keepUnsavedText(identity.noteId, text, identity, run);
+      run.kept = text;
+    } catch {
+      // A full disk takes it nowhere. The person has been told.
+    }
   }
 
   private confirmFile(): void {
