@@ -1,5 +1,8 @@
 import type { IVaultFs, IVaultWatcher } from "../../../shared/fs/types";
 import type { AndroidVaultBinding } from "../android/binding-records";
+import { getDirectStoragePlugin } from "../android/direct-plugin";
+import { AndroidDirectVaultFs } from "../android/direct-vault-fs";
+import { AndroidDirectWatcher, withRootEvents } from "../android/direct-watcher";
 import { getSafPlugin } from "../android/saf-plugin";
 import { AndroidSafVaultFs } from "../android/saf-vault-fs";
 import { AndroidSafWatcher } from "../android/saf-watcher";
@@ -13,6 +16,13 @@ const SAF_SYNC: StorageSyncProfile = {
   preferredCatchUpPageSize: 2,
   liveRevisionBatchMs: 600,
   liveRevisionBatchMaxMs: 1500,
+};
+
+const DIRECT_SYNC: StorageSyncProfile = {
+  remoteApplyConcurrency: 4,
+  preferredCatchUpPageSize: 32,
+  liveRevisionBatchMs: 0,
+  liveRevisionBatchMaxMs: 250,
 };
 
 /** A vault in a folder that the person granted on Android. */
@@ -47,7 +57,8 @@ async function openBinding(vault: AndroidVaultPort, binding: AndroidVaultBinding
 }
 
 async function androidStorageConfig(vault: AndroidVaultPort, binding: AndroidVaultBinding) {
-  const { fs, watcher } = await openSaf(vault, binding);
+  const isDirect = binding.backend === "direct-shared";
+  const { fs, watcher } = await (isDirect ? openDirect(vault, binding) : openSaf(vault, binding));
   const { runtime } = vault;
   runtime.update({ activeBackend: binding.backend, health: fs.storageAvailability?.() });
   fs.onStorageAvailabilityChange?.((health) => runtime.update({ health }));
@@ -61,20 +72,30 @@ async function androidStorageConfig(vault: AndroidVaultPort, binding: AndroidVau
     requirePersistentRecoveryStorage: false,
     batchedSyncPreimageDefault: true,
     personalVaultIdentity: binding.vaultKey,
-    storageAdapter: "saf",
-    syncProfile: SAF_SYNC,
+    storageAdapter: binding.backend,
+    syncProfile: isDirect ? DIRECT_SYNC : SAF_SYNC,
   };
   return config;
 }
 
-async function openSaf(
-  vault: AndroidVaultPort,
-  { selectionUri }: AndroidVaultBinding,
-): Promise<{ readonly fs: IVaultFs; readonly watcher: IVaultWatcher }> {
+interface Adapters {
+  readonly fs: IVaultFs;
+  readonly watcher: IVaultWatcher;
+}
+
+async function openSaf(vault: AndroidVaultPort, { selectionUri }: AndroidVaultBinding): Promise<Adapters> {
   const plugin = getSafPlugin();
   const fs = new AndroidSafVaultFs(plugin, selectionUri, { onUnreachable: vault.onUnreachable });
   await fs.initializeStorageHealth();
   return { fs, watcher: new AndroidSafWatcher(plugin, selectionUri, fs) };
+}
+
+async function openDirect(vault: AndroidVaultPort, { directRootId }: AndroidVaultBinding): Promise<Adapters> {
+  if (directRootId === undefined) throw new Error("Direct Android vault binding has no root capability");
+  const plugin = getDirectStoragePlugin();
+  const fs = new AndroidDirectVaultFs(plugin, directRootId, vault.onUnreachable);
+  await fs.initializeStorageHealth();
+  return { fs, watcher: withRootEvents(new AndroidDirectWatcher(plugin, directRootId)) };
 }
 
 async function androidVaultOf(ports: StorageKindPorts): Promise<AndroidVaultPort> {
