@@ -13,6 +13,7 @@ import type { SyncStatus } from "../records/sync-status";
 import type { SyncController } from "../runner/sync-controller";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
+import { reasonForStaying } from "./share/held-back";
 import type { SyncViewContext } from "./view-context";
 import { buttons, hint, run } from "./view-parts";
 
@@ -57,7 +58,9 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 
 function groupsOf(status: SyncStatus, controller: SyncController): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
-  const { conflicts = [] } = status;
+  const { conflicts = [], withheldFiles = [] } = status;
+  // A note without an id gets one, and goes then.
+  const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
   const tooLarge = blocked("file-too-large");
   const full = blocked("storage-full");
@@ -113,6 +116,11 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
       paths: full,
       text: `Your account is full, so ${count(full, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`,
       forAll,
+    },
+    {
+      paths: withheld.map(({ path }) => path),
+      text: `${count(withheld, "1 file", "files")} in shared folders ${withheld.length === 1 ? "stays" : "stay"} with you. The others don't see ${withheld.length === 1 ? "it" : "them"}.`,
+      details: new Map(withheld.map(({ path, reason }) => [path, reasonForStaying(reason)])),
     },
   ];
   return groups.filter(({ paths }) => paths.length > 0);
