@@ -11,18 +11,22 @@ export async function openSyncSettings(page: Page): Promise<void> {
   await page.getByRole("option", { name: /Settings: Sync/ }).click();
 }
 
-/** A new account, and the open folder as its first vault. */
-export async function createSyncedVault(page: Page): Promise<void> {
+export async function createAccount(page: Page, email: string): Promise<void> {
   await openSyncSettings(page);
   await page.getByRole("button", { name: "Create account" }).press("Enter");
-  for (const text of ["ada@example.org", PASSWORD, PASSWORD]) {
+  for (const text of [email, PASSWORD, PASSWORD]) {
     await page.keyboard.type(text);
     await page.keyboard.press("Tab");
     if (text === PASSWORD) await page.keyboard.press("Tab");
   }
   await page.keyboard.press("Enter");
-  await page.getByText("We’ve sent a verification email to ada@example.org").waitFor();
+  await page.getByText(`We’ve sent a verification email to ${email}`).waitFor();
   await page.keyboard.press("Enter");
+}
+
+/** A new account, and the open folder as its first vault. */
+export async function createSyncedVault(page: Page): Promise<void> {
+  await createAccount(page, "ada@example.org");
   await page.getByRole("button", { name: "Choose or create a vault" }).press("Enter");
   await page.getByRole("button", { name: "Create new vault" }).press("Enter");
   await page.getByLabel("Vault name").fill("Personal");

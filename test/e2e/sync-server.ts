@@ -44,13 +44,20 @@ export class Server {
   }
 
   /** The link of an e-mail that has arrived, or will. */
-  link(page: "verify" | "reset"): Promise<string> {
+  link(page: "verify" | "reset", email = "ada@example.org"): Promise<string> {
     const found = async () => {
       const mails = await readdir(path.join(this.folder, "mail"));
       const texts = await Promise.all(mails.map((name) => readFile(path.join(this.folder, "mail", name), "utf8")));
-      return new RegExp(`^http.*/${page}[?#].*$`, "m").exec(texts.join("\n"))![0];
+      const own = texts.filter((text) => text.includes(`To: ${email}`));
+      return new RegExp(`^http.*/${page}[?#].*$`, "m").exec(own.join("\n"))![0];
     };
     return vi.waitFor(found, { timeout: PATIENCE_MS });
+  }
+
+  /** Follows the link that a new account gets. */
+  async verify(email: string): Promise<void> {
+    const { origin, pathname, searchParams } = new URL(await this.link("verify", email));
+    await fetch(origin + pathname, { method: "POST", body: searchParams });
   }
 
   /** Whether a text lies anywhere in what the server keeps. */
