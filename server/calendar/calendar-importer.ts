@@ -16,12 +16,11 @@ import type { CalendarProviderSettings } from "./provider-settings";
 import { ProviderError, type ProviderErrorCode } from "./providers/provider-error";
 import { ProviderRequests } from "./providers/provider-request";
 import { healthOfSource, healthOfVault, type SourceStatus } from "./source-health";
-import type { ImportRange, VaultFeeds } from "./vault-feeds";
-import { readVaultSettings } from "./vault-settings";
+import type { VaultFeeds } from "./vault-feeds";
+import { rangeOf, readVaultSettings } from "./vault-settings";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 
 /** How often a calendar is asked for changes. */
 const POLL_MS = 5 * MINUTE;
@@ -278,9 +277,3 @@ function toCalendarError({ code, message }: ProviderError): CalendarError {
 }
 
 export const REAUTHORIZATION_REQUIRED = toCalendarError(new ProviderError("reauthorization-required"));
-
-/** The days around today, with what of them lies elsewhere on another date. */
-function rangeOf({ daysBack, daysAhead }: CalendarVaultSettings, now: number): ImportRange {
-  const today = Math.floor(now / DAY) * DAY;
-  return { from: today - (daysBack + 1) * DAY, to: today + (daysAhead + 1) * DAY + DAY / 2 };
-}

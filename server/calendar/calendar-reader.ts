@@ -5,7 +5,8 @@ import type { ProviderNews } from "./providers/provider";
 import { PROVIDER_APIS } from "./providers/provider-apis";
 import { ProviderError } from "./providers/provider-error";
 import type { ProviderRequests } from "./providers/provider-request";
-import type { ImportRange, SourceChange, VaultFeeds } from "./vault-feeds";
+import type { SourceChange, VaultFeeds } from "./vault-feeds";
+import type { ImportRange } from "./vault-settings";
 
 const STEP = 100;
 /** More than anybody has in a year, and few enough for a vault. */

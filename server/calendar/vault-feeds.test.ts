@@ -192,3 +192,36 @@ it("keeps what is over for some days, and then lets it go for good", () => {
   expect(feeds.incremental(vaultId, 5000, 10).kind).toBe("reset-required");
   expect(feeds.incremental(vaultId, 5001, 10).kind).toBe("incremental-page");
 });
+
+it("calls only those events cancelled that their provider took away", () => {
+  const { core, feeds, vaultId, source, apply } = createFeed();
+  const selectedCalendars = [{ provider: "google", calendarId: "primary" }] as const;
+  const choose = (daysAhead: number, isChosen = true) =>
+    core.calendars.putSettings(vaultId, {
+      ...{ version: 1, paused: false, daysBack: 1, daysAhead },
+      selectedCalendars: isChosen ? selectedCalendars : [],
+    });
+  choose(90);
+  const later = { start: "2026-04-02T10:00:00.000Z", end: null };
+  const ids = ["cancelled", "moved away", "too late", "unwanted"];
+  apply(...ids.map((id) => seen(id, id === "too late" ? later : {})));
+  const cancelled = () =>
+    feeds
+      .authorities(
+        vaultId,
+        ids.map((id) => keyOf(id)),
+      )
+      .authorities.flatMap(({ change }, at) =>
+        change?.kind === "tombstone" && Date.parse(change.changedAt) > 0 ? [ids[at]] : [],
+      );
+  apply(
+    { kind: "removed", providerRef: "cancelled_null" },
+    seen("moved away", { start: "2027-01-01T10:00:00.000Z", end: null }),
+  );
+  choose(7);
+  feeds.remove(vaultId, [keyOf("too late")]);
+  expect(cancelled()).toEqual(["cancelled"]);
+  choose(7, false);
+  feeds.remove(vaultId, feeds.keysOfSource(source));
+  expect(cancelled()).toEqual([]);
+});

@@ -13,12 +13,13 @@ import type {
   CalendarIncrementalResponse,
 } from "../../shared/calendar/feed-records";
 import { parseCalendarEventKey } from "../../shared/calendar/identity";
+import { calendarSortKey } from "../../shared/calendar/service-records";
 import { CallError } from "../call-error";
 import { randomText, type World } from "../ports";
 import type { CalendarEventRecords, StoredEvent } from "../records/calendar-event-records";
 import type { CalendarVaultRecords, StoredRule, StoredSource } from "../records/calendar-vault-records";
 import { hashOfContent, keyOfContent, type SeenEvent, timesOfContent, toRecord } from "./event-content";
-import { readVaultSettings } from "./vault-settings";
+import { type ImportRange, rangeOf, readVaultSettings } from "./vault-settings";
 
 const DAY = 24 * 60 * 60_000;
 /** Devices that were away for longer read everything anew. */
@@ -35,12 +36,6 @@ export interface VaultFeedsOptions {
   readonly world: World;
   /** Told of a vault whose feed or rules have changed. */
   onChange(vaultId: string, change: "feed" | "policy"): void;
-}
-
-/** Which events to take in: those that touch the time between two moments. */
-export interface ImportRange {
-  readonly from: number;
-  readonly to: number;
 }
 
 export type SourceChange = { readonly kind: "seen"; readonly event: SeenEvent } | SourceRemoval;
@@ -118,12 +113,13 @@ export class VaultFeeds {
       afterVersion: after,
       highWaterVersion,
       nextAfterVersion: isAll ? highWaterVersion : taken.at(-1)!.feedVersion,
-      changes: taken.map(toChange),
+      changes: taken.map(this.changesOf(vaultId)),
       done: isAll,
     };
   }
 
   authorities(vaultId: string, eventKeys: readonly string[]): CalendarAuthorityResponse {
+    const toChange = this.changesOf(vaultId);
     const authorities = eventKeys.map((eventKey) => {
       const event = this.events.event(vaultId, eventKey);
       const isTold = event !== undefined && event.state !== "ignored" && event.feedVersion > 0;
@@ -194,6 +190,22 @@ export class VaultFeeds {
     }
   }
 
+  /** How clients hear of a vault's events. */
+  private changesOf(vaultId: string): (event: StoredEvent) => CalendarFeedChange {
+    const settings = readVaultSettings(this.records.vault(vaultId));
+    const chosen = new Set(settings.selectedCalendars.map(calendarSortKey));
+    return (event) => {
+      const { feedVersion, eventKey, changedAt, startsAt, state } = event;
+      if (state === "shown") return { version: 1, kind: "upsert", feedVersion, record: toRecord(event) };
+      const identity = parseCalendarEventKey(eventKey)!;
+      // What the person doesn't want to see any more still takes place.
+      const isCancelled =
+        state === "gone" && chosen.has(calendarSortKey(identity)) && startsAt < rangeOf(settings, changedAt).to;
+      const time = new Date(isCancelled ? changedAt : 0).toISOString();
+      return { version: 1, kind: "tombstone", feedVersion, changedAt: time, eventKey, ...identity };
+    };
+  }
+
   private forgetGone(before: number): number {
     const forgotten = this.events.forgetGone(before, STEP);
     const newest = new Map<string, number>();
@@ -223,7 +235,7 @@ export class VaultFeeds {
     const { startsAt, endsAt } = timesOfContent(content);
     // What is over stays for as long as people want to keep it. Only what is new comes too late.
     if (startsAt >= to || (endsAt <= oldest && (!known || known.state === "gone"))) {
-      if (known && known.state !== "gone") feed.remove(known);
+      if (known && known.state !== "gone") feed.remove({ ...known, startsAt, endsAt });
       return null;
     }
     const { provider, calendarId, providerEventId: seriesId } = content;
@@ -298,19 +310,6 @@ interface FeedChange {
 
 function seriesOf({ provider, calendarId, seriesId }: Pick<StoredRule, "provider" | "calendarId" | "seriesId">) {
   return JSON.stringify([provider, calendarId, seriesId]);
-}
-
-function toChange(event: StoredEvent): CalendarFeedChange {
-  const { feedVersion, eventKey, changedAt, state } = event;
-  if (state === "shown") return { version: 1, kind: "upsert", feedVersion, record: toRecord(event) };
-  return {
-    version: 1,
-    kind: "tombstone",
-    feedVersion,
-    changedAt: new Date(changedAt).toISOString(),
-    eventKey,
-    ...parseCalendarEventKey(eventKey)!,
-  };
 }
 
 function takePage(events: Iterable<StoredEvent>, limit: number | null) {

@@ -19,3 +19,17 @@ const DEFAULT_SETTINGS: CalendarVaultSettings = {
 export function readVaultSettings({ settings }: Pick<StoredCalendarVault, "settings">): CalendarVaultSettings {
   return settings === "" ? DEFAULT_SETTINGS : (JSON.parse(settings) as CalendarVaultSettings);
 }
+
+const DAY = 24 * 60 * 60_000;
+
+/** Which events to take in: those that touch the time between two moments. */
+export interface ImportRange {
+  readonly from: number;
+  readonly to: number;
+}
+
+/** The days around today, with what of them lies elsewhere on another date. */
+export function rangeOf({ daysBack, daysAhead }: CalendarVaultSettings, now: number): ImportRange {
+  const today = Math.floor(now / DAY) * DAY;
+  return { from: today - (daysBack + 1) * DAY, to: today + (daysAhead + 1) * DAY + DAY / 2 };
+}

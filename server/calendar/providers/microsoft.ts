@@ -1,7 +1,8 @@
 import type { CalendarAttendeeResponse } from "../../../shared/calendar/constants";
 import { normalizeCalendarInstant } from "../../../shared/calendar/instants";
 import type { PlainObject } from "../../../shared/json/values";
-import type { ImportRange, SourceChange } from "../vault-feeds";
+import type { SourceChange } from "../vault-feeds";
+import type { ImportRange } from "../vault-settings";
 import { idOf, itemsOf, memberOf, sortCalendars, textOf, toProviderCalendar, toSeenEvent } from "./loose-values";
 import type { CalendarFacts, CalendarProviderApi } from "./provider";
 import { ProviderError } from "./provider-error";

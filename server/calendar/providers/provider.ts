@@ -1,5 +1,6 @@
 import type { ProviderCalendar } from "../../../shared/calendar/service-records";
-import type { ImportRange, SourceChange } from "../vault-feeds";
+import type { SourceChange } from "../vault-feeds";
+import type { ImportRange } from "../vault-settings";
 import type { ProviderRequests } from "./provider-request";
 
 /** What of a calendar its events need. */
