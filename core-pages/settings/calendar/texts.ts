@@ -37,6 +37,7 @@ const FAILURES: Readonly<Record<string, string>> = {
   "oauth-timeout": "The sign-in took too long. Please try again.",
   "popup-blocked": "The sign-in window could not be opened.",
   "popup-closed": "The sign-in window was closed before it was finished.",
+  unreachable: "The account server can’t be reached just now. Imported events stay as they are.",
   "reauthorization-required": "The provider wants you to sign in again.",
 };
 

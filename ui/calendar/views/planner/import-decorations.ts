@@ -1,5 +1,6 @@
 import { CALENDAR_PROVIDERS } from "../../../../shared/calendar/constants";
 import { calendarSortKey, type ProviderCalendar } from "../../../../shared/calendar/service-records";
+import type { NoteMeta } from "../../../vault/index/records";
 import { normalizeCalendarColor } from "../calendar-rows";
 import type { CalendarManagerPort } from "./calendar-manager-port";
 import type { CalendarImportStatus } from "./contracts";
@@ -10,8 +11,14 @@ export interface CalendarDecorations {
   readonly statuses: readonly CalendarImportStatus[];
 }
 
-/** Asks for the colours of the imported calendars, and how their imports are. What can't be had is left out. */
-export async function loadCalendarDecorations(manager: CalendarManagerPort): Promise<CalendarDecorations> {
+/**
+ * Asks for the colours of the imported calendars, and how their imports are. What can't be had is left out; a calendar
+ * that its provider doesn't list any more has the name that its events know.
+ */
+export async function loadCalendarDecorations(
+  manager: CalendarManagerPort,
+  events: readonly NoteMeta[],
+): Promise<CalendarDecorations> {
   const [settings, health] = await Promise.all([
     manager.knownSettings(),
     manager.getCalendarHealth().catch(() => null),
@@ -38,8 +45,16 @@ export async function loadCalendarDecorations(manager: CalendarManagerPort): Pro
   const statuses = selectedCalendars.map(({ provider, calendarId }): CalendarImportStatus => {
     const key = calendarSortKey({ provider, calendarId });
     const { state = "idle", lastSuccessAt = null, error = null } = states.get(key) ?? {};
-    const label = listed.get(key)?.label || `${provider} calendar`;
+    const label = listed.get(key)?.label || labelInEvents(events, provider, calendarId) || `${provider} calendar`;
     return { provider, calendarId, label, color: colors.get(key) ?? null, state, lastSuccessAt, error };
   });
   return { colors, statuses: health ? statuses : [] };
+}
+
+function labelInEvents(events: readonly NoteMeta[], provider: string, calendarId: string): string {
+  const event = events.find(
+    ({ custom }) => custom?.["calendarProvider"] === provider && custom["calendarId"] === calendarId,
+  );
+  const label = event?.custom?.["calendarLabel"];
+  return typeof label === "string" ? label : "";
 }
