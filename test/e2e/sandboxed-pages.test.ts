@@ -142,7 +142,9 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await page.getByText("The update couldn’t start. The approved version 1.0.0 keeps running.").waitFor();
   await inPage.getByRole("button", { name: "Pressed 1" }).waitFor();
   await update(shelf("Counted", { version: "1.2.0" }));
-  await inPage.getByRole("button", { name: "Counted 1" }).waitFor();
+  // The view that is looked into may be the one that goes just then.
+  const counted = () => inPage.getByRole("button", { name: "Counted 1" }).count();
+  await expect.poll(() => counted().catch(() => 0)).toBe(1);
 
   await page.getByRole("switch", { name: "Turn off shelf" }).click();
   await button("Disable plugin").click();
