@@ -30,6 +30,44 @@ export interface SafStored {
   readonly name: string;
 }
 
+/** The same, with what is in it. */
+export interface SafWritten extends SafStored {
+  readonly sha256: string;
+  readonly size: number;
+  readonly lastModified: number;
+}
+
+interface SafExpectation {
+  readonly treeUri: string;
+  readonly expectedSha256: string;
+}
+
+export interface SafObservation {
+  readonly path: string;
+  readonly kind: "absent" | "identity-mismatch" | "file" | "dir";
+  readonly size?: number;
+  readonly lastModified?: number;
+}
+
+/** How much work a native step was, by what it was. */
+export type SafBatchDiagnostics = Readonly<Record<string, number>>;
+
+interface SafDiagnosed {
+  readonly diagnostics?: SafBatchDiagnostics;
+}
+
+/** One file of a batch, with the one beside it that takes its content first. */
+export interface SafBatchItem {
+  readonly path: string;
+  readonly itemId: string;
+  readonly tempPath: string;
+}
+
+interface SafBatchPlace {
+  readonly sessionId: string;
+  readonly itemId: string;
+}
+
 export interface SafChange {
   /** The application itself made the change. */
   readonly selfChange?: boolean;
@@ -59,10 +97,53 @@ export interface SafPlugin {
   ensureHealthSentinel?(request: SafPath): Promise<unknown>;
   probeTreeHealth?(request: SafPath): Promise<{ readonly state: SafTreeState }>;
   hasTreeAccess?(request: { readonly treeUri: string }): Promise<{ readonly available: boolean }>;
+  hashFile?(request: SafPlace): Promise<Omit<SafWritten, "uri" | "name">>;
+  /** Puts a file in the place of another if it has the hash; the first one is gone then. */
+  commitVerifiedWrite?(
+    request: { readonly tempPath: string; readonly destinationPath: string } & SafExpectation,
+  ): Promise<SafWritten>;
+  copyVerifiedFile?(
+    request: { readonly sourcePath: string; readonly destinationPath: string } & SafExpectation,
+  ): Promise<SafWritten>;
+  statManyExact?(request: { readonly treeUri: string; readonly paths: readonly string[] }): Promise<{
+    readonly observations: readonly SafObservation[];
+    readonly diagnostics?: SafBatchDiagnostics;
+  }>;
+  getVerifiedWriteBatchCapability?(): Promise<{
+    readonly version: number;
+    readonly maxItems: number;
+    readonly maxBytes: number;
+  }>;
+  beginVerifiedWriteBatch?(request: {
+    readonly treeUri: string;
+    readonly items: readonly { readonly path: string; readonly expectedSha256: string; readonly byteLength: number }[];
+  }): Promise<
+    { readonly version: number; readonly sessionId: string; readonly items: readonly SafBatchItem[] } & SafDiagnosed
+  >;
+  stageVerifiedWriteBatchItem?(request: SafBatchPlace & { readonly data: string }): Promise<SafDiagnosed>;
+  commitVerifiedWriteBatchItem?(
+    request: SafBatchPlace & { readonly validationKillPoint?: string },
+  ): Promise<SafWritten & SafDiagnosed>;
+  abortVerifiedWriteBatchItem?(request: SafBatchPlace): Promise<SafDiagnosed>;
+  closeVerifiedWriteBatch?(request: { readonly sessionId: string }): Promise<SafDiagnosed>;
   addListener(event: "safChanged", listener: (change: SafChange) => void): MobileListener | Promise<MobileListener>;
   startObserving(request: { readonly treeUri: string }): Promise<unknown>;
   stopObserving(request: Readonly<Record<string, never>>): Promise<unknown>;
 }
+
+/** A shell that can write many files as one batch. */
+export type SafBatchPlugin = SafPlugin &
+  Required<
+    Pick<
+      SafPlugin,
+      | "getVerifiedWriteBatchCapability"
+      | "beginVerifiedWriteBatch"
+      | "stageVerifiedWriteBatchItem"
+      | "commitVerifiedWriteBatchItem"
+      | "abortVerifiedWriteBatchItem"
+      | "closeVerifiedWriteBatch"
+    >
+  >;
 
 export type SafTreeState = "available" | "temporarily-unavailable" | "permission-lost" | "recovery-required";
 

@@ -1,414 +1,249 @@
 import { toBase64 } from "../../../shared/base64";
-import { atomicWrite } from "../../../shared/fs/atomic-write";
-import { alreadyExistsError, fileChangedError, fileNotFoundError, PathIdentityError } from "../../../shared/fs/errors";
-import { fileNameOf, folderOf, joinPath, splitPath } from "../../../shared/fs/paths";
+import { fileNotFoundError } from "../../../shared/fs/errors";
+import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type {
-  IVaultFs,
-  StorageAvailability,
-  VaultBytes,
+  ExactStatObservation,
   VaultCondition,
-  VaultDeleteDirOptions,
-  VaultFsEntry,
-  VaultFsStat,
-  VaultListOptions,
-  VaultMoveOptions,
+  VerifiedWriteItem,
+  VerifiedWriteResult,
+  VerifiedWriteSession,
 } from "../../../shared/fs/types";
-import { WriteQueues } from "../../../shared/write-queues";
-import { checkNotCancelled, checkReadRequest, checkReadSize, checkReplaced } from "../adapters/checks";
-import { fromFileText } from "../adapters/file-text";
-import { sameBytes } from "../data-layer/writing/file-comparison";
+import { hashOf } from "../../../shared/json/digest";
+import { checkReplaced } from "../adapters/checks";
 import { metrics } from "../fs/metrics";
-import { IO_PRIORITY_BACKGROUND, IO_PRIORITY_DEFAULT, IO_PRIORITY_FOREGROUND } from "./io-priority";
-import { assertCanonicalPath, isAndroidPath, isCanonicalPath } from "./path-checks";
-import { SafCalls } from "./saf-calls";
-import { nullIfNotFound, SafDocuments } from "./saf-documents";
-import { hasCode, type SafDocument, type SafPlace, type SafPlugin } from "./saf-plugin";
-import { classifySafStatPath } from "./saf-stat-classes";
+import { assertCanonicalPath } from "./path-checks";
+import { SafBatches } from "./saf-batches";
+import { isBeginning, otherName, SafFiles, type SafFilesOptions, statOf } from "./saf-files";
+import { isUnimplemented, type SafPlugin, type SafWritten } from "./saf-plugin";
+import { verifiedTempWrite } from "./verified-temp-write";
 
-const FOLDER: VaultFsStat = Object.freeze({ kind: "dir", size: 0, modifiedAt: 0 });
-/** As many as may run at once. */
-const LISTINGS_AT_ONCE = 2;
+const MAX_EXACT_STATS = 32;
 
-export interface AndroidSafOptions {
-  /** Hears which entries are left out because no path leads to them. */
-  readonly onUnreachable?: (paths: readonly string[]) => void;
+export interface AndroidSafOptions extends SafFilesOptions {
+  /** False leaves verified writes to this side of the bridge. */
+  readonly nativeVerifiedWrites?: boolean;
+  /** False leaves them to be made one by one. */
+  readonly nativePreparedVerifiedWrites?: boolean;
+  /** Where the native side ends the application, to see what becomes of a write. */
+  readonly preparedVerifiedWriteValidationKillPoint?: string;
+  /** False leaves hashing to this side of the bridge. */
+  readonly nativeHashReads?: boolean;
 }
 
 /**
- * A vault in a folder that the person granted on Android. Its documents can't replace one another: a file is replaced
- * by a copy in place, while a whole one lies beside it.
+ * A vault in a folder that the person granted on Android, with writes that are told what they wrote. The native side
+ * does that where it can; what it once said it can't do is done here from then on.
  */
-export class AndroidSafVaultFs implements IVaultFs {
-  private readonly calls: SafCalls;
-  private readonly documents: SafDocuments;
-  /** A reader must not come upon a copy that is being written. */
-  private readonly turns = new WriteQueues();
-  /** Set in a scope, whose calls all have one priority. */
-  private readonly fixedPriority: number | null = null;
+export class AndroidSafVaultFs extends SafFiles {
+  private readonly native;
+  private readonly batches: SafBatches;
 
-  constructor(
-    plugin: SafPlugin,
-    treeUri: string,
-    private readonly options: AndroidSafOptions = {},
-  ) {
-    this.calls = new SafCalls(plugin, treeUri);
-    this.documents = new SafDocuments(this.calls);
+  constructor(plugin: SafPlugin, treeUri: string, options: AndroidSafOptions = {}) {
+    super(plugin, treeUri, options);
+    this.native = {
+      hashes: options.nativeHashReads !== false,
+      writes: options.nativeVerifiedWrites !== false,
+      copies: true,
+      stats: true,
+    };
+    this.batches = new SafBatches(this.calls, this.documents, options);
   }
 
-  async *list(folder: string, { recursive = false }: VaultListOptions = {}): AsyncGenerator<VaultFsEntry> {
-    const pending = [folder];
-    for (let next = pending.pop(); next !== undefined; next = pending.pop()) {
-      for (const entry of await this.entriesOf(next)) {
-        yield entry;
-        if (recursive && entry.kind === "dir") pending.push(entry.path);
-      }
+  hashFile(path: string): Promise<VerifiedWriteResult> {
+    return this.turns.run(path, async () => {
+      const answer = await this.hashNatively(path);
+      metrics.counter(answer ? "fs.saf_hash_file_native" : "fs.saf_hash_file_fallback").inc();
+      if (answer) return answer;
+      const bytes = await this.readStored(path);
+      if (!bytes) throw fileNotFoundError(path);
+      const stat = await this.statStored(path);
+      return { size: stat?.size ?? bytes.length, modifiedAt: stat?.modifiedAt ?? 0, sha256: await hashOf(bytes) };
+    });
+  }
+
+  /** Null where the native side can't. */
+  private async hashNatively(path: string): Promise<VerifiedWriteResult | null> {
+    const { plugin } = this.calls;
+    if (!this.native.hashes || !plugin.hashFile) return null;
+    const options = { metric: "hash_file", priority: this.priority() };
+    try {
+      const answer = await this.documents.at(
+        path,
+        (place) => this.calls.run(async () => (await plugin.hashFile?.(place)) ?? null, options),
+        this.priority(),
+      );
+      if (!answer) throw fileNotFoundError(path);
+      return resultOf(answer);
+    } catch (error) {
+      if (!isUnimplemented(error)) throw error;
+      this.native.hashes = false;
+      return null;
     }
   }
 
-  async *walk(root = ""): AsyncGenerator<VaultFsEntry> {
-    const pending = [root];
-    for (const folder of pending) {
-      for (const entry of await this.entriesOf(folder)) {
-        yield entry;
-        if (entry.kind === "dir") pending.push(entry.path);
+  /** Replaces nothing unless the content has the expected hash. */
+  writeVerified(
+    path: string,
+    bytes: Uint8Array,
+    expectedSha256: string,
+    condition?: VaultCondition,
+  ): Promise<VerifiedWriteResult> {
+    return this.turns.run(path, async () => {
+      assertCanonicalPath("write", path, "Vault write");
+      if ((await hashOf(bytes)) !== expectedSha256) throw hashMismatch("write", path);
+      const written = await this.writeNatively(path, bytes, expectedSha256, condition);
+      metrics.counter(written ? "fs.saf_verified_write_native" : "fs.saf_verified_write_fallback").inc();
+      if (written) return written;
+      await this.writeWhole(path, bytes, { ...condition, isVerified: true });
+      return this.resultAt(path, expectedSha256);
+    });
+  }
+
+  private async resultAt(path: string, sha256: string): Promise<VerifiedWriteResult> {
+    // The content is there: one look that fails must not say otherwise.
+    const stat = await this.statStored(path).catch(() => this.statStored(path));
+    if (stat?.kind !== "file") throw new Error(`SAF verified write is not visible: ${path}`);
+    return { size: stat.size, modifiedAt: stat.modifiedAt, sha256 };
+  }
+
+  private async writeNatively(
+    path: string,
+    bytes: Uint8Array,
+    expectedSha256: string,
+    condition: VaultCondition | undefined,
+  ): Promise<VerifiedWriteResult | null> {
+    const { plugin, treeUri } = this.calls;
+    if (!this.native.writes || !plugin.commitVerifiedWrite) return null;
+    const text = toBase64(bytes);
+    const target = { isWhole: true };
+    const commit = async (tempPath: string, destinationPath: string) => {
+      await checkReplaced(() => this.readOrFail(path), condition);
+      const request = { treeUri, tempPath, destinationPath, expectedSha256 };
+      try {
+        return await this.accept("write", path, expectedSha256, "verified_commit", async () =>
+          plugin.commitVerifiedWrite?.(request),
+        );
+      } catch (error) {
+        if (isUnimplemented(error) || !(await this.finishCopy(path, text, target))) throw error;
+        return await this.resultAt(path, expectedSha256);
       }
+    };
+    const steps = {
+      commit,
+      writeTemp: (temp: string) => this.writeAt(temp, text, true),
+      delete: (temp: string) => this.removeTemp(temp, target),
+    };
+    try {
+      return await verifiedTempWrite(steps, path, bytes);
+    } catch (error) {
+      if (!isUnimplemented(error)) throw error;
+      this.native.writes = false;
+      return null;
     }
   }
 
-  private async entriesOf(folder: string): Promise<VaultFsEntry[]> {
-    const children = await this.documents.children(folder, this.priority());
-    if (!children) throw new DOMException(`Directory not found: ${folder}`, "NotFoundError");
-    const entries = children.map((child) => ({ path: joinPath(folder, child.name), ...statOf(child) }));
-    const unreachable = entries.filter(({ path }) => !isCanonicalPath(path));
-    if (unreachable.length === 0) return entries;
-    this.options.onUnreachable?.(unreachable.map(({ path }) => path));
-    return entries.filter(({ path }) => isCanonicalPath(path));
-  }
-
-  async read(path: string): Promise<VaultBytes> {
-    const bytes = await this.turns.run(path, () => this.readStored(path));
+  private async readOrFail(path: string) {
+    const bytes = await this.readStored(path);
     if (!bytes) throw fileNotFoundError(path);
     return bytes;
   }
 
-  private async readStored(path: string): Promise<VaultBytes | null> {
-    const text = await this.readText(path);
-    return text === null ? null : fromFileText(text);
-  }
-
-  private readText(path: string): Promise<string | null> {
-    return this.documents.at(path, (place) => this.readTextAt(place), this.priority());
-  }
-
-  private async readTextAt({ uri }: SafPlace): Promise<string> {
-    const read = () => this.calls.plugin.readFile({ uri });
-    return (await this.calls.run(read, { metric: "read_file", priority: this.priority() })).data;
-  }
-
-  readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes> {
-    return this.turns.run(path, async () => {
-      checkReadRequest(maxBytes, signal);
-      const stat = await this.statStored(path);
-      if (stat?.kind !== "file") throw fileNotFoundError(path);
-      checkReadSize(stat.size, maxBytes);
-      const text = await this.documents.at(path, (place) => this.readBoundedAt(place, maxBytes));
-      checkNotCancelled(signal);
-      if (text === null) throw fileNotFoundError(path);
-      // The file may have grown since.
-      if (text.length > Math.ceil(maxBytes / 3) * 4 + 4) checkReadSize(Number.POSITIVE_INFINITY, maxBytes);
-      const bytes = fromFileText(text);
-      checkReadSize(bytes.length, maxBytes);
-      return bytes;
-    });
-  }
-
-  private async readBoundedAt(place: SafPlace, maxBytes: number): Promise<string> {
-    const { plugin } = this.calls;
-    const read = () => plugin.readFileBounded?.({ ...place, maxBytes }) ?? plugin.readFile({ uri: place.uri });
-    const priority = this.priority(IO_PRIORITY_FOREGROUND);
-    return (await this.calls.run(read, { metric: "read_file", priority })).data;
-  }
-
-  writeNew(path: string, bytes: Uint8Array): Promise<void> {
-    return this.turns.run(path, async () => {
-      if (await this.statStored(path)) throw alreadyExistsError();
-      await this.writeWhole(path, bytes, { isNew: true });
-    });
-  }
-
-  write(path: string, bytes: Uint8Array, condition?: VaultCondition): Promise<void> {
-    return this.turns.run(path, () => this.writeWhole(path, bytes, condition));
-  }
-
-  /** At every moment, the file or the one beside it is whole. */
-  private async writeWhole(path: string, bytes: Uint8Array, options: VaultCondition & VaultMoveOptions = {}) {
-    assertCanonicalPath("write", path, "Vault write");
-    const text = toBase64(bytes);
-    const target = { isWhole: true };
-    const steps = {
-      rename: async (temp: string, to: string) => {
-        await this.replace(to, text, options, target);
-        // The file is written; what is left beside it goes another time.
-        await this.remove(temp).catch(() => {});
-      },
-      delete: async (temp: string) => {
-        if (!target.isWhole) throw new Error(`Only a temporary file holds all of ${path}`);
-        await this.remove(temp);
-      },
-    };
-    await atomicWrite(steps, (temp) => this.writeAt(temp, text, true), path, bytes);
-  }
-
-  /** Copies content to its place. Where that fails, what was there before is put back. */
-  private async replace(
-    path: string,
-    text: string,
-    options: VaultCondition & VaultMoveOptions,
-    target: { isWhole: boolean },
-  ): Promise<void> {
-    const before = options.isNew ? null : await this.readText(path);
-    await checkReplaced(async () => (before === null ? missing(path) : fromFileText(before)), options);
+  /** Ends a copy that the native side may have begun. False where it has left the file as it was. */
+  private async finishCopy(path: string, text: string, target: { isWhole: boolean }): Promise<boolean> {
     target.isWhole = false;
-    try {
-      // Else a file of nearly the same name could be taken for this one.
-      await this.writeAt(path, text, before === null);
-      if ((await this.readExactPath(path)) !== text) throw notVisible(path);
-      target.isWhole = true;
-    } catch (error) {
-      const isTaken = hasCode(error, "already-exists");
-      if (!isTaken) await this.putBack(path, before, text);
-      target.isWhole = true;
-      if (!isTaken) throw error;
-      if (options.isNew) throw alreadyExistsError();
-      throw (await this.statStored(path)) ? fileChangedError() : notVisible(path);
+    let stored = await this.readExactPath(path);
+    if (stored === null || isBeginning(stored, text)) {
+      await this.writeAt(path, text, stored === null);
+      stored = await this.readExactPath(path);
+      if (stored !== text) return false;
     }
+    target.isWhole = true;
+    return stored === text;
   }
 
-  private async putBack(path: string, before: string | null, written: string): Promise<void> {
-    const stored = await this.readExactPath(path);
-    if (stored === before) return;
-    if (stored !== null && !isBeginning(fromFileText(stored), fromFileText(written))) return; // Somebody else's by now.
-    if (before !== null) await this.writeAt(path, before, stored === null);
-    else await this.remove(path);
-  }
-
-  private async readExactPath(path: string): Promise<string | null> {
-    const place = await this.documents.resolve(path, this.priority());
-    return place && nullIfNotFound(this.readTextAt(place));
-  }
-
-  async rawWrite(path: string, bytes: Uint8Array): Promise<void> {
-    await this.writeAt(path, toBase64(bytes), false);
-  }
-
-  private async writeAt(path: string, data: string, createOnly: boolean): Promise<void> {
-    assertCanonicalPath("write", path, "Vault write");
-    const { subdir, filename } = splitPath(path);
-    const { treeUri, plugin } = this.calls;
-    const content = { name: filename, data, mimeType: "application/octet-stream" };
-    const write = async () => {
-      const { uri: parentUri } = await this.ensureFolder(subdir);
-      const request = { parentUri, treeUri, parentPath: subdir, ...content, ...(createOnly && { createOnly }) };
-      return this.calls.run(() => plugin.writeFile(request), { metric: "write_file", priority: this.priority() });
-    };
-    let stored = await nullIfNotFound(write());
-    if (!stored) {
-      // The folder that was known is gone.
-      this.documents.forgetFolder(subdir);
-      stored = await write();
-    }
-    const place = { uri: stored.uri, treeUri, path };
-    if (stored.name !== filename) {
-      // A file that was there before stays, whatever its name.
-      if (createOnly) await this.deleteAt(place).catch(() => {});
-      throw otherName("write", path, stored.name);
-    }
-    this.documents.remember(path, stored.uri);
-  }
-
-  delete(path: string, condition?: VaultCondition): Promise<void> {
-    return this.turns.run(path, async () => {
-      if (condition?.replaces) {
-        const stored = await this.readStored(path);
-        if (!stored) return;
-        await checkReplaced(async () => stored, condition);
+  async copyVerified(from: string, to: string, expected: string): Promise<VerifiedWriteResult> {
+    assertCanonicalPath("write", to, "Vault write");
+    const expectedSha256 = expected.toLowerCase();
+    const { plugin, treeUri } = this.calls;
+    if (this.native.copies && plugin.copyVerifiedFile) {
+      const request = { treeUri, sourcePath: from, destinationPath: to, expectedSha256 };
+      try {
+        await this.mkdir(folderOf(to));
+        const copied = await this.turns.run(to, () =>
+          this.accept("copy", to, expectedSha256, "verified_copy", async () => plugin.copyVerifiedFile?.(request)),
+        );
+        metrics.counter("fs.saf_verified_copy_native").inc();
+        return copied;
+      } catch (error) {
+        if (!isUnimplemented(error)) throw error;
+        this.native.copies = false;
       }
-      await this.remove(path);
+    }
+    metrics.counter("fs.saf_verified_copy_fallback").inc();
+    return this.writeVerified(to, await this.read(from), expectedSha256);
+  }
+
+  /** Runs a native call that puts a file in its place, and checks what it says is there now. */
+  private async accept(
+    verb: "write" | "copy",
+    path: string,
+    expectedSha256: string,
+    metric: string,
+    call: () => Promise<SafWritten | undefined>,
+  ): Promise<VerifiedWriteResult> {
+    const written = await this.calls.run(call, { metric, priority: this.priority() });
+    if (written?.name !== fileNameOf(path)) throw otherName("write", path, written?.name ?? "");
+    const result = resultOf(written);
+    if (result.sha256 !== expectedSha256) throw hashMismatch(verb, path);
+    this.documents.remember(path, written.uri);
+    return result;
+  }
+
+  async statManyExact(paths: readonly string[]): Promise<Map<string, ExactStatObservation> | null> {
+    const { plugin, treeUri } = this.calls;
+    if (paths.length === 0 || paths.length > MAX_EXACT_STATS || !this.native.stats || !plugin.statManyExact)
+      return null;
+    if (new Set(paths).size < paths.length) throw new TypeError("Exact stat batch paths must be unique");
+    const ask = async () => plugin.statManyExact?.({ treeUri, paths });
+    const answer = await this.calls.run(ask, { metric: "exact_stat_batch" }).catch((error: unknown) => {
+      if (!isUnimplemented(error)) throw error;
+      this.native.stats = false;
+      metrics.counter("fs.saf_exact_stat_batch_fallback").inc();
+      return null;
     });
-  }
-
-  private async remove(path: string): Promise<void> {
-    const deleted = await this.documents.at(path, (place) => this.deleteAt(place).then(() => true), this.priority());
-    if (deleted) this.documents.forget(path);
-  }
-
-  private async deleteAt(place: SafPlace): Promise<void> {
-    const remove = () => this.calls.plugin.deleteFile(place);
-    await this.calls.run(remove, { metric: "delete_file", priority: this.priority() });
-  }
-
-  async mkdir(path: string): Promise<void> {
-    if (path !== "") await this.ensureFolder(path);
-  }
-
-  private async ensureFolder(path: string): Promise<SafPlace> {
-    const known = this.documents.known(path);
-    if (known) return known;
-    const { treeUri, plugin } = this.calls;
-    if (path === "") {
-      const root = await this.documents.resolve("", this.priority());
-      if (!root) throw new DOMException("Directory not found: ", "NotFoundError");
-      return root;
-    }
-    assertCanonicalPath("write", path, "Vault write");
-    const ensure = () => plugin.ensureDirs({ treeUri, path });
-    const folder = await this.calls.run(ensure, { metric: "ensure_dirs", priority: this.priority() });
-    if (folder.path !== path) {
-      throw new PathIdentityError({ operation: "write", requestedPath: path, actualPath: folder.path });
-    }
-    return this.documents.remember(path, folder.uri);
-  }
-
-  async deleteDir(path: string, { recursive }: VaultDeleteDirOptions = {}): Promise<void> {
-    if (path === "") throw new Error("Cannot delete vault root");
-    if (!recursive && (await this.documents.children(path, this.priority()))?.length) {
-      throw new Error("Folder is not empty");
-    }
-    await this.remove(path);
-    this.documents.forgetFolder(path);
-  }
-
-  async rename(from: string, to: string, options: VaultCondition & VaultMoveOptions = {}): Promise<void> {
-    if (from === to) return;
-    assertCanonicalPath("rename", to, "Vault rename");
-    // Always in the same order, so that two moves never wait for each other.
-    const [first, second] = from < to ? [from, to] : [to, from];
-    await this.turns.run(first, () => this.turns.run(second, () => this.move(from, to, options)));
-  }
-
-  private async move(from: string, to: string, options: VaultCondition & VaultMoveOptions): Promise<void> {
-    const bytes = await this.readStored(from);
-    if (!bytes) throw fileNotFoundError(from);
-    if (options.isNew && (await this.statStored(to))) throw alreadyExistsError();
-    await this.writeWhole(to, bytes, options);
-    await this.remove(from);
-  }
-
-  async renameDir(from: string, to: string): Promise<void> {
-    if (from === to) return;
-    assertCanonicalPath("rename-dir", to, "Vault rename-dir");
-    if (folderOf(from) !== folderOf(to)) throw new Error("SAF directory rename cannot move across folders");
-    const newName = fileNameOf(to);
-    const stored = await this.documents.at(from, (place) => this.renameAt(place, newName), this.priority());
-    if (!stored) throw new DOMException(`Directory not found: ${from}`, "NotFoundError");
-    this.documents.forgetFolder(from);
-    this.documents.forgetFolder(to);
-    if (stored.name !== newName) {
-      const place = { uri: stored.uri, treeUri: this.calls.treeUri, path: joinPath(folderOf(to), stored.name) };
-      await this.renameAt(place, fileNameOf(from)).catch(() => {});
-      throw otherName("rename-dir", to, stored.name);
-    }
-    this.documents.remember(to, stored.uri);
-  }
-
-  private renameAt(place: SafPlace, newName: string) {
-    const rename = () => this.calls.plugin.rename({ ...place, newName });
-    return this.calls.run(rename, { metric: "rename", priority: this.priority() });
-  }
-
-  stat(path: string): Promise<VaultFsStat | null> {
-    return this.turns.run(path, () => this.statStored(path));
-  }
-
-  private async statStored(path: string): Promise<VaultFsStat | null> {
-    metrics.counter(`fs.saf_stat_path_${classifySafStatPath(path)}`).inc();
-    const priority = this.priority(IO_PRIORITY_FOREGROUND);
-    const look = async (place: SafPlace) =>
-      (await this.calls.run(() => this.calls.plugin.stat(place), { metric: "stat", priority })).entry ?? null;
-    const document = await this.documents.at(path, look, priority);
-    return document && statOf(document);
-  }
-
-  /** Lists each folder once, which takes less time than a look at each file. */
-  async statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>> {
-    const folders = [...new Set(paths.map(folderOf))];
-    const found = new Map<string, VaultFsStat>();
-    const listNext = async () => {
-      for (let folder = folders.shift(); folder !== undefined; folder = folders.shift()) {
-        const children = (await this.documents.children(folder, this.priority())) ?? [];
-        for (const child of children) found.set(joinPath(folder, child.name), statOf(child));
+    if (!answer) return null;
+    const found = new Map<string, ExactStatObservation>();
+    for (const { path, kind, size, lastModified } of answer.observations) {
+      if (!paths.includes(path) || found.has(path)) {
+        throw new Error("Android exact stat batch returned an unexpected path");
       }
-    };
-    await Promise.all(Array.from({ length: LISTINGS_AT_ONCE }, listNext));
-    return new Map(
-      paths.flatMap((path) => {
-        const stat = found.get(path);
-        return stat ? [[path, stat]] : [];
-      }),
-    );
+      if (kind === "absent" || kind === "identity-mismatch") found.set(path, Object.freeze({ kind }));
+      else if ((kind === "file" || kind === "dir") && isNumber(size) && isNumber(lastModified)) {
+        const stat = statOf({ isDirectory: kind === "dir", size, lastModified });
+        found.set(path, Object.freeze({ kind: "entry", stat }));
+      } else throw new Error("Android exact stat batch returned an invalid entry");
+    }
+    if (found.size < paths.length) throw new Error("Android exact stat batch returned an incomplete result");
+    const { parentResolveCount = 0, parentQueryCount = 0, elapsedMs = 0 } = answer.diagnostics ?? {};
+    metrics.counter("fs.saf_exact_stat_batch_parent_resolves").inc(parentResolveCount);
+    metrics.counter("fs.saf_exact_stat_batch_parent_queries").inc(parentQueryCount);
+    metrics.counter("fs.saf_exact_stat_batch_native_ms_total").inc(Math.max(0, Math.round(elapsedMs)));
+    return found;
   }
 
-  /** A granted folder renames its folders, but doesn't move them. */
-  supportsNativeDirectoryMove(): boolean {
-    return false;
-  }
-
-  canRepresentPath(path: string): boolean {
-    return isAndroidPath(path);
-  }
-
-  initializeStorageHealth(): Promise<StorageAvailability> {
-    return this.calls.initializeHealth();
-  }
-
-  probeStorageAvailability(): Promise<StorageAvailability> {
-    return this.calls.health.probe();
-  }
-
-  storageAvailability(): StorageAvailability {
-    return this.calls.health.current;
-  }
-
-  onStorageAvailabilityChange(listener: (availability: StorageAvailability) => void): () => void {
-    return this.calls.health.onChange(listener);
-  }
-
-  /** The same storage, with all of its calls at one priority. */
-  createIoPriorityScope(priority: number): AndroidSafVaultFs {
-    return Object.create(this, { fixedPriority: { value: priority } });
-  }
-
-  createBackgroundIoScope(): AndroidSafVaultFs {
-    return this.createIoPriorityScope(IO_PRIORITY_BACKGROUND);
-  }
-
-  /** Whether a change somewhere in the vault may well be the application's own. */
-  isRecentAppSafActivityForRootMarker(): boolean {
-    return this.calls.isRecentlyActive();
-  }
-
-  private priority(usual = IO_PRIORITY_DEFAULT): number {
-    return this.fixedPriority ?? usual;
+  prepareVerifiedWriteSession(items: readonly VerifiedWriteItem[]): Promise<VerifiedWriteSession | null> {
+    return this.batches.prepare(items, this.priority());
   }
 }
 
-function statOf({ isDirectory, size, lastModified }: SafDocument): VaultFsStat {
-  return isDirectory ? FOLDER : { kind: "file", size, modifiedAt: lastModified };
+function resultOf({ size, lastModified, sha256 }: Omit<SafWritten, "uri" | "name">): VerifiedWriteResult {
+  return { size, modifiedAt: lastModified, sha256: sha256.toLowerCase() };
 }
 
-function isBeginning(part: Uint8Array, whole: Uint8Array): boolean {
-  return sameBytes(part, whole.subarray(0, part.length));
+function hashMismatch(verb: "write" | "copy", path: string): Error {
+  return new Error(`SAF verified ${verb} hash mismatch for ${path}`);
 }
 
-function missing(path: string): never {
-  throw fileNotFoundError(path);
-}
-
-function notVisible(path: string): PathIdentityError {
-  const message = `SAF rename did not make ${path} visible at the exact requested path`;
-  return new PathIdentityError({ operation: "rename", requestedPath: path, message });
-}
-
-function otherName(operation: "write" | "rename-dir", path: string, actualName: string): PathIdentityError {
-  return new PathIdentityError({ operation, requestedPath: path, requestedName: fileNameOf(path), actualName });
+function isNumber(value: unknown): value is number {
+  return Number.isFinite(value);
 }

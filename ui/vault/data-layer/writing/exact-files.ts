@@ -56,9 +56,10 @@ async function readTrusted(
 /** Whether something is at exactly this path: not under another letter case or Unicode form. */
 export async function fileExistsExactly(fs: IVaultFs, path: string, check: () => void): Promise<boolean> {
   await assertFolders(fs, path, check);
-  if (fs.statManyExact) {
-    const found = (await fs.statManyExact([path]))?.get(path);
-    check();
+  const observed = await fs.statManyExact?.([path]);
+  check();
+  if (observed) {
+    const found = observed.get(path);
     if (!found) throw new InkFileOperationError("storage");
     if (found.kind !== "entry") return false;
     if (found.stat.symbolicLink) throw new InkFileOperationError("inaccessible");
