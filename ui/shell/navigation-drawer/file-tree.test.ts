@@ -61,6 +61,14 @@ it("says who else writes in a note now", () => {
   expect(markers()).toEqual([]);
 });
 
+it("marks the folders that others have, too", async () => {
+  const marked = () => ["a", "b"].map((name) => rowOf(name).getAttribute("aria-description"));
+  vault.setShared(["b"]);
+  await vi.waitFor(() => expect(marked()).toEqual([null, "Shared with others"]));
+  vault.setShared([]);
+  await vi.waitFor(() => expect(marked()).toEqual([null, null]));
+});
+
 it("shows greyed, and with the reason, what can't be read, and no longer once it can be", async () => {
   const told = (name: string) => [
     rowOf(name).classList.contains("fp-unreadable"),

@@ -12,6 +12,7 @@ import { placementsOf } from "./placement-vault";
 import type { PlacementParent } from "./records/placements";
 import { createRowElement, nameSlot, updateRowElement } from "./row-element";
 import type { ContainerItem, SearchScope } from "./search-scope";
+import { SharedFolders } from "./shared-folders";
 import { isContainer, isFileItem, isSelectable, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
 import { TreeSource } from "./tree-source";
 import { currentSelectKey, type VaultTree } from "./vault-tree";
@@ -56,6 +57,7 @@ export class FileTree {
   private sorting: FolderSorting;
   private stopFollowing: (() => void) | undefined;
   private stopWatchingEditors: (() => void) | undefined;
+  private readonly sharedFolders = new SharedFolders(() => this.render());
   private state = createViewState();
   private newFolder: NewFolderRequest | null = null;
   private currentKey: string | null = null;
@@ -75,6 +77,7 @@ export class FileTree {
       ...options,
       lookOfNote: (id: string) => this.vault?.getFile(id) ?? null,
       editorsOf: (id: string) => this.vault?.listNoteEditors(id) ?? [],
+      isShared: (folder: string) => this.sharedFolders.has(folder),
     };
     this.rows = new VirtualRows<TreeRow>({
       container: this.element,
@@ -111,6 +114,7 @@ export class FileTree {
       },
     });
     this.vault = vault;
+    this.sharedFolders.open(vault);
     this.outlines.setVault(vault);
     this.sorting = new FolderSorting(this.store, vaultKey);
     const showsUpdated = () => this.sorting.usesField("updated");

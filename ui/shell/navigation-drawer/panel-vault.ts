@@ -31,4 +31,5 @@ export type PanelVault = Pick<
   | "onVaultNameChange"
   | "listNoteEditors"
   | "onNoteEditorsChange"
+  | "reviseDocument"
 >;

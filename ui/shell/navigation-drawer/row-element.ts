@@ -20,6 +20,8 @@ export interface RowElementPorts {
   readonly lookOfNote?: TargetLook;
   /** The names of the others who write in a note now. */
   readonly editorsOf?: (noteId: string) => readonly string[];
+  /** Whether others have a folder, too. */
+  readonly isShared?: (folder: string) => boolean;
 }
 
 /** The element of a row. What it shows is filled in by `updateRowElement`. */
@@ -90,8 +92,8 @@ export function updateRowElement(
     else updateLeaf(element, item, ports);
   }
   const option = isContainer(item) ? "" : showOption(element, item);
-  const editors = isContainer(item) ? "" : showEditors(element, ports);
-  const description = element.dataset.tooltip || [option, editors].filter(Boolean).join(". ");
+  const others = isContainer(item) ? showShared(element, item, ports) : showEditors(element, ports);
+  const description = element.dataset.tooltip || [option, others].filter(Boolean).join(". ");
   if (description) element.setAttribute("aria-description", description);
   else element.removeAttribute("aria-description");
 }
@@ -131,6 +133,19 @@ function showEditors(element: HTMLElement, { editorsOf }: RowElementPorts): stri
   marker.textContent = names.length === 1 ? names[0]! : String(names.length);
   marker.title = words;
   if (!shown) element.append(marker);
+  return words;
+}
+
+/** A sign on folders that others have, too. The answer tells it in words. */
+function showShared(element: HTMLElement, item: TreeRow["item"], { isShared }: RowElementPorts): string {
+  const shown = element.querySelector(".fp-shared-marker");
+  if (item.kind !== "folder" || !isShared?.(item.path)) {
+    shown?.remove();
+    return "";
+  }
+  const words = "Shared with others";
+  if (!shown)
+    nameSlot(element).after(buildElement("span", { class: "fp-shared-marker", title: words }, createIcon("share", 12)));
   return words;
 }
 

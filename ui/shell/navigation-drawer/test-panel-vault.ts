@@ -1,5 +1,6 @@
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import type { FileFollower } from "../../vault/data-layer/operations/file-operations";
+import type { DocumentReviser } from "../../vault/data-layer/operations/writes";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NoteMeta } from "../../vault/index/records";
@@ -16,6 +17,8 @@ export class TestPanelVault {
   private readonly listeners = new Set<(event: VaultIndexChangeEvent) => void>();
   private editors: Readonly<Record<string, readonly string[]>> = {};
   private readonly editorListeners = new Set<() => void>();
+  private shares: Uint8Array | null = null;
+  private readonly fileListeners = new Set<() => void>();
 
   constructor(paths: readonly string[]) {
     this.notes = paths.map(noteAt);
@@ -39,6 +42,14 @@ export class TestPanelVault {
     for (const listener of this.editorListeners) listener();
   }
 
+  /** The owner shares these folders with others. */
+  setShared(folders: readonly string[]): void {
+    const roots = folders.map((sourcePath) => [sourcePath, { sourcePath, name: sourcePath, route: "shared" }]);
+    const spaces = { share: { name: "Share", roots: Object.fromEntries(roots), people: {} } };
+    this.shares = new TextEncoder().encode(JSON.stringify({ spaces }));
+    for (const listener of this.fileListeners) listener();
+  }
+
   readonly port = {
     listFiles: () => this.notes,
     listAssets: async () => [],
@@ -59,6 +70,11 @@ export class TestPanelVault {
       this.followers.push(follower);
       return () => {};
     },
+    onVaultFileChange: (_: string, listener: () => void) => {
+      this.fileListeners.add(listener);
+      return () => this.fileListeners.delete(listener);
+    },
+    reviseDocument: async <T>(_: string, revise: DocumentReviser<T>) => (await revise(this.shares)).value,
     listNoteEditors: (id: string) => this.editors[id] ?? [],
     onNoteEditorsChange: (listener: () => void) => {
       this.editorListeners.add(listener);

@@ -78,7 +78,7 @@ beforeEach(async () => {
       return canvas;
     },
     onVaultFileChange(path: string, listener: () => void) {
-      expect(path).toBe("Board.canvas.json");
+      if (path !== "Board.canvas.json") return vault.port.onVaultFileChange(path, listener);
       changes.add(listener);
       return () => changes.delete(listener);
     },

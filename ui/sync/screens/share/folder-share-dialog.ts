@@ -58,8 +58,9 @@ class FolderShareDialog {
   private readonly passwordSlot = buildElement("div", { hidden: true });
   private readonly stopButton = createButton({
     label: "Stop sharing",
-    kind: "danger",
+    kind: "quiet",
     onClick: () => this.stopSharing(),
+    attributes: { class: "kit-button kit-button--quiet share-stop" },
   });
   private readonly form;
   private password: PasswordField | null = null;

@@ -68,7 +68,7 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
   });
   const remove = createButton({
     label: "Remove",
-    kind: "danger",
+    kind: "quiet",
     small: true,
     onClick: async () => {
       const isSure = await confirmSharingChange({
@@ -81,10 +81,12 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
   });
   const confirm = createButton({
     label: "Confirm new key",
+    kind: "primary",
     small: true,
     onClick: () => void run(() => confirmKey()),
   });
-  return row(email, null, access, code, member.keyStale === true && confirm, remove);
+  const acts = buildElement("div", { class: "share-person-acts" }, code, remove, member.keyStale === true && confirm);
+  return row(email, null, access, acts);
 
   async function confirmKey(): Promise<void> {
     const { fingerprint } = await people.reviewMemberKey(member);
