@@ -72,6 +72,22 @@ export function readHeader(source: string, lines: readonly SourceLine[]): Header
   return { data, entries, holders };
 }
 
+/**
+ * The properties that a note has only because a map is written below `key`: it goes when the key gets a value of its own,
+ * and they with it. A private note stays private.
+ */
+export function propertiesBelow(text: string, key: string): readonly string[] {
+  const layout = locateHeader(text);
+  if (!layout) return [];
+  const { entries, holders } = readHeader(layout.source, layout.lines);
+  const parent = holders.get(key);
+  if (!parent || parent.value !== null) return [];
+  const after = entries.slice(entries.indexOf(parent) + 1);
+  const end = after.findIndex(({ indent }) => indent <= parent.indent);
+  const below = end < 0 ? after : after.slice(0, end);
+  return below.filter((entry) => holders.get(entry.key) === entry && !makesPrivate(entry)).map((entry) => entry.key);
+}
+
 /** Such a line counts wherever it stands in the header: a slip of the space bar must not make a private note public. */
 export function makesPrivate({ key, value }: HeaderEntry): boolean {
   return key === "private" && value === true;

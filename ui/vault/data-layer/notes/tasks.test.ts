@@ -98,3 +98,15 @@ it("takes sound rules only, and none to end the series", async () => {
   await data.updateTaskRepeat("a", null);
   expect(await text("Water.md")).not.toContain("repeat");
 });
+
+it("puts a new rule in the place of one that another program wrote as a map, whose keys become no properties", async () => {
+  vault = await openTestVault({
+    "Water.md": note("repeat:\n  start: 2020-01-01\n  every: day\n  private: true\nsize: 2"),
+  });
+  const { data, text } = vault;
+  await data.updateTaskRepeat("a", rule);
+  expect(await text("Water.md")).toMatch(/\n# repeat:\n# {3}start: 2020-01-01\n.*\nrepeat: .*daily/s);
+  expect(await text("Water.md")).not.toMatch(/^(start|every):/m);
+  expect(await data.get("a")).toMatchObject({ customProperties: { size: 2 } });
+  expect(data.getFile("a")).toMatchObject({ private: true });
+});
