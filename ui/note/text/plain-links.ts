@@ -1,7 +1,20 @@
 // No bracket opens within another, nor within an address: a text of brackets that nobody closes would otherwise be
 // searched to its end from each of them.
 const WIKILINK = /!?\[\[(?:[^[\]|]*\|)?([^[\]]*)\]\]/g;
-const MARKDOWN_LINK = /!?\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g;
+const LABEL_AND_ADDRESS = String.raw`\[([^[\]]*)\]\(([^()\r\n]*(?:\([^()\r\n]*\)[^()\r\n]*)*)\)`;
+
+/** Links and pictures as Markdown writes them, for `matchAll` and `replace`: what one reads, and the address. */
+export const MARKDOWN_LINK = new RegExp(`!?${LABEL_AND_ADDRESS}`, "g");
+
+/** Pictures and other embeds, written as `![[name]]` or with an address, for `matchAll` and `replace`. */
+export const EMBED = new RegExp(String.raw`!(?:\[\[([^[\]]*)\]\]|${LABEL_AND_ADDRESS})`, "g");
+
+/** What a line shows that consists of one embed, as it is written. Null for other lines. */
+export function embedOfLine(line: string): string | null {
+  const text = line.trim();
+  const [embed] = text.startsWith("![") ? text.matchAll(EMBED) : [];
+  return embed?.[0] === text ? (embed[1] ?? embed[3] ?? "") : null;
+}
 
 /** A text in which what one reads stands in place of each link. */
 export function withPlainLinks(text: string): string {

@@ -1,5 +1,6 @@
 import { closesFence, type Fence, openFence } from "../../note/text/fences";
 import { readLineStart } from "../../note/text/line-start";
+import { EMBED, MARKDOWN_LINK } from "../../note/text/plain-links";
 import { PREVIEW_LENGTH, PREVIEW_SCAN_CHARS } from "./limits";
 
 /** Lines without prose: rules, tables, addresses of links, and marks of columns. */
@@ -42,9 +43,9 @@ export function buildPreviewText(body: string, maxChars: number = PREVIEW_LENGTH
 
 function cleanPreviewLine(words: string): string {
   return words
-    .replace(/!\[\[[^[\]]*\]\]|!\[[^[\]]*\]\([^()]*\)/g, " ")
+    .replace(EMBED, " ")
     .replace(/\[\[([^[\]|]*)(?:\|([^[\]]*))?\]\]/g, (_, target: string, alias?: string) => linkText(target, alias))
-    .replace(/\[([^[\]]*)\]\([^()]*\)/g, "$1")
+    .replace(MARKDOWN_LINK, "$1")
     .replace(/<\/?[A-Za-z][^<>]*>/g, " ")
     .replace(/(?:^|\s)\^[A-Za-z0-9-]+\s*$/, "")
     .replace(/`([^`]*)`/g, "$1")

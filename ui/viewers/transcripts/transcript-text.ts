@@ -1,6 +1,7 @@
 import { VIDEO_PLATFORM_ORIGIN } from "../../../shared/transcript-sources/player-request";
 import type { TranscriptSegment } from "../../../shared/transcript-sources/types";
 import { parseYouTubeUrl } from "../../note/links/media-url";
+import { MARKDOWN_LINK } from "../../note/text/plain-links";
 
 /** A place in a text that leads to a moment of a video, with all that is said until the next. */
 export interface TranscriptEntry {
@@ -128,7 +129,7 @@ export function appendTranscriptText(
 /** The places of a text that lead into the video. Any at all means that it holds a transcript. */
 export function findTranscriptLinks(content: string, videoId: string): TranscriptEntry[] {
   if (!content || !videoId) return [];
-  const found = [...content.matchAll(/\[[^[\]]*\]\((https?:\/\/[^\s)]+)\)/g)].flatMap(({ index, 1: address = "" }) => {
+  const found = [...content.matchAll(MARKDOWN_LINK)].flatMap(({ index, 2: address = "" }) => {
     const link = parseYouTubeUrl(address);
     return link?.videoId === videoId ? [{ seconds: link.start, from: index }] : [];
   });

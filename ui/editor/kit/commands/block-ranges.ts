@@ -2,6 +2,7 @@ import { syntaxTree } from "@codemirror/language";
 import type { EditorState, Line } from "@codemirror/state";
 import type { SyntaxNode } from "@lezer/common";
 import { openFence } from "../../../note/text/fences";
+import { embedOfLine } from "../../../note/text/plain-links";
 import type { TextRange } from "../contracts/view-modes";
 import { headingFoldRange } from "../structure/heading-fold-range";
 import { parseListLine } from "../structure/list-lines";
@@ -67,7 +68,7 @@ function columnsMarkedBy(state: EditorState, line: Line): BlockRange | null {
 function paragraphRange({ doc }: EditorState, line: Line, isBelowItem: boolean): BlockRange {
   const goesOn = (number: number) => {
     const text = number >= 1 && number <= doc.lines ? doc.line(number).text : "";
-    return isWords(text) && !EMBED_LINE.test(text) && !(isBelowItem && /^\s/.test(text));
+    return isWords(text) && embedOfLine(text) === null && !(isBelowItem && /^\s/.test(text));
   };
   let [first, last] = [line.number, line.number];
   if (goesOn(line.number)) {
@@ -76,8 +77,6 @@ function paragraphRange({ doc }: EditorState, line: Line, isBelowItem: boolean):
   }
   return linesRange(doc.line(first), doc.line(last), "Paragraph");
 }
-
-const EMBED_LINE = /^\s*!\[(?:\[[^\]]*\]\]|[^\]]*\]\([^)]*\))\s*$/;
 
 function linesRange(first: Line, last: Line, kind: string): BlockRange {
   return { from: first.from, to: last.to, firstLineFrom: first.from, lastLineFrom: last.from, kind };

@@ -3,6 +3,7 @@ import { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { markdownLink } from "../../../../shared/links/markdown-link";
+import { EMBED } from "../../../note/text/plain-links";
 import { showToast } from "../../../shell/kit/toast";
 import {
   hasVaultDragPayload,
@@ -23,8 +24,6 @@ import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
 
 const WEB_ADDRESS = /^https?:\/\/\S+$/;
-
-const EMBED = /!\[(?:\[[^[\]]*\]\]|[^[\]]*\]\([^()]*\))/g;
 
 /** Takes pictures, files and addresses into the text as they are meant there. */
 export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Extension {

@@ -42,8 +42,8 @@ it.each([
   ["HTML", "<div>\na\n</div>\n\nb\n\n<pre>\n\n</pre>", 'HTML, Paragraph "b", HTML'],
   [
     "embeds",
-    "![](photo.png)\n![[Some note#Part|alias]]\n![[a.excalidraw]]",
-    "Image: photo.png, Embed: Some note, Excalidraw: a.excalidraw",
+    "![](photo.png)\n![[Some note#Part|alias]]\n![[a.excalidraw]]\n![a](b_(1).png)",
+    "Image: photo.png, Embed: Some note, Excalidraw: a.excalidraw, Image: b_(1).png",
   ],
   ["an embed of nothing", "![[ ]]", 'Paragraph "![[ ]]"'],
 ])("cuts a note into blocks: %s", (_, text, expected) => {

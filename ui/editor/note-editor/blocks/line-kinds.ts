@@ -1,6 +1,7 @@
 import { openFence } from "../../../note/text/fences";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { readLineStart } from "../../../note/text/line-start";
+import { embedOfLine } from "../../../note/text/plain-links";
 import { openRawBlock } from "../../../note/text/raw-blocks";
 import type { SourceLine } from "../../../note/text/source-lines";
 import { DRAWING_FILE_SUFFIX } from "../../../vault/drawing/records/constants";
@@ -66,8 +67,7 @@ export interface EmbedLine {
 
 /** A line that consists of one embed. */
 export function classifyEmbedLine(text: string): EmbedLine | null {
-  const match = /^(?:!\[\[([^\]]*)\]\]|!\[[^\]]*\]\(([^)]*)\))$/.exec(text.trim());
-  const target = (match?.[1] ?? match?.[2] ?? "").trim();
+  const target = embedOfLine(text)?.trim() ?? "";
   if (target === "") return null;
   const name = target.split(/[|#]/)[0]!.trim() || target;
   if (name.toLowerCase().endsWith(DRAWING_FILE_SUFFIX)) return { kind: "excalidraw", label: `Excalidraw: ${name}` };
