@@ -19,6 +19,7 @@ import {
   SEARCH_TABLE_PAGE_SIZE_MIN,
   SEARCH_TABLE_PAGE_SIZE_STEP,
 } from "../../ui/vault/settings/settings";
+import { createAndroidAccessRow } from "./android-access-row";
 import { createDateFormatControl } from "./date-format";
 import { createDeepLinksSection } from "./deep-links";
 import { createExternalOpenRow } from "./external-open-row";
@@ -34,8 +35,9 @@ export const generalTab: SettingsTabContent = {
   followsSettings: true,
   async mount(panel, page) {
     const templates = buildElement("div", { class: "settings-sections" });
+    const files = filesSection(page);
     panel.replaceChildren(
-      filesSection(page),
+      files,
       datesSection(page),
       linksSection(),
       listsSection(),
@@ -46,10 +48,12 @@ export const generalTab: SettingsTabContent = {
       createSettingsSection("Version history", ...createRetentionRows()),
       createSettingsSection("Import and export", ...createProfileRows(page)),
     );
-    const [updates] = await Promise.all([
+    const [updates, access] = await Promise.all([
       getDesktopPlatform()?.renderUpdatesSection(panel),
+      createAndroidAccessRow(),
       fillTemplatesSection(templates, page),
     ]);
+    if (access) files.append(access);
     return updates;
   },
 };

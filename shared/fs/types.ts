@@ -43,8 +43,10 @@ export interface IVaultFs {
   walk(root?: string): AsyncIterable<VaultFsEntry>;
   /** `stat` of many paths; the map holds only those that exist. */
   statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>>;
-  /** Whether `renameDir` moves a folder in one step. Folders are only moved where it does. */
-  supportsNativeDirectoryMove(): boolean;
+  /**
+   * Whether `renameDir` moves a folder in one step: this one, or else any. Folders are only moved where it does.
+   */
+  supportsNativeDirectoryMove(from?: string, to?: string): boolean;
   /** Whether this storage can hold a path at all. Missing means yes. */
   canRepresentPath?(path: string): boolean;
   /** Tries to become the vault's single writer; null when another one holds it. */

@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../shared/fs/errors";
 import { openAndroidDeviceStore } from "../vault/android/android-device-store";
+import { type DirectStoragePlugin, getDirectStoragePlugin } from "../vault/android/direct-plugin";
 import { getSafPlugin } from "../vault/android/saf-plugin";
 import { AndroidStorageRuntime } from "../vault/android/storage-runtime-state";
 import { AndroidVaultBindings } from "../vault/android/vault-bindings";
@@ -10,7 +11,21 @@ import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 import type { RecentVaults } from "./vault-folder";
 
 const store = openAndroidDeviceStore();
-const bindings = new AndroidVaultBindings({ store, strings: localStorage, saf: getSafPlugin, direct: () => null });
+
+/** What the phone's shell offers for the files of a vault. */
+export const androidPlugins = {
+  saf: getSafPlugin,
+  /** Not every shell has direct access. */
+  direct(): DirectStoragePlugin | null {
+    try {
+      return getDirectStoragePlugin();
+    } catch {
+      return null;
+    }
+  },
+};
+
+const bindings = new AndroidVaultBindings({ store, strings: localStorage, ...androidPlugins });
 
 /** Where the vault of an Android device is. */
 export const androidVault: AndroidVaultPort = {

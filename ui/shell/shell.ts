@@ -200,6 +200,11 @@ async function openWorkspace(): Promise<void> {
     const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
+  if (getMobileShell()?.platform === "android") {
+    import("./android-access")
+      .then(({ followAndroidAccess }) => followAndroidAccess(workspaceState.vaultReady))
+      .catch((error: unknown) => console.warn("[shell]", error));
+  }
   if (!workspaceState.vaultReady && !isDesktop() && !getMobileShell()) {
     void loadBrowserVault().then(({ offerLastFolder }) => offerLastFolder());
   }

@@ -38,6 +38,14 @@ it("keeps on this device what its rules name, until they no longer do", async ()
   await stop();
 });
 
+it("finds what changed when nobody could say what", async () => {
+  const { here, send, paths, stop } = await openTwo({ "a.md": "a" });
+  here.put("b.md", "b");
+  await send("");
+  await expect.poll(paths).toEqual(["a.md", "b.md"]);
+  await stop();
+});
+
 it("names files that other devices can't store, and sends them once they have another name", async () => {
   const { here, ours, send, paths, stop } = await openTwo({ "a:b.md": "x" });
   expect(ours.progress()).toMatchObject({ nonPortablePaths: ["a:b.md"], pendingLocal: 0 });

@@ -38,6 +38,7 @@ import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
+const ROOT = "";
 
 export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
 
@@ -55,7 +56,7 @@ export class FileSyncEngine implements SyncEndpoint {
   readonly started: Promise<void>;
 
   constructor(options: EngineOptions, createRemote: (manifest: StoredManifest) => SyncRemote) {
-    this.quiet = new QuietPaths({ ...options, onQuiet: (paths) => this.loop.look(paths) });
+    this.quiet = new QuietPaths({ ...options, onQuiet: (paths) => this.lookAt(paths) });
     this.engine = this.createInternals(options, createRemote);
     this.loop = new EngineLoop(this.engine);
     this.started = this.start();
@@ -64,8 +65,14 @@ export class FileSyncEngine implements SyncEndpoint {
   look(paths: readonly string[]): void {
     const { engine } = this;
     if (paths.includes(IGNORE_FILE)) this.reconsider();
-    this.quiet.look(paths.filter((path) => engine.isSyncedHere(path)));
+    this.quiet.look(paths.filter((path) => path === ROOT || engine.isSyncedHere(path)));
     engine.options.onProgress?.();
+  }
+
+  private lookAt(paths: readonly string[]): void {
+    // Something changed, and nobody could say what.
+    if (paths.includes(ROOT)) this.reconsider();
+    this.loop.look(paths.filter((path) => path !== ROOT));
   }
 
   /** Other files are to travel than before. */
@@ -99,7 +106,7 @@ export class FileSyncEngine implements SyncEndpoint {
 
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void {
-    this.loop.look(this.quiet.takeAll());
+    this.lookAt(this.quiet.takeAll());
   }
 
   async settled(): Promise<void> {

@@ -307,7 +307,7 @@ const FAILURES: readonly (readonly [reason: string, pattern: RegExp])[] = [
 ];
 
 /** Why a step of a batch failed, as the `reason` of its counter. */
-export function classifySafBatchFailure(error: unknown): string {
+function classifySafBatchFailure(error: unknown): string {
   if (isUnimplemented(error)) return "unsupported";
   const message = messageText(error);
   return FAILURES.find(([, pattern]) => pattern.test(message))?.[0] ?? "other";

@@ -26,13 +26,13 @@ import { hasCode, type SafDocument, type SafPlace, type SafPlugin } from "./saf-
 import { classifySafStatPath } from "./saf-stat-classes";
 
 const FOLDER: VaultFsStat = Object.freeze({ kind: "dir", size: 0, modifiedAt: 0 });
+/** As many as may run at once. */
+const LISTINGS_AT_ONCE = 2;
+
 interface WriteOptions extends VaultCondition, VaultMoveOptions {
   /** Reads the file beside the target once more before it replaces that. */
   readonly isVerified?: boolean;
 }
-
-/** As many as may run at once. */
-const LISTINGS_AT_ONCE = 2;
 
 export interface SafFilesOptions {
   /** Hears which entries are left out because no path leads to them. */
@@ -152,7 +152,9 @@ export class SafFiles implements IVaultFs {
     const target = { isWhole: true };
     const steps = {
       rename: async (temp: string, to: string) => {
-        if (options.isVerified && (await this.readText(temp)) !== text) throw notVisible(temp);
+        if (options.isVerified && (await this.readText(temp)) !== text) {
+          throw new Error(`SAF verified write hash mismatch for ${path}`);
+        }
         await this.replace(to, text, options, target);
         // The file is written; what is left beside it goes another time.
         await this.remove(temp).catch(() => {});
@@ -357,9 +359,9 @@ export class SafFiles implements IVaultFs {
     );
   }
 
-  /** A granted folder renames its folders, but doesn't move them. */
-  supportsNativeDirectoryMove(): boolean {
-    return false;
+  /** Folders get another name, but no other place. */
+  supportsNativeDirectoryMove(from?: string, to?: string): boolean {
+    return from !== undefined && to !== undefined && folderOf(from) === folderOf(to);
   }
 
   canRepresentPath(path: string): boolean {

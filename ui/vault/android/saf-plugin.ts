@@ -76,8 +76,9 @@ export interface SafChange {
 
 /**
  * The folders that a person grants on Android, through the bridge of the native shell. Content travels as base64.
- * The message of a failure says "not found" where nothing is; its `code` is "already-exists" for a `createOnly` write
- * where something is, and "UNIMPLEMENTED" for what this shell can't do.
+ * The message of a failure names no file. It says "not found" where nothing is, and "permission" or "security" once the
+ * person has taken the folder back. Its `code` is "already-exists" for a `createOnly` write where something is, and
+ * "UNIMPLEMENTED" for what this shell can't do.
  */
 export interface SafPlugin {
   /** Asks the person for a folder. Without an address when they think better of it. */
@@ -98,7 +99,10 @@ export interface SafPlugin {
   probeTreeHealth?(request: SafPath): Promise<{ readonly state: SafTreeState }>;
   hasTreeAccess?(request: { readonly treeUri: string }): Promise<{ readonly available: boolean }>;
   hashFile?(request: SafPlace): Promise<Omit<SafWritten, "uri" | "name">>;
-  /** Puts a file in the place of another if it has the hash; the first one is gone then. */
+  /**
+   * Puts a file in the place of another if it has the hash; the first one is gone then. Neither this nor the copy takes
+   * an existing file of nearly the same name for the destination.
+   */
   commitVerifiedWrite?(
     request: { readonly tempPath: string; readonly destinationPath: string } & SafExpectation,
   ): Promise<SafWritten>;

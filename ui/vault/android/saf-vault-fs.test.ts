@@ -124,6 +124,8 @@ describe("a vault in a granted folder", () => {
     const disk = new MemoryVaultFs({ "notes/sub/a.md": "a" });
     const { fs, saf } = open(disk);
     await fs.read("notes/sub/a.md");
+    const canMove = (to: string) => fs.supportsNativeDirectoryMove("notes", to);
+    expect([canMove("texts"), canMove("other/notes")]).toEqual([true, false]);
     await fs.renameDir("notes", "texts");
     expect(await fs.stat("notes/sub/a.md")).toBeNull();
     expect(await fs.read("texts/sub/a.md")).toHaveLength(1);

@@ -77,7 +77,9 @@ async function moveFolderTo(
   const stat = await fs.stat(from);
   if (!stat) throw new Error("Folder not found");
   if (stat.kind !== "dir") throw new Error("Not a folder");
-  if (!fs.supportsNativeDirectoryMove()) throw new Error("Directory rename is not supported by this filesystem");
+  if (!fs.supportsNativeDirectoryMove(from, to)) {
+    throw new Error("Directory rename is not supported by this filesystem");
+  }
 
   const notes = index.listNoteMeta().filter((meta) => isInFolder(notePath(meta), from));
   const newPath = (path: string) => to + path.slice(from.length);
