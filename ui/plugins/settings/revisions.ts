@@ -5,6 +5,7 @@ import { createButton } from "../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection } from "../../shell/settings/controls";
 import type { LivePluginContent } from "../plugin-api/records/live-content";
 import type { LiveRevisionSummary } from "../plugin-api/records/live-records";
+import { liveCodeText } from "../plugin-api/records/live-text";
 import { permissionText } from "./permission-texts";
 import { createList } from "./trust-review";
 
@@ -53,13 +54,12 @@ export function createRevisions({ pluginId, revision, revisions, signal, takeBac
 
 /** What somebody sees before a plug-in becomes again what it was. */
 export function createRevisionReview(current: LivePluginContent, earlier: LivePluginContent): HTMLElement {
-  const codeOf = ({ javascript, css }: LivePluginContent) => `${javascript}\n${css}`.trim();
   return buildElement(
     "div",
     { class: "plugin-review" },
     createList("It will be able to", earlier.manifest.permissions.map(permissionText), {
       empty: "Show its own content only",
     }),
-    createChangedLines(codeOf(current), codeOf(earlier)),
+    createChangedLines(liveCodeText(current), liveCodeText(earlier)),
   );
 }

@@ -2,6 +2,8 @@ import { fileNameOf } from "../../../shared/fs/paths";
 import { harmlessPicture } from "../../../shared/pictures/harmless-picture";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { formatHistoryTime } from "../../note-actions/history-text";
+import { LIVE_BUNDLE_FILE } from "../../plugins/plugin-api/records/constants";
+import { storedLiveText } from "../../plugins/plugin-api/records/live-text";
 import { buildElement } from "../../shell/kit/build-element";
 import { formatSize } from "../../shell/kit/format-size";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
@@ -45,7 +47,7 @@ export async function compareVersions(
   }
   const kind = syncedFileKind(path);
   if (kind === "ink") return [heads, ...(await showPages(sides))];
-  const [ours, theirs] = [textOf(local), textOf(incoming)];
+  const [ours, theirs] = [textOf(path, local), textOf(path, incoming)];
   if (kind === "canvas") return [heads, ...showCards(ours, theirs, titleOf)];
   if (ours === null || theirs === null) {
     // A file that only one side still has is shown as it is.
@@ -164,8 +166,10 @@ async function showPicture(path: string, { name }: Side, bytes: Uint8Array, type
 }
 
 /** Null for no file, and for what people can't read. */
-function textOf({ content }: ReviewedVersion): string | null {
+function textOf(path: string, { content }: ReviewedVersion): string | null {
   if (content.availability !== "available" || looksBinary(content.bytes)) return null;
+  const plugin = fileNameOf(path) === LIVE_BUNDLE_FILE ? storedLiveText(content.bytes) : null;
+  if (plugin !== null) return plugin;
   const text = decodeUtf8(content.bytes);
   return text == null || parseLockedNoteFile(text) ? null : text;
 }

@@ -15,6 +15,7 @@ import {
   parseLivePluginPreviewCandidate,
   summarizeLivePluginRevision,
 } from "./live-records";
+import { storedLiveText } from "./live-text";
 import { fullManifest, liveManifest, nativeManifest } from "./test-manifest";
 
 const provenance = {
@@ -54,6 +55,8 @@ describe("revisions", () => {
         '"sha256:ff91cb5d57215b5d54e8a706afb160faffffa478d52fdd24e0fc90f8ec8de9bb"}',
     );
     expect(await decodeLivePluginBundle(encodeLivePluginBundle(bundle))).toEqual(bundle);
+    // Whoever chooses between two of them reads lines.
+    expect(storedLiveText(encodeLivePluginBundle(bundle))?.split("\n")).toContain("export function activate() {}");
   });
 
   it("are written as they are meant, and read back as the same revision", async () => {
