@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
 import { checkLivePluginSource } from "./source-check";
 import { checkLiveCss } from "./style-check";
+import { checkLiveUiView } from "./ui-check";
+import type { LiveUiNode } from "./ui-records";
 
 const refused = (source: string) => {
   try {
@@ -52,4 +54,27 @@ it.each([
 ])("keeps its styles to its own views: %s", (_, css, code) => {
   const result = checkLiveCss(css, { pluginId: "shelf" });
   expect(result.ok ? null : result.issues[0]!.code).toBe(code);
+});
+
+const many = (count: number, build: (id: string) => object) =>
+  Array.from({ length: count }, (_, index) => build(`n${index}`) as LiveUiNode);
+const table = (id: string) => ({
+  ...{ id, type: "property-table" },
+  rows: many(500, (row) => ({ id: row, label: "Pears", value: "Ripe" })),
+});
+const chart = { id: "c", type: "chart", chart: "line", label: "Weight" } as const;
+const points = Array.from({ length: 1000 }, (_, x) => ({ x, y: 1 }));
+const canvas = (id: string) => ({ id, type: "canvas", label: "Map", width: 4096, height: 4096, items: [] });
+const search = (id: string) => ({ id, type: "search", query: "type:task" });
+
+it.each([
+  ["a thousand lines", many(999, (id) => ({ id, type: "text", text: "A line as people write it." })), true],
+  ["a long table and a chart", [table("t"), { ...chart, series: [{ tone: "info", points }] }], true],
+  ["more rows than a window lays out at once", many(2, table), false],
+  ["drawings that would take all memory", many(2, canvas), false],
+  ["a search for each note", many(50, search), false],
+])("draws only what leaves the window free: %s", (_, children, isDrawn) => {
+  const check = () => checkLiveUiView({ version: 1, root: { id: "all", type: "stack", children } });
+  if (isDrawn) expect(check).not.toThrow();
+  else expect(check).toThrow("too large to be drawn at once");
 });

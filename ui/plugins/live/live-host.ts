@@ -72,9 +72,7 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
   }
 
   async read(pluginId: string, revision: string): Promise<LivePluginContent | null> {
-    const data = requireVaultData();
-    const current = await data.readLivePlugin(pluginId);
-    return current?.revision === revision ? current : data.readLivePluginRevision(pluginId, revision);
+    return requireVaultData().readLivePluginRevision(pluginId, revision);
   }
 
   async takeBack(pluginId: string, expectedRevision: string, revision: string): Promise<void> {

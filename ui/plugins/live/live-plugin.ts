@@ -1,3 +1,4 @@
+import { asPlainObject } from "../../../shared/json/values";
 import { buildElement } from "../../shell/kit/build-element";
 import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
 import type { PageActivation } from "../host/loaded-plugin";
@@ -25,6 +26,9 @@ export interface LivePluginPorts {
   /** The plug-in has stopped, after it had started. */
   onFailure(error: LivePluginEvaluatorError): void;
 }
+
+/** A script gets bytes as a list of numbers. More of them would fill its memory, and end it in all places. */
+const MAX_FILE_BYTES = 2 * 1024 * 1024;
 
 interface ShownView {
   readonly renderer: LiveUiRenderer;
@@ -89,6 +93,11 @@ export class LivePlugin {
     const { plugin, manifest } = activation;
     const worker = this.worker;
     if (!worker) throw new LivePluginEvaluatorError("live.cancelled", "The live plugin worker is not active.");
+    const { initialState } = place;
+    const { bytes } = asPlainObject(asPlainObject(initialState)["content"]);
+    if (bytes instanceof Uint8Array && bytes.length > MAX_FILE_BYTES) {
+      throw new LivePluginEvaluatorError("live.resource-limit", "A live plugin shows files of at most 2 MiB.");
+    }
     const { scope, destroy } = openViewScope(activation, place.signal);
     const request: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: false };
     const methods = narrow(openServices(request).methods);
@@ -99,8 +108,10 @@ export class LivePlugin {
       "workspace.pushViewState": async (state) => place.pushState(state),
     });
     const { lifecycleId: instanceId } = lifecycle;
+    const drawn = buildElement("div", { class: "quimbel-live-place" });
+    container.replaceChildren(drawn);
     const renderer = createLiveUiRenderer({
-      ...{ container, pluginId: plugin.id, instanceId },
+      ...{ container: drawn, pluginId: plugin.id, instanceId },
       components: {
         "components.searchView.mount": gate.enter("components.searchView.mount"),
         "components.markdown.mount": gate.enter("components.markdown.mount"),
@@ -110,7 +121,7 @@ export class LivePlugin {
     });
     const { css } = this.ports.content;
     // Its rules begin at the views of this plug-in, so that it stands and goes with one.
-    if (css !== "") container.append(buildElement("style", { text: css }));
+    if (css !== "") drawn.append(buildElement("style", { text: css }));
     this.views.set(instanceId, {
       renderer,
       fail(error) {
@@ -121,9 +132,9 @@ export class LivePlugin {
     scope.trackComponent(() => {
       this.views.delete(instanceId);
       renderer.destroy();
+      drawn.remove();
       return worker.detachLifecycle(instanceId).catch(() => undefined);
     });
-    const { initialState } = place;
     const event: LiveMountEvent = { version: LIVE_UI_VERSION, instanceId, viewId, initialState };
     try {
       worker.attachLifecycle(lifecycle);

@@ -19,6 +19,8 @@ export interface LivePreview {
 
 /** As many as somebody looks at. */
 const SHOWN_VIEWS = 4;
+/** A plug-in may never stop talking. */
+const KEPT_MESSAGES = 100;
 /** It has no revision yet. */
 const UNKEPT = `sha256:${"0".repeat(64)}`;
 const NOTHING = Object.freeze({ dispose: () => undefined });
@@ -36,6 +38,9 @@ export async function openLivePreview(
   const plugin = { id, name, version, runtime, permissions, digest: UNKEPT };
   const activation: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: true };
   const messages: string[] = [];
+  const note = (message: string) => {
+    if (messages.length < KEPT_MESSAGES) messages.push(message);
+  };
   const element = buildElement("div", { class: "live-preview" });
   const dispose = () => {
     element.replaceChildren();
@@ -44,9 +49,9 @@ export async function openLivePreview(
   signal?.addEventListener("abort", dispose, { once: true });
   const live = new LivePlugin({
     ...{ content, createWorker: createLiveWorker },
-    onDiagnostic: (_level, message) => messages.push(message),
+    onDiagnostic: (_level, message) => note(message),
     onFailure(error: LivePluginEvaluatorError) {
-      messages.push(error.message);
+      note(error.message);
       element.replaceChildren(buildElement("p", { role: "alert", text: error.message }));
     },
   });

@@ -165,8 +165,8 @@ class Renderer {
         drawLiveSvg(element, node);
         break;
       case "canvas": {
-        const colorOf = (tone: string) =>
-          getComputedStyle(element).getPropertyValue(`--live-ui-${tone}`).trim() || "currentColor";
+        const style = getComputedStyle(element);
+        const colorOf = (tone: string) => style.getPropertyValue(`--live-ui-${tone}`).trim() || "currentColor";
         paintLiveCanvas(element as HTMLCanvasElement, node, colorOf);
         break;
       }

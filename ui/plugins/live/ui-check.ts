@@ -14,6 +14,7 @@ import {
   type LiveUiValues,
   type LiveUiView,
 } from "./ui-records";
+import { MAX_LIVE_UI_WEIGHT, weighLiveUiNode } from "./ui-weight";
 
 export type LiveUiErrorCode = "ui.invalid" | "ui.duplicate-id" | "ui.size-limit" | "ui.depth-limit" | "ui.node-limit";
 
@@ -107,7 +108,7 @@ export function checkLiveUiView(value: unknown): LiveUiView {
   if (!isPlainObject(value)) refuse("The live UI view must be a plain object.");
   checkFields(value, "The live UI view", { version: () => undefined, root: () => undefined });
   if (value["version"] !== LIVE_UI_VERSION) refuse("The live UI view version is unsupported.");
-  const tree: Tree = { nodes: 0, ids: new Set() };
+  const tree: Tree = { nodes: 0, weight: 0, ids: new Set() };
   checkNode(value["root"], 1, tree);
   if (serializedBytes(value) > PLUGIN_LIMITS.liveUiTreeBytes) {
     refuse("The live UI tree exceeds its serialized byte limit.", "ui.size-limit");
@@ -117,6 +118,7 @@ export function checkLiveUiView(value: unknown): LiveUiView {
 
 interface Tree {
   nodes: number;
+  weight: number;
   readonly ids: Set<string>;
 }
 
@@ -133,6 +135,13 @@ function checkNode(node: unknown, depth: number, tree: Tree): void {
   const label = `The ${type} node "${String(node["id"])}":`;
   checkFields(node, label, { id, type: () => undefined, ...required }, { style: checkLiveUiStyle, ...optional });
   checkUnique(tree.ids, String(node["id"]), `The live UI node ID "${String(node["id"])}" is there twice.`);
+  tree.weight += weighLiveUiNode(node as unknown as LiveUiNode);
+  if (tree.weight > MAX_LIVE_UI_WEIGHT) {
+    refuse(
+      "The live UI view is too large to be drawn at once. Show less text, or fewer rows and shapes.",
+      "ui.size-limit",
+    );
+  }
   if (!children) return;
   for (const child of node["children"] as readonly unknown[]) checkNode(child, depth + 1, tree);
 }

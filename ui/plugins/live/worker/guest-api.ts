@@ -23,12 +23,13 @@ export const GUEST_API_SCRIPT = `"use strict";
   const ask = (lifecycleId, method, params = {}) =>
     new Promise((resolve, reject) => {
       const id = newId();
-      calls.set(id, { resolve, reject });
       send({ type: "call", id, lifecycleId, method, params });
+      calls.set(id, { resolve, reject });
     });
   const subscribe = (lifecycleId, method, params, listener) => {
     const id = newId();
     return new Promise((resolve, reject) => {
+      send({ type: "subscribe", id, lifecycleId, method, params });
       streams.set(id, listener);
       calls.set(id, {
         resolve: (initial) => resolve(Object.freeze({ initial, dispose: () => end(id) })),
@@ -37,7 +38,6 @@ export const GUEST_API_SCRIPT = `"use strict";
           reject(error);
         },
       });
-      send({ type: "subscribe", id, lifecycleId, method, params });
     });
   };
   const end = (id) => {

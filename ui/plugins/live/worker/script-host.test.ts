@@ -4,6 +4,7 @@ import { createPluginScope } from "../../host/plugin-scope";
 import type { PluginMethods } from "../../plugin-api/records/method-types";
 import { packageOf } from "../../plugin-api/records/test-manifest";
 import { SandboxBrokerSession } from "../../sandbox/session";
+import type { LiveUiView } from "../ui-records";
 import type { FromLiveWorker } from "./messages";
 import { LiveScriptHost } from "./script-host";
 
@@ -90,6 +91,26 @@ it("shows what notes hold, and what somebody does there", async () => {
   } as const;
   await host.receive({ type: "ui-action", event });
   expect(await shown()).toBe("go");
+});
+
+it("has the window draw nothing that is too large, and nothing that would be replaced at once", async () => {
+  const source = `export default ({ lifecycle, forLifecycle }) => {
+    lifecycle.onMount(({ instanceId }) => {
+      const { ui } = forLifecycle(instanceId);
+      const text = (id, text) => ({ id, type: "text", text });
+      for (const each of ["first", "second", "third"]) ui.setView({ version: 1, root: text("a", each) });
+      const children = "abcdefghij".split("").map((id) => text(id, "a".repeat(16000)));
+      ui.setView({ version: 1, root: { id: "all", type: "stack", children } }).catch((error) => console.log(error.message));
+    });
+  };`;
+  const { host, next, mount } = await run(source);
+  await mount();
+  const first = await next("ui-request");
+  expect((await next("diagnostic")).message).toContain("too large to be drawn at once");
+  expect((await next("diagnostic")).message).toBe("The live UI request failed validation.");
+  await host.receive({ type: "ui-response", requestId: first.requestId, error: null });
+  const shown = [first, await next("ui-request")].map(({ params }) => (params as { view: LiveUiView }).view.root);
+  expect(shown).toMatchObject([{ text: "first" }, { text: "third" }]);
 });
 
 it.each([

@@ -28,6 +28,7 @@ interface Target {
 /** Plug-ins that are scripts kept in the person's own vault, revision by revision. */
 export interface LivePluginOperations {
   readLivePlugin(pluginId: string): Promise<LivePluginBundle | null>;
+  /** The one that is there, or one that it has replaced. */
   readLivePluginRevision(pluginId: string, revision: string): Promise<LivePluginBundle | null>;
   /** Those that can be taken back, and the one that is there. The newest first. */
   listLivePluginRevisions(pluginId: string): Promise<readonly LiveRevisionSummary[]>;

@@ -19,6 +19,9 @@ it("keeps what each change of a live plug-in replaces, and takes it back", async
   expect(await update(first, "3")).toEqual({ status: "stale", expectedRevision: first, actualRevision: second });
   const back = await data.restoreLivePlugin({ pluginId, expectedRevision: second, revision: first });
   expect(back).toMatchObject({ status: "restored", bundle: { javascript: "1", parentRevision: second } });
+  for (const revision of [first, revisionOf(back)]) {
+    expect(await data.readLivePluginRevision(pluginId, revision)).toMatchObject({ revision, javascript: "1" });
+  }
   const listed = await data.listLivePluginRevisions(pluginId);
   expect(listed.map(({ revision }) => revision).sort()).toEqual([first, second, revisionOf(back)].sort());
 });

@@ -144,7 +144,11 @@ class LivePluginStore {
       throw new LivePluginStoreError("live-plugin.invalid-request", "Invalid live plugin revision request.");
     }
     const stored = await this.decode(pluginId, await this.readFile(revisionPathOf(pluginId, revision)));
-    if (!stored || stored.revision === revision) return stored;
+    if (!stored) {
+      const current = await this.read(pluginId);
+      return current?.revision === revision ? current : null;
+    }
+    if (stored.revision === revision) return stored;
     const message = "Stored live revision content does not match its content address.";
     throw new LivePluginStoreError("live-plugin.revision-collision", message);
   }
