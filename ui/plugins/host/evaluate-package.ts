@@ -33,7 +33,7 @@ import type { PluginSnapshotCache } from "./snapshot-cache";
 import type { ApprovedIdentity, PluginStateRecord } from "./state-records";
 
 export interface EvaluationPorts {
-  readonly source: PersonalPluginPackageSource;
+  readonly source: Omit<PersonalPluginPackageSource, "readLiveParent">;
   readonly cache: Pick<PluginSnapshotCache, "findDigest" | "has" | "put">;
   readonly platform: PluginPlatform;
   /** What this device decided about a plug-in. */

@@ -11,6 +11,8 @@ export interface PersonalPluginPackageSource {
   readManifest(directoryName: string, maxBytes: number): Promise<Uint8Array | null>;
   /** The live plug-in in a folder that holds no package. */
   readLiveBundle(directoryName: string, maxBytes: number): Promise<Uint8Array | null>;
+  /** The revision that a revision of a live plug-in has replaced; null when it is the first, or isn't there. */
+  readLiveParent(pluginId: string, revision: string): Promise<string | null>;
   listPackageEntries(
     directoryName: string,
     limits: { readonly maxEntries: number; readonly maxBytes: number },
@@ -31,6 +33,8 @@ export function createPersonalPluginPackageSource(): PersonalPluginPackageSource
       (await read(directoryName, "manifest.json", maxBytes))?.bytes ?? null,
     readLiveBundle: async (directoryName, maxBytes) =>
       (await read(directoryName, LIVE_BUNDLE_FILE, maxBytes))?.bytes ?? null,
+    readLiveParent: (pluginId, revision) =>
+      vault.run(async (data) => (await data.readLivePluginRevision(pluginId, revision))?.parentRevision ?? null),
     listPackageEntries: (directoryName, limits) =>
       vault.run((data) => data.listPersonalPluginPackage(directoryName, limits)),
     readPackageFile: async (directoryName, path, maxBytes) => {

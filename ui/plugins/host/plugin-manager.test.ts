@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it } from "vitest";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import { nativeManifest } from "../plugin-api/records/test-manifest";
+import { liveManifest, nativeManifest } from "../plugin-api/records/test-manifest";
 import { createPersonalPluginPackageSource } from "./package-source";
 import { deviceStorage, openPackages, packageFiles } from "./test-packages";
 
@@ -97,6 +97,37 @@ describe("a package", () => {
     await manager.retry("hello");
     expect(statuses()).toEqual(["hello admitted"]);
   });
+});
+
+it("starts updates of live plug-ins by itself where somebody wants that, if they ask for nothing new", async () => {
+  const { manager, statuses, vault } = await openPackages({});
+  const { data } = vault;
+  const pluginId = "hello";
+  const manifest = liveManifest({ permissions: ["notes.read"] });
+  const content = { manifest, javascript: "1", css: "" };
+  await data.createLivePlugin({ pluginId, content });
+  await manager.discover();
+  await manager.setEnabled(pluginId, true);
+  await manager.approve(pluginId);
+  const current = async () => (await data.readLivePlugin(pluginId))!.revision;
+  const update = async (patch: object) => {
+    await data.updateLivePlugin({ pluginId, expectedRevision: await current(), patch });
+    await manager.validate(pluginId);
+    return statuses();
+  };
+  expect(await update({ javascript: "2" })).toEqual(["hello approval-required"]);
+  await update({ javascript: "3" });
+  await manager.setStartsUpdates(true);
+  expect(statuses()).toEqual(["hello admitted"]);
+  expect(await update({ javascript: "4" })).toEqual(["hello admitted"]);
+  // Another one of the same name goes back to nothing that was approved.
+  await data.deleteLivePlugin({ pluginId, expectedRevision: await current() });
+  await data.createLivePlugin({ pluginId, content: { ...content, javascript: "5" } });
+  await manager.validate(pluginId);
+  expect(statuses()).toEqual(["hello approval-required"]);
+  await manager.approve(pluginId);
+  const more = liveManifest({ permissions: ["notes.read", "notes.write"] });
+  expect(await update({ manifest: more })).toEqual(["hello approval-required"]);
 });
 
 describe("packages", () => {

@@ -14,6 +14,7 @@ import type {
 import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER, type PluginPlatform } from "../plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type { LivePluginContent } from "../plugin-api/records/live-content";
+import { liveCodeText } from "../plugin-api/records/live-text";
 import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import {
@@ -26,6 +27,7 @@ import {
   judgePackage,
 } from "./evaluate-package";
 import { findEntryImports } from "./find-entry-imports";
+import { asksForNothingNew, descendsFrom } from "./live-updates";
 import type { PersonalPluginPackageSource } from "./package-source";
 import { PluginSnapshotCache } from "./snapshot-cache";
 import type { SnapshotResult } from "./snapshot-entries";
@@ -233,12 +235,49 @@ export class PluginManager {
     );
     if (attached !== this.attached) return;
     if (found) {
-      packages.candidates.set(name, found);
+      const judged = (await this.continueApproved(source, found)) ?? found;
+      if (attached === this.attached) packages.candidates.set(name, judged);
       return;
     }
     const gone = packages.candidates.get(name);
     packages.candidates.delete(name);
     if (gone?.activeSnapshot && gone.id === name) await this.forgetSnapshot(source.vaultIdentity, name);
+  }
+
+  /**
+   * Approves an update of a live plug-in in the person's place, where they want that: it goes back to what they approved
+   * and asks for nothing new. Null for everything else.
+   */
+  private async continueApproved(
+    { vaultIdentity, readLiveParent }: PersonalPluginPackageSource,
+    found: EvaluatedPackage,
+  ): Promise<EvaluatedPackage | null> {
+    const isWaiting = found.status === "approval-required" && found.runtime === "live-sandboxed";
+    if (!isWaiting || !isReadPackage(found) || !this.trustStore.startsUpdates) return null;
+    const { manifest, digest } = found;
+    const { id } = manifest;
+    const approved = this.getApproved(id);
+    if (!approved?.manifest || !asksForNothingNew(approved.manifest, manifest)) return null;
+    try {
+      const isNext = await descendsFrom(approved.identity.digest, digest, (revision) => readLiveParent(id, revision));
+      // Meanwhile somebody may have decided otherwise.
+      if (!isNext || this.getApproved(id)?.identity.digest !== approved.identity.digest) return null;
+      this.trustStore.approve(vaultIdentity, identityOf(manifest, digest));
+    } catch {
+      // It waits for the person, as it would have.
+      return null;
+    }
+    return judgePackage(found, this.trustStore.get(vaultIdentity, id));
+  }
+
+  get startsUpdates(): boolean {
+    return this.trustStore.startsUpdates;
+  }
+
+  /** Whether updates of live plug-ins start by themselves. Those that wait are looked at again. */
+  async setStartsUpdates(isOn: boolean): Promise<void> {
+    this.trustStore.setStartsUpdates(isOn);
+    if (isOn) await this.discover({ repair: true });
   }
 
   private publishPackages(diagnostics: readonly PluginInventoryDiagnostic[]): PluginInventory {
@@ -352,8 +391,7 @@ export class PluginManager {
     const bytes = lease?.paths.includes(LIVE_BUNDLE_FILE) ? lease.getFile(LIVE_BUNDLE_FILE) : null;
     lease?.release();
     if (!bytes) return null;
-    const { javascript, css } = JSON.parse(new TextDecoder().decode(bytes)) as LivePluginContent;
-    return css === "" ? javascript : `${javascript}\n/* Styles */\n${css}`;
+    return liveCodeText(JSON.parse(new TextDecoder().decode(bytes)) as LivePluginContent);
   }
 
   /** Forgets that a plug-in was ever approved: whatever comes under its id next is new. */

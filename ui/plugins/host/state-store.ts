@@ -16,6 +16,7 @@ import {
 } from "./state-records";
 
 const STORAGE_KEY = "quimbel.plugin-state";
+const UPDATES_KEY = "quimbel.plugin-updates";
 const DOCUMENT_VERSION = 1;
 const MAX_SCOPES = 64;
 const MAX_SCOPE_CHARACTERS = 512;
@@ -158,22 +159,38 @@ export class PluginStateStore {
     return record;
   }
 
-  private read(): Scopes {
-    let text: string | null = null;
+  /** Whether updates of live plug-ins that ask for nothing new start on this device without a question. */
+  get startsUpdates(): boolean {
+    return this.readText(UPDATES_KEY) === "on";
+  }
+
+  setStartsUpdates(isOn: boolean): void {
+    this.saveText(UPDATES_KEY, isOn ? "on" : "off");
+  }
+
+  /** Without storage nothing is enabled and nothing approved. */
+  private readText(key: string): string | null {
     try {
-      text = this.store.getItem(STORAGE_KEY);
+      return this.store.getItem(key);
     } catch {
-      // Without storage nothing is enabled and nothing approved.
+      return null;
     }
+  }
+
+  private read(): Scopes {
+    const text = this.readText(STORAGE_KEY);
     if (this.known?.text !== text || !this.known) this.known = { text, scopes: readScopes(text) };
     return this.known.scopes;
   }
 
   private save(scopes: Scopes): void {
     const entries = [...scopes].map(([scope, plugins]) => [scope, { plugins: Object.fromEntries(plugins) }]);
-    const text = JSON.stringify({ version: DOCUMENT_VERSION, scopes: Object.fromEntries(entries) });
+    this.saveText(STORAGE_KEY, JSON.stringify({ version: DOCUMENT_VERSION, scopes: Object.fromEntries(entries) }));
+  }
+
+  private saveText(key: string, text: string): void {
     try {
-      this.store.setItem(STORAGE_KEY, text);
+      this.store.setItem(key, text);
     } catch (error) {
       const message = "This device couldn't save the decision about the plug-in.";
       throw new PluginHostError("state-unsaved", message, { cause: error });

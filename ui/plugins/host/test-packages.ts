@@ -49,6 +49,7 @@ export async function openPackages(packages: Readonly<Record<string, Files>>, de
       for (const listener of listeners) listener();
     },
     findEntryImports: async (source) => scanNativeEntryImports(source),
+    checkLiveContent: async () => undefined,
   });
   manager.setWorkspace(createPersonalPluginPackageSource());
   const encoder = new TextEncoder();

@@ -206,6 +206,15 @@ export class PluginManagementController {
     for (const { key } of this.declaredSecrets(pluginId)) await this.services.secrets.remove(pluginId, key);
   }
 
+  /** Whether updates of live plug-ins that ask for nothing new start without a question. */
+  get startsUpdates(): boolean {
+    return this.manager.startsUpdates;
+  }
+
+  setStartsUpdates(isOn: boolean): Promise<void> {
+    return this.manager.setStartsUpdates(isOn);
+  }
+
   getRuntimeDiagnostics(pluginId: string): readonly PluginHostDiagnostic[] {
     return this.runtimeOf(pluginId)?.diagnosticsOf(pluginId) ?? [];
   }

@@ -1,7 +1,7 @@
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton, createEmptyState } from "../../shell/kit/controls";
 import { createIcon } from "../../shell/kit/icons";
-import { createSettingsSwitch } from "../../shell/settings/controls";
+import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../shell/settings/controls";
 import type { PluginCandidate } from "../contracts/inventory";
 import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { drawDeveloperResources } from "./developer";
@@ -49,7 +49,29 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
           text: "Put the folder of a plugin into the plugins folder of this vault. It appears here, and runs once you have approved it.",
         }),
   );
+  const isMadeHere = inventory.candidates.some(({ runtime }) => runtime === "live-sandboxed");
+  const { startsUpdates } = ports.controller;
+  parts.draw("updates", [isMadeHere, startsUpdates], () => isMadeHere && createUpdatesSection(view));
   drawDeveloperResources(parts, view);
+}
+
+/** What holds for all plug-ins that are scripts of the vault, which change on one device and arrive on the others. */
+function createUpdatesSection(view: PluginsTabView): HTMLElement {
+  const { startsUpdates } = view.ports.controller;
+  const input = createSettingsSwitch(startsUpdates, (isOn) => {
+    // It moves once the decision is saved.
+    input.checked = startsUpdates;
+    view.setStartsUpdates(isOn);
+  });
+  input.dataset["operation"] = "updates";
+  return createSettingsSection(
+    "Made in this vault",
+    createSettingsRow(
+      "Start updates without asking",
+      "Only on this device, and only updates that want no new access. All others wait for your OK.",
+      input,
+    ),
+  );
 }
 
 /** What became of the last operation. */

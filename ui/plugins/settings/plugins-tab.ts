@@ -205,6 +205,11 @@ export class PluginSettingsSection implements PluginsTabView {
     void this.run(id, () => this.ports.controller.rescanPlugin(id), { progress: "Rescanning…" });
   }
 
+  async setStartsUpdates(isOn: boolean): Promise<void> {
+    await this.run("", () => this.ports.controller.setStartsUpdates(isOn));
+    this.parts.element("updates")?.querySelector("input")?.focus();
+  }
+
   async remove({ id, name = id }: PluginCandidate): Promise<void> {
     if (id === undefined || this.busy) return;
     const isSure = await this.ports.showConfirmDialog({

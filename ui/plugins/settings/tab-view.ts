@@ -48,6 +48,8 @@ export interface PluginsTabView {
   remove(candidate: PluginCandidate): void;
   removeData(candidate: PluginCandidate): void;
   removeSecrets(candidate: PluginCandidate): void;
+  /** Lets updates of live plug-ins start by themselves on this device, or has each wait. */
+  setStartsUpdates(isOn: boolean): void;
   /** Makes a live plug-in what it was, once the person has seen what that means. */
   takeBack(candidate: PluginCandidate, revision: string): void;
 }
