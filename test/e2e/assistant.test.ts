@@ -171,10 +171,24 @@ it("plans meals into free slots and keeps a recipe from the conversation", async
 });
 
 it("makes a small tool, which runs once somebody has seen and approved it, until they remove it", async () => {
-  const { app, page, ask } = await start(files);
+  const { app, page, ask } = await start({
+    ...files,
+    "Fruit.csv": "Pears",
+    "Plot.md": '---\nid: plot\ntitle: Plot\n---\n```quimbel-plugin\n{"id":"b"}\n```\n',
+    "Plot.blocks.json": JSON.stringify({
+      version: 1,
+      blocks: { b: { id: "b", type: "beds:bed", props: { version: 1, config: {} } } },
+    }),
+  });
   const javascript = `export default ({ lifecycle, forLifecycle }) => {
-    lifecycle.onMount(async ({ instanceId }) => {
+    lifecycle.onMount(async ({ instanceId, viewId, initialState }) => {
       const { ui, request } = forLifecycle(instanceId);
+      const places = {
+        rows: () => "A file of " + initialState.content.text,
+        "markdown-block-bed": () => "A bed in " + initialState.sourceNote.id,
+      };
+      const text = places[viewId]?.();
+      if (text) return ui.setView({ version: 1, root: { id: "place", type: "text", text } });
       const count = { area: "synced", key: "count" };
       const show = async () => {
         const { title } = await request("notes.get", { id: "garden" });
@@ -189,12 +203,25 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
       });
     });
   };`;
+  const drawn = { runtime: "live-sandboxed", rendererMode: "live-declarative" };
   const manifest = {
     ...{ id: "beds", name: "Beds", version: "1.0.0", apiVersion: "^1.0", runtime: "live-sandboxed" },
-    ...{ platforms: ["desktop"], permissions: ["notes.read"] },
+    ...{ platforms: ["desktop"], permissions: ["notes.read", "ui.file.viewer", "assets.read"] },
     contributes: {
       views: [{ id: "panel", title: "Beds" }],
       navigationItems: [{ id: "open", title: "Open beds", view: "panel" }],
+      markdownBlocks: [
+        {
+          ...{ id: "bed", title: "Bed", ...drawn, permissions: [] },
+          configSchema: { version: 1, type: "object", properties: {}, additionalProperties: false },
+        },
+      ],
+      fileViewers: [
+        {
+          ...{ id: "rows", title: "Rows", ...drawn, permissions: ["ui.file.viewer", "assets.read"] },
+          ...{ extensions: ["csv"], mediaTypes: ["text/csv"], maxBytes: 1024, content: "text" },
+        },
+      ],
     },
   };
   await ask(`create_live_plugin ${JSON.stringify({ plugin_id: "beds", manifest, javascript, css: "" })}`);
@@ -219,6 +246,11 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   await app.restart();
   const again = app.page;
   await again.getByText("Garden, wet 1").waitFor();
+  await again.getByRole("treeitem", { name: "Fruit" }).click();
+  await again.getByLabel("Viewer").selectOption("Rows");
+  await again.getByText("A file of Pears").waitFor();
+  await again.getByRole("treeitem", { name: "Plot" }).click();
+  await again.getByText("A bed in plot").waitFor();
   await again.locator('[data-nav="settings"]').click();
   await again.getByRole("tab", { name: "Plugins" }).click();
   await again.locator('[data-open="beds"]').click();

@@ -1,12 +1,15 @@
 import type { ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
+import { liveCodeText } from "../../../ui/plugins/plugin-api/records/live-text";
 import { permissionText } from "../../../ui/plugins/settings/permission-texts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createChangedLines } from "../../../ui/shell/kit/changed-lines";
-import type { LiveCustomizationReview } from "../live/review";
+import type { LiveCustomizationReview, LiveOperation } from "../live/review";
 import type { LiveChangePlan } from "../live/service";
 import { previewBody, previewRow, previewSection, type ToolPreview } from "./preview-parts";
 
-const HEADINGS = { create: "Make the tool", update: "Change the tool", restore: "Take back the tool" } as const;
+const HEADINGS: Readonly<Record<LiveOperation, string>> = {
+  ...{ create: "Make the tool", update: "Change the tool", restore: "Take back the tool" },
+};
 
 /** A small tool as it will be: running, with what it may do, and its code for those who read it. */
 export function liveChangePreview({ preview, plan }: ToolApprovalRequest): ToolPreview {
@@ -14,15 +17,17 @@ export function liveChangePreview({ preview, plan }: ToolApprovalRequest): ToolP
     preview as LiveCustomizationReview;
   const { current, content, preview: running } = plan as LiveChangePlan;
   const { description } = content.manifest;
+  // Blocks of notes and viewers of files show only there.
+  const hasView = running.element.childElementCount > 0;
   const isNew = (permission: string) => current !== null && authorityExpansion.permissions.includes(permission);
-  const codeOf = ({ javascript, css }: { readonly javascript: string; readonly css: string }) =>
-    css === "" ? javascript : `${javascript}\n/* Styles */\n${css}`;
   return {
-    heading: `${HEADINGS[operation]} “${name}”?`,
-    message: "This is how it will look. Here it reads your notes and changes nothing. Once approved, it is on.",
+    heading: `${HEADINGS[operation as LiveOperation]} “${name}”?`,
+    message: hasView
+      ? "This is how it will look. Here it reads your notes and changes nothing. Once approved, it is on."
+      : "It has no page of its own that could be shown here. Once approved, it is on.",
     bodyNode: previewBody(
       description !== undefined && buildElement("p", { text: description }),
-      buildElement("div", { class: "ai-preview-tool" }, running.element),
+      hasView && buildElement("div", { class: "ai-preview-tool" }, running.element),
       previewSection("It will be able to"),
       buildElement(
         "ul",
@@ -36,7 +41,7 @@ export function liveChangePreview({ preview, plan }: ToolApprovalRequest): ToolP
       jobs.length > 0 && previewRow("It runs by itself", jobs.join(", ")),
       buildElement("details", null, [
         buildElement("summary", { text: current ? "What changes in its code" : "Its code" }),
-        createChangedLines(current ? codeOf(current) : "", codeOf(content)),
+        createChangedLines(current ? liveCodeText(current) : "", liveCodeText(content)),
       ]),
     ),
   };

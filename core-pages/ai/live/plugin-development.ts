@@ -2,7 +2,8 @@ import type { LivePluginHost } from "../../../ui/ai/assistant/plugin-development
 import { openPlugins } from "../../../ui/shell/plugins";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../ui/vault/data-layer/workspace-scope";
-import { LiveCustomizationError, LiveCustomizationService } from "./service";
+import { LiveCustomizationError } from "./input";
+import { LiveCustomizationService } from "./service";
 
 /** The plug-ins of this window, whose code is loaded once the assistant needs it. */
 const host: LivePluginHost = {

@@ -1,6 +1,7 @@
 import { utf8Length } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import type { LiveDiagnostic } from "../../../ui/ai/assistant/plugin-development";
+import type { LivePluginOperation } from "../../../ui/plugins/plugin-api/records/constants";
 import type { LivePluginBundle } from "../../../ui/plugins/plugin-api/records/live-bundle";
 import type { LivePluginContent } from "../../../ui/plugins/plugin-api/records/live-content";
 import { listPluginContributionIds } from "../../../ui/plugins/plugin-api/records/live-records";
@@ -24,9 +25,13 @@ interface Authority {
   readonly contributions: readonly string[];
 }
 
+/** What can be done with a live plug-in once the person has agreed. */
+export type LiveOperation = Exclude<LivePluginOperation, "reconcile">;
+
 /** What the person decides about before a live plug-in is kept. */
 export interface LiveCustomizationReview {
-  readonly operation: "create" | "update" | "restore";
+  /** The model tries out what it has written before it asks for anything. */
+  readonly operation: LiveOperation | "preview";
   readonly pluginId: string;
   readonly baseRevision: string | null;
   readonly name: string;

@@ -46,6 +46,39 @@ it("writes and runs a tool only once somebody has approved what they saw", async
 });
 
 it.each([
+  [
+    "a secret in plain storage",
+    { settings: [{ key: "a", type: "secret", storage: "synced" }] },
+    "only for secret fields",
+  ],
+  ["an address with a path", { connections: [{ id: "a", origin: "https://a.example/b" }] }, "without a path"],
+  ["two addresses", { connections: [{ id: "a", origin: "https://a.example", origin_setting: "b" }] }, "exactly one"],
+  ["an unknown permission", { permissions: ["notes.burn"] }, 'Unsupported planned permission "notes.burn".'],
+])("refuses a plan with %s", async (_, plan, message) => {
+  const { service } = await open();
+  await expect(service.plan({ request: "A shelf", ...plan })).rejects.toThrow(message);
+});
+
+it("tells what a plan comes to, each thing once", async () => {
+  const { service } = await open();
+  const writes = "May write after host confirmation";
+  const plan = { request: "A shelf", permissions: ["notes.write"], jobs: ["Tidy"], side_effects: [writes] };
+  expect((await service.plan(plan))["sideEffectSummary"]).toEqual([
+    ...[writes, "May run declared jobs only on a designated device"],
+  ]);
+});
+
+it("tries out what the model has written, and keeps nothing of it", async () => {
+  const { data, preview, service } = await open();
+  const input = { plugin_id: "hello", manifest: liveManifest(), javascript: CODE, css: "" };
+  expect(await service.preview(input, {})).toMatchObject({
+    ...{ status: "preview-ready", approvalGranted: false },
+    review: { operation: "preview", diagnostics: [{ message: "Hello" }] },
+  });
+  expect([await data.readLivePlugin("hello"), preview.dispose.mock.calls.length]).toEqual([null, 1]);
+});
+
+it.each([
   ["a path", 'const a = "/home/me/notes";', "filesystem paths"],
   ["markup", "x.innerHTML = y;", "arbitrary HTML"],
   ["a password", 'const token = "abcdefgh1234";', "plaintext credentials"],

@@ -2,7 +2,6 @@ import type { ToolInput } from "../../../ui/ai/assistant/contracts";
 import type {
   DisposablePreview,
   LiveCallOptions,
-  LiveDiagnostic,
   LivePluginHost,
   LivePluginStore,
   LiveStatusRecord,
@@ -18,26 +17,16 @@ import {
 import { isCanonicalPluginId, isSha256Revision } from "../../../ui/plugins/plugin-api/records/text-rules";
 import type { LivePluginAuthor, LivePluginChange } from "../../../ui/vault/data-layer/operations/live-plugins";
 import { checkLiveCustomizationSource, checkSecretDeclarations } from "./checks";
+import { assertMembers, LiveCustomizationError, refusal } from "./input";
+import { planLiveCustomization } from "./plan";
 import {
   boundDiagnostics,
   buildLiveCustomizationReview,
   describeLiveRevision,
   type LiveCustomizationReview,
+  type LiveOperation,
   MAX_DIAGNOSTICS,
 } from "./review";
-
-/** A live plug-in can't be changed as the model wants it. */
-export class LiveCustomizationError extends Error {
-  override readonly name = "LiveCustomizationError";
-
-  constructor(
-    readonly code: string,
-    message: string,
-    readonly diagnostics: readonly LiveDiagnostic[] = [],
-  ) {
-    super(message);
-  }
-}
 
 /** What the person sees of a change, beside its review. */
 export interface LiveChangePlan {
@@ -54,7 +43,7 @@ export interface LiveCustomizationPorts {
 }
 
 interface LiveWrite {
-  readonly operation: LiveCustomizationReview["operation"];
+  readonly operation: LiveOperation;
   readonly pluginId: string;
   /** The revision that the model has read; null for a new plug-in. */
   readonly expectedRevision: string | null;
@@ -73,6 +62,11 @@ const CONTENT_FIELDS = ["manifest", "javascript", "css", "settings_schema"] as c
 export class LiveCustomizationService implements PluginDevelopment {
   constructor(private readonly ports: LiveCustomizationPorts) {}
 
+  async plan(input: ToolInput): Promise<ToolInput> {
+    this.ports.assertActive();
+    return planLiveCustomization(input);
+  }
+
   async get(input: ToolInput): Promise<ToolInput> {
     this.ports.assertActive();
     assertMembers(input, "get_live_plugin input", ["plugin_id", "revision", "include_source"]);
@@ -87,11 +81,21 @@ export class LiveCustomizationService implements PluginDevelopment {
     return bundle ? describeLiveRevision(bundle, { includeSource }) : { status: "not-found" };
   }
 
+  /** Runs what the model has written so far, for the model alone. */
+  async preview(input: ToolInput, { signal }: LiveCallOptions): Promise<ToolInput> {
+    const { assertActive, store } = this.ports;
+    assertActive();
+    assertMembers(input, "preview_live_plugin input", ["plugin_id", "base_revision", ...CONTENT_FIELDS]);
+    const content = readContent(input);
+    const current = await store.readLivePlugin(content.manifest.id);
+    const { review, preview } = await this.tryOut("preview", current, content, signal);
+    preview.dispose();
+    return Object.freeze({ status: "preview-ready", review, approvalGranted: false });
+  }
+
   prepareCreate(input: ToolInput, options: LiveCallOptions): Promise<PreparedLiveChange | LiveStatusRecord> {
     assertMembers(input, "create_live_plugin input", ["plugin_id", ...CONTENT_FIELDS]);
-    const { plugin_id: pluginId, manifest, javascript, css = "", settings_schema: settingsSchema } = input;
-    const given = { manifest, javascript, css, ...(settingsSchema !== undefined && { settingsSchema }) };
-    const content = parseLivePluginContentV1(pluginId, given);
+    const content = readContent(input);
     const { id } = content.manifest;
     return this.prepare(
       {
@@ -151,7 +155,7 @@ export class LiveCustomizationService implements PluginDevelopment {
   }
 
   private async prepare(write: LiveWrite, { signal }: LiveCallOptions): Promise<PreparedLiveChange | LiveStatusRecord> {
-    const { assertActive, store, host } = this.ports;
+    const { assertActive, store } = this.ports;
     assertActive();
     const { operation, pluginId, expectedRevision } = write;
     const current = await store.readLivePlugin(pluginId);
@@ -164,16 +168,7 @@ export class LiveCustomizationService implements PluginDevelopment {
     if (current && current.revision !== expectedRevision) return refuse("stale", { expectedRevision, actualRevision });
 
     const content = write.content(current);
-    checkLiveCustomizationSource(content.javascript, content.css);
-    checkSecretDeclarations(content.manifest);
-    const findings = await host.check(content);
-    if (findings.length > 0) {
-      const message = "The live customization candidate did not pass validation.";
-      throw new LiveCustomizationError("live.candidate-invalid", message, boundDiagnostics(findings, "validation"));
-    }
-    const preview = await this.openPreview(content, signal ?? null);
-    const said = preview.messages.map((message) => ({ stage: "preview", code: "live.message", message }));
-    const review = buildLiveCustomizationReview(operation, current, content, said);
+    const { review, preview } = await this.tryOut(operation, current, content, signal);
     const plan: LiveChangePlan = { current, content, preview };
     let isUsed = false;
     return Object.freeze<PreparedLiveChange>({
@@ -194,6 +189,25 @@ export class LiveCustomizationService implements PluginDevelopment {
         preview.dispose();
       },
     });
+  }
+
+  /** Runs a tool that nobody has approved. Whoever asks for it ends it. */
+  private async tryOut(
+    operation: LiveCustomizationReview["operation"],
+    current: LivePluginBundle | null,
+    content: LivePluginContent,
+    signal: AbortSignal | undefined,
+  ): Promise<{ readonly review: LiveCustomizationReview; readonly preview: DisposablePreview }> {
+    checkLiveCustomizationSource(content.javascript, content.css);
+    checkSecretDeclarations(content.manifest);
+    const findings = await this.ports.host.check(content);
+    if (findings.length > 0) {
+      const message = "The live customization candidate did not pass validation.";
+      throw new LiveCustomizationError("live.candidate-invalid", message, boundDiagnostics(findings, "validation"));
+    }
+    const preview = await this.openPreview(content, signal ?? null);
+    const said = preview.messages.map((message) => ({ stage: "preview", code: "live.message", message }));
+    return { preview, review: buildLiveCustomizationReview(operation, current, content, said) };
   }
 
   private async openPreview(content: LivePluginContent, signal: AbortSignal | null): Promise<DisposablePreview> {
@@ -244,13 +258,10 @@ export class LiveCustomizationService implements PluginDevelopment {
   }
 }
 
-function refusal(message: string): LiveCustomizationError {
-  return new LiveCustomizationError("plugin-development.failed", message);
-}
-
-function assertMembers(input: ToolInput, label: string, members: readonly string[]): void {
-  const unknown = Object.keys(input).find((name) => !members.includes(name));
-  if (unknown !== undefined) throw refusal(`${label} has the unknown member "${unknown}".`);
+function readContent(input: ToolInput): LivePluginContent {
+  const { plugin_id: pluginId, manifest, javascript, css = "", settings_schema: settingsSchema } = input;
+  const given = { manifest, javascript, css, ...(settingsSchema !== undefined && { settingsSchema }) };
+  return parseLivePluginContentV1(pluginId, given);
 }
 
 function readPluginId({ plugin_id: pluginId }: ToolInput): string {

@@ -7,13 +7,38 @@ import type {
   PreparedLiveChange,
 } from "../../../ui/ai/assistant/plugin-development";
 import { LIVE_UI_TONES } from "../../../ui/plugins/live/ui-records";
-import { SHA256_DIGEST_PATTERN } from "../../../ui/plugins/plugin-api/records/constants";
+import {
+  PLUGIN_PERMISSIONS,
+  PLUGIN_SETTING_STORAGES,
+  PLUGIN_SETTING_TYPES,
+  SHA256_DIGEST_PATTERN,
+} from "../../../ui/plugins/plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../../../ui/plugins/plugin-api/records/limits";
 import { PLUGIN_MANIFEST_JSON_SCHEMA } from "../../../ui/plugins/plugin-api/records/manifest-schema";
 import { PLUGIN_ID_PATTERN } from "../../../ui/plugins/plugin-api/records/text-rules";
+import { PLAN_LIMITS } from "../live/plan";
 
 const pluginId = { type: "string", pattern: PLUGIN_ID_PATTERN, maxLength: PLUGIN_LIMITS.pluginIdCharacters };
 const revision = { type: "string", pattern: SHA256_DIGEST_PATTERN };
+
+const DRAWN = '"runtime": "live-sandboxed", "rendererMode": "live-declarative"';
+/** Their schemas are long, and an example says as much to a model. */
+const markdownBlocks = {
+  type: "array",
+  items: { type: "object" },
+  description:
+    `Blocks that the user puts into notes, such as {"id": "bed", "title": "Bed", ${DRAWN}, "permissions": [], ` +
+    '"configSchema": {"version": 1, "type": "object", "properties": {}, "additionalProperties": false}}. This one mounts ' +
+    'with the viewId "markdown-block-bed", and initialState.sourceNote.id is its note.',
+};
+const fileViewers = {
+  type: "array",
+  items: { type: "object" },
+  description:
+    `Viewers of files, such as {"id": "rows", "title": "Rows", ${DRAWN}, "permissions": ["ui.file.viewer", ` +
+    '"assets.read"], "extensions": ["csv"], "mediaTypes": ["text/csv"], "maxBytes": 1000000, "content": "text"}. This one ' +
+    'mounts with the viewId "rows", and initialState.content.text is the file. The plug-in needs both permissions.',
+};
 
 /** Of the whole schema, what a live plug-in can use: each question to the model carries it. */
 function manifestSchema(): object {
@@ -37,7 +62,7 @@ function manifestSchema(): object {
       contributes: {
         type: "object",
         additionalProperties: false,
-        properties: { views, commands, navigationItems, settings, jobs },
+        properties: { views, commands, navigationItems, markdownBlocks, fileViewers, settings, jobs },
       },
     },
   };
@@ -68,14 +93,66 @@ const content = {
   },
 };
 
+/** Each question to the model carries the tools, so that the long texts stand there once. */
+const AS_IN_CREATE = "As in create_live_plugin.";
 const changed = { type: "string", description: "Whole and new, as in create_live_plugin. Left out, it stays." };
+
+const { items: maxItems, text: maxLength, identifier, origin } = PLAN_LIMITS;
+const texts = { type: "array", maxItems, items: { type: "string", minLength: 1, maxLength } };
+const shortName = { type: "string", minLength: 1, maxLength: identifier };
+
+function listOf(properties: object, required: readonly string[]): object {
+  return { type: "array", maxItems, items: { type: "object", additionalProperties: false, properties, required } };
+}
+
+export const planPlugin = readingTool("plan", {
+  name: "plan_plugin",
+  description:
+    "Checks a plan for a larger live plug-in before you write it, from what the user has said and nothing private: what " +
+    "it shows, its settings, the names of its secrets, its permissions, connections, changes, jobs, made-up examples " +
+    "and a summary of its side effects. A plan approves nothing. Small tools need none.",
+  input_schema: {
+    type: "object",
+    additionalProperties: false,
+    properties: {
+      request: { type: "string", minLength: 1, maxLength: PLAN_LIMITS.request },
+      plugin_id: pluginId,
+      contributions: {
+        type: "object",
+        additionalProperties: false,
+        properties: { views: texts, commands: texts, navigation_items: texts, search_presentations: texts },
+      },
+      settings: listOf(
+        {
+          key: shortName,
+          type: { enum: PLUGIN_SETTING_TYPES },
+          storage: { enum: PLUGIN_SETTING_STORAGES },
+          purpose: { type: "string", minLength: 1, maxLength },
+        },
+        ["key", "type", "storage"],
+      ),
+      secret_names: texts,
+      permissions: { type: "array", maxItems, items: { enum: PLUGIN_PERMISSIONS } },
+      connections: listOf(
+        {
+          id: shortName,
+          origin: { type: "string", maxLength: origin },
+          origin_setting: { type: "string", maxLength: identifier },
+        },
+        ["id"],
+      ),
+      ...{ mutations: texts, jobs: texts, synthetic_fixtures: texts, side_effects: texts },
+    },
+    required: ["request"],
+  },
+});
 
 export const createLivePlugin = writingTool("create", "prepareCreate", {
   name: "create_live_plugin",
   description:
-    "Makes a small tool for the user that lives in Quimbel: a view with live data from the vault, buttons and forms. Use " +
-    "it when the user asks for a tool, a dashboard or a view that no note can be. The user sees it run and approves it; " +
-    "then it is on, and its navigation item opens it. One plug-in does one thing.",
+    "Makes a small tool for the user that lives in Quimbel: a view, a block for notes or a viewer of files, with live data " +
+    "from the vault, buttons and forms. Use it when the user asks for a tool, a dashboard or a view that no note can be. " +
+    "The user sees it run and approves it; then it is on, and its navigation item opens it. One plug-in does one thing.",
   input_schema: {
     type: "object",
     additionalProperties: false,
@@ -124,6 +201,24 @@ export const getLivePlugin = readingTool("get", {
   },
 });
 
+export const previewLivePlugin = readingTool("preview", {
+  name: "preview_live_plugin",
+  description:
+    "Runs a live plug-in once without showing or keeping it, and tells what it said and what went wrong. It reads the " +
+    "vault and changes nothing. Use it for code that you aren't sure of, before you ask the user.",
+  input_schema: {
+    type: "object",
+    additionalProperties: false,
+    properties: {
+      plugin_id: pluginId,
+      manifest: { type: "object", description: AS_IN_CREATE },
+      javascript: { type: "string", description: AS_IN_CREATE },
+      css: { type: "string", description: AS_IN_CREATE },
+    },
+    required: ["plugin_id", "manifest", "javascript", "css"],
+  },
+});
+
 export const readPluginDiagnostics = readingTool("diagnostics", {
   name: "read_plugin_diagnostics",
   description: "Tells what went wrong in a live plug-in since the window opened, and which revisions of it there are.",
@@ -136,7 +231,8 @@ export const readPluginDiagnostics = readingTool("diagnostics", {
 });
 
 export const LIVE_TOOLS: readonly AssistantTool[] = [
-  ...[createLivePlugin, getLivePlugin, updateLivePlugin, restorePluginRevision, readPluginDiagnostics],
+  ...[planPlugin, createLivePlugin, getLivePlugin, previewLivePlugin, updateLivePlugin],
+  ...[restorePluginRevision, readPluginDiagnostics],
 ];
 
 type Definition = Pick<AssistantTool, "name" | "description" | "input_schema">;
@@ -146,11 +242,14 @@ function requirePluginDevelopment({ pluginDevelopment }: AssistantToolContext): 
   throw new Error("Live customization development is unavailable in this workspace.");
 }
 
-function readingTool(operation: "get" | "diagnostics", definition: Definition): AssistantTool {
+function readingTool(operation: "plan" | "get" | "preview" | "diagnostics", definition: Definition): AssistantTool {
   return {
     ...definition,
     execute: (input, context) =>
-      withToolErrors(async () => JSON.stringify(await requirePluginDevelopment(context)[operation](input))),
+      withToolErrors(async () => {
+        const { signal } = context;
+        return JSON.stringify(await requirePluginDevelopment(context)[operation](input, { signal }));
+      }),
   };
 }
 

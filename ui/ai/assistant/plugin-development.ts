@@ -58,7 +58,9 @@ export interface LiveStatusRecord {
 
 /** How the assistant reads and changes live plug-ins. Inputs come as the model wrote them. */
 export interface PluginDevelopment {
+  plan(input: ModelInput): Promise<ModelInput>;
   get(input: ModelInput): Promise<ModelInput>;
+  preview(input: ModelInput, options: LiveCallOptions): Promise<ModelInput>;
   prepareCreate(input: ModelInput, options: LiveCallOptions): Promise<PreparedLiveChange | LiveStatusRecord>;
   prepareUpdate(input: ModelInput, options: LiveCallOptions): Promise<PreparedLiveChange | LiveStatusRecord>;
   prepareRestore(input: ModelInput, options: LiveCallOptions): Promise<PreparedLiveChange | LiveStatusRecord>;
