@@ -63,7 +63,7 @@ const table = (id: string) => ({
   rows: many(500, (row) => ({ id: row, label: "Pears", value: "Ripe" })),
 });
 const chart = { id: "c", type: "chart", chart: "line", label: "Weight" } as const;
-const points = Array.from({ length: 1000 }, (_, x) => ({ x, y: 1 }));
+const points = Array.from({ length: 365 }, (_, x) => ({ x, y: 1 }));
 const canvas = (id: string) => ({ id, type: "canvas", label: "Map", width: 4096, height: 4096, items: [] });
 const search = (id: string) => ({ id, type: "search", query: "type:task" });
 

@@ -1,20 +1,22 @@
 import type { LiveUiFormField, LiveUiKind, LiveUiNode, LiveUiNodeOf, LiveUiVectorItem } from "./ui-records";
 
 /**
- * How much a window draws at once without standing still. A simple shape, such as the dot of a chart, weighs 1, and
+ * How much a window draws at once without standing still. A simple shape, such as a line of a drawing, weighs 1, and
  * everything else as many of them as take as long.
  */
 export const MAX_LIVE_UI_WEIGHT = 4_000;
 
 const ROW = 5;
+const FIELD = 15;
+const POINT = 2;
 /** Parts of the application have elements of their own. */
 const SEARCH = 400;
 const MARKDOWN = 20;
-const CHARACTERS = 32;
-const MARKDOWN_CHARACTERS = 16;
+const CHARACTERS = 16;
+const MARKDOWN_CHARACTERS = 8;
 /** The application draws a longer text in parts. */
 const MARKDOWN_AT_ONCE = 20_000;
-const PIXELS = 5_000;
+const PIXELS = 500;
 
 const sum = <T>(items: readonly T[], weigh: (item: T) => number) => items.reduce((all, item) => all + weigh(item), 0);
 const weighText = (...texts: readonly (string | undefined)[]) => sum(texts, (text) => (text?.length ?? 0) / CHARACTERS);
@@ -28,7 +30,7 @@ const KINDS: { readonly [Kind in LiveUiKind]: (node: LiveUiNodeOf<Kind>) => numb
   search: () => SEARCH,
   button: ({ label }) => weighText(label),
   form: ({ fields }) => sum(fields, weighField),
-  chart: ({ series }) => sum(series, ({ points }) => points.length),
+  chart: ({ series }) => sum(series, ({ points }) => POINT * points.length),
   svg: ({ items }) => sum(items, weighItem),
   canvas: ({ items, width, height }) => (width * height) / PIXELS + sum(items, weighItem),
 };
@@ -41,7 +43,7 @@ export function weighLiveUiNode(node: LiveUiNode): number {
 function weighField(field: LiveUiFormField): number {
   const options = field.type === "select" ? sum(field.options, ({ label }) => 1 + weighText(label)) : 0;
   const value = typeof field.value === "string" ? field.value : "";
-  return ROW + weighText(field.label, value) + options;
+  return FIELD + weighText(field.label, value) + options;
 }
 
 function weighItem(item: LiveUiVectorItem): number {
