@@ -1,3 +1,5 @@
+import type { CalendarReconcileOperation } from "../../../shared/calendar/operations";
+import { sampleEvent } from "../../../shared/calendar/sample-event";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH, TAG_REGISTRY_PATH } from "../../note/registry-files";
@@ -158,6 +160,7 @@ export class ModelRun {
       [isAlone ? 2 : 0, () => this.changeBareFile()],
       [isAlone ? 2 : 0, (meta) => this.copyOutside(meta)],
       [isAlone ? 2 : 0, () => this.changeDocument()],
+      [2, () => this.importEvents()],
     ];
     let left = this.random() * actions.reduce((sum, [weight]) => sum + weight, 0);
     for (const [weight, action] of actions) {
@@ -288,8 +291,11 @@ export class ModelRun {
     // An old text has old links.
     this.links.delete(entry.id!);
     if (!isAlone) this.returned.add(entry.id!);
-    await data.restoreTrashEntry(entry);
-    await this.learnNote(entry.id!);
+    const path = await data.restoreTrashEntry(entry);
+    // A copy of it may have its id by now.
+    const id = data.index.getNoteMetaByPath(path)?.id ?? entry.id!;
+    if (!isAlone) this.returned.add(id);
+    await this.learnNote(id);
   }
 
   private async restoreVersion(meta: NoteMeta): Promise<void> {
@@ -387,6 +393,33 @@ export class ModelRun {
       fs.beforeStep = fault;
     });
     this.words.add(mine);
+  }
+
+  /** Whoever else has the calendar adds events, changes them and calls them off. */
+  private async importEvents(): Promise<void> {
+    const { data } = this.vault;
+    const events = [1, 2, 3, 4].flatMap((number): CalendarReconcileOperation[] => {
+      if (this.random() < 0.5) return [];
+      const record = sampleEvent({ providerEventId: `event${number}`, title: this.pick(TITLES) });
+      if (this.random() < 0.7) return [{ version: 1, kind: "upsert", record }];
+      const { eventKey, provider, calendarId, providerEventId, recurrenceId, feedVersion, changedAt } = record;
+      const identity = { eventKey, provider, calendarId, providerEventId, recurrenceId };
+      return [
+        {
+          version: 1,
+          kind: "tombstone",
+          change: { version: 1, kind: "tombstone", feedVersion, changedAt, ...identity },
+        },
+      ];
+    });
+    const titles = events.map((event) => (event.kind === "upsert" ? `"${event.record.title}"` : "none"));
+    this.log.push(`import the events ${titles.join(", ")}`);
+    const { results } = await data.reconcileCalendarEvents(events);
+    this.log.push(results.map(({ noteId, outcome }) => `${noteId} ${outcome}`).join(", "));
+    for (const { noteId, outcome } of results) {
+      if (outcome === "trashed") this.forget(noteId);
+      if (outcome === "created") this.texts.set(noteId, []);
+    }
   }
 
   private async moveBareFile(): Promise<void> {

@@ -25,6 +25,8 @@ export class DatedRows {
   /** What each day has, until something changes. */
   private readonly days = new Map<DateKey, readonly CalendarDayRow[]>();
   private isEmpty: boolean | null = null;
+  /** By record: of thousands, an import changes a few at a time. */
+  private rows = new WeakMap<object, CalendarRow | null>();
 
   constructor(
     private readonly timeZone: string,
@@ -37,11 +39,16 @@ export class DatedRows {
       return { record, start: String(start).trim(), end: String(end ?? "").trim() };
     });
     this.isEmpty = null;
-    this.recolor();
+    this.forgetDays();
   }
 
   /** Rows have their colour from the moment they are made. */
   recolor(): void {
+    this.rows = new WeakMap();
+    this.forgetDays();
+  }
+
+  private forgetDays(): void {
     this.months.clear();
     this.days.clear();
   }
@@ -86,7 +93,13 @@ export class DatedRows {
   }
 
   private rowOf(record: unknown): CalendarRow | null {
-    return toPlannerRow(record, this.timeZone, this.resolveCalendarColor);
+    const known = asPlainObject(record);
+    let row = this.rows.get(known);
+    if (row === undefined) {
+      row = toPlannerRow(record, this.timeZone, this.resolveCalendarColor);
+      this.rows.set(known, row);
+    }
+    return row;
   }
 }
 

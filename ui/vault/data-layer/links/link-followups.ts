@@ -85,6 +85,11 @@ export function headingRenames(data: DataLayerInternals) {
   };
 }
 
+/** By which links may mean a note that is about to get this title. */
+export function namesOfNewNote(title: string): readonly string[] {
+  return [title, ...numbered(baseNameOf(noteFilenameForTitle(title)))];
+}
+
 /**
  * Links that name the title of a note to come keep leading to the files they mean now. Null when there are none. To be
  * called before the note is created; the answer once it is there.
@@ -94,7 +99,7 @@ export async function prepareCreateDisambiguation(
   title: string,
 ): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null> {
   if (data.deps.settings?.get("wikilinks.preserveLinkIntent") === false) return null;
-  const plan = await planLinks(data, [], [title, ...numbered(baseNameOf(noteFilenameForTitle(title)))]);
+  const plan = await planLinks(data, [], namesOfNewNote(title));
   if (!plan) return null;
   const forget = await keepUnfinished(data, { links: plan });
   return async (progress) => {

@@ -16,3 +16,44 @@ export function inLinkTurn<T>(data: DataLayerInternals, change: () => Promise<T>
 export function isLinkTurnFree(data: DataLayerInternals): boolean {
   return !data._isScanOwed() && !data._isVaultConfigLocked(data._referenceOperationPath);
 }
+
+/** More would let others wait for too long. */
+const MOST_IN_A_TURN = 8;
+
+interface SharedTurn {
+  readonly begun: Promise<void>;
+  readonly changes: Promise<unknown>[];
+}
+
+const sharedTurns = new WeakMap<DataLayerInternals, SharedTurn>();
+
+/** The same for changes that no link has to follow: some of them take one turn together, as the disk is what they wait for. */
+export function inSharedLinkTurn<T>(data: DataLayerInternals, change: () => Promise<T>): Promise<T> {
+  const open = sharedTurns.get(data);
+  const turn = open && open.changes.length < MOST_IN_A_TURN ? open : openSharedTurn(data);
+  const result = turn.begun.then(change);
+  turn.changes.push(result);
+  return result;
+}
+
+function openSharedTurn(data: DataLayerInternals): SharedTurn {
+  const changes: Promise<unknown>[] = [];
+  const begun = new Promise<void>((begin, fail) => {
+    const run = async () => {
+      begin();
+      // Others may join meanwhile.
+      for (let settled = -1; settled < changes.length; ) {
+        settled = changes.length;
+        await Promise.allSettled(changes);
+      }
+      if (sharedTurns.get(data) === turn) sharedTurns.delete(data);
+    };
+    inLinkTurn(data, run).catch((error) => {
+      if (sharedTurns.get(data) === turn) sharedTurns.delete(data);
+      fail(error);
+    });
+  });
+  const turn: SharedTurn = { begun, changes };
+  sharedTurns.set(data, turn);
+  return turn;
+}

@@ -20,7 +20,8 @@ import {
 import type { IndexChangeBatch } from "../../index/changes";
 import { baseNameOf, fileKeyOf, isNoteId } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import { inLinkTurn, isLinkTurnFree } from "../links/link-turns";
+import { namesOfNewNote } from "../links/link-followups";
+import { inLinkTurn, inSharedLinkTurn, isLinkTurnFree } from "../links/link-turns";
 import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from "../operations/notes";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { ifStill, untilReplaced } from "../writing/replacing";
@@ -39,9 +40,11 @@ export function createNoteInTurn(
 export async function inCreationTurn<T>(data: DataLayerInternals, title: string, create: () => Promise<T>): Promise<T> {
   // At the first look at a large vault, reading all of them takes seconds.
   if (await inSlices(data.index.links.mayNameUnread(title))) await data.index.readLinks();
-  const isTitleInUse =
-    data.index.listNotesByTitle(title).length > 0 || data.index.links.linkSourcesForTitle(title).length > 0;
-  return isTitleInUse || isLinkTurnFree(data) ? inLinkTurn(data, create) : create();
+  const { links } = data.index;
+  const isTitleInUse = data.index.listNotesByTitle(title).length > 0 || links.linkSourcesForTitle(title).length > 0;
+  if (!isTitleInUse && !isLinkTurnFree(data)) return create();
+  const isLinked = namesOfNewNote(title).some((name) => links.linkSourcesForTitle(name).length > 0);
+  return isLinked ? inLinkTurn(data, create) : inSharedLinkTurn(data, create);
 }
 
 export async function createNote(
