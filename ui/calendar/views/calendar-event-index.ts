@@ -80,6 +80,8 @@ export function createCalendarEventIndex(options: CalendarEventIndexOptions = {}
   // Days and moments lie on different scales.
   let allDayTree: Tree = null;
   let timedTree: Tree = null;
+  /** What the rows of each day read when it was last asked for. Most of them are the same after a rebuild. */
+  const readings = new Map<string, ReadonlyMap<CalendarRow, CalendarDayRow>>();
 
   const treeOf = (entries: readonly IndexEntry<CalendarRow>[]): Tree => {
     const sorted = radixSortIndexEntries(entries, (pass, count) => {
@@ -126,10 +128,13 @@ export function createCalendarEventIndex(options: CalendarEventIndexOptions = {}
       counters.lastLookupMatches = 0;
       const range = rangeOf(date);
       if (!range) return [];
-      const found = candidates(range)
-        .filter(({ row }) => fallsOnDay(row, range))
-        .map(({ row }) => decorateRowForDay(row, range))
-        .sort(compareDayRows);
+      const known = readings.get(date);
+      const present = new Map<CalendarRow, CalendarDayRow>();
+      for (const { row } of candidates(range)) {
+        if (fallsOnDay(row, range)) present.set(row, known?.get(row) ?? decorateRowForDay(row, range));
+      }
+      readings.set(date, present);
+      const found = [...present.values()].sort(compareDayRows);
       counters.lastLookupMatches = found.length;
       counters.matches += found.length;
       probe?.({ operation: "lookup-complete", matches: found.length });

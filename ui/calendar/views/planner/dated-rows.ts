@@ -22,6 +22,8 @@ const LONGEST_MONTH = 31;
 export class DatedRows {
   private dated: readonly DatedRecord[] = [];
   private readonly months = new Map<DateKey, CalendarEventIndex>();
+  /** The months whose index has what there is now. */
+  private readonly current = new Set<DateKey>();
   /** What each day has, until something changes. */
   private readonly days = new Map<DateKey, readonly CalendarDayRow[]>();
   private isEmpty: boolean | null = null;
@@ -49,7 +51,7 @@ export class DatedRows {
   }
 
   private forgetDays(): void {
-    this.months.clear();
+    this.current.clear();
     this.days.clear();
   }
 
@@ -79,15 +81,18 @@ export class DatedRows {
   private indexOf(month: DateKey): CalendarEventIndex {
     let index = this.months.get(month);
     if (!index) {
-      const from = addCalendarDays(month, -ZONE_DAYS) ?? "";
-      const to = addCalendarDays(month, LONGEST_MONTH + ZONE_DAYS) ?? "~";
       index = createCalendarEventIndex({
         timeZone: this.timeZone,
         normalizeRow: (record) => this.rowOf(record),
       });
+      this.months.set(month, index);
+    }
+    if (!this.current.has(month)) {
+      const from = addCalendarDays(month, -ZONE_DAYS) ?? "";
+      const to = addCalendarDays(month, LONGEST_MONTH + ZONE_DAYS) ?? "~";
       const near = this.dated.filter((dated) => dated.start <= to && mayLast(dated, from));
       index.rebuild(near.map(({ record }) => record));
-      this.months.set(month, index);
+      this.current.add(month);
     }
     return index;
   }
