@@ -261,3 +261,15 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
     expect(events()).toHaveLength(2);
   });
 });
+
+it("reads everything anew where more series have changed than can be asked for one by one", async () => {
+  const { calendar, connect, choose, later, events, health } = await importCalendar("microsoft", "busy");
+  await connect();
+  const times = { start: "2026-03-03T09:00", end: "2026-03-03T10:00", repeats: { everyDays: 1, times: 1 } };
+  const ids = Array.from({ length: 350 }, (_, at) => calendar.add({ title: `Series ${at}`, ...times }));
+  await choose();
+  for (const id of ids) calendar.change(id, { title: "Moved" });
+  await later();
+  expect(health()).toMatchObject({ state: "healthy", error: null });
+  expect(new Set(events().map(({ title }) => title))).toEqual(new Set(["Moved"]));
+});

@@ -58,6 +58,7 @@ function buildConnection(
   provider: CalendarProvider,
   { state, connectedAt, lastSuccessAt, error }: Connection,
 ): HTMLElement[] {
+  const calendars = section.snapshot.calendars.get(provider);
   const guidance = error ?? (state === "reauthorization-required" ? { code: state } : null);
   const facts = [
     ["Connected on", connectedAt],
@@ -74,7 +75,8 @@ function buildConnection(
           }),
         ]
       : []),
-    ...(state === "connected" ? [buildCalendarList(section, provider)] : []),
+    // What couldn't be listed may still be there.
+    ...(state === "connected" && calendars ? [buildCalendarList(section, provider, calendars)] : []),
     ...(state === "not-connected"
       ? []
       : [
@@ -140,8 +142,11 @@ function buildActions(
   ];
 }
 
-function buildCalendarList(section: CalendarSectionParts, provider: CalendarProvider): HTMLElement {
-  const calendars = section.snapshot.calendars.get(provider) ?? [];
+function buildCalendarList(
+  section: CalendarSectionParts,
+  provider: CalendarProvider,
+  calendars: readonly ProviderCalendar[],
+): HTMLElement {
   const known = new Set(calendars.map(({ calendarId }) => calendarId));
   const missing = section.snapshot.settings.selectedCalendars.filter(
     (selected) => selected.provider === provider && !known.has(selected.calendarId),

@@ -28,6 +28,8 @@ export const PREREQUISITES: Readonly<Record<CalendarUnavailableReason, string>> 
   "workspace-unavailable": "Calendars can be set up as soon as this vault has synced.",
 };
 
+const PROVIDER_SILENT = "The provider doesn’t answer just now. Imported events stay as they are.";
+
 const FAILURES: Readonly<Record<string, string>> = {
   "calendar-scope-changed": "Another vault was opened meanwhile. Please try again.",
   "invalid-oauth-start": "The account server gave no page to sign in on. Please try again.",
@@ -37,6 +39,8 @@ const FAILURES: Readonly<Record<string, string>> = {
   "oauth-timeout": "The sign-in took too long. Please try again.",
   "popup-blocked": "The sign-in window could not be opened.",
   "popup-closed": "The sign-in window was closed before it was finished.",
+  "provider-unavailable": PROVIDER_SILENT,
+  provider_unavailable: PROVIDER_SILENT,
   unreachable: "The account server can’t be reached just now. Imported events stay as they are.",
   "reauthorization-required": "The provider wants you to sign in again.",
 };

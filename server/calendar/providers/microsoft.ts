@@ -28,6 +28,9 @@ const EVENT_MEMBERS = [
   "onlineMeeting",
 ].join(",");
 
+/** Each is asked for by itself. More are read sooner with everything else. */
+const MOST_SERIES = 50;
+
 /**
  * Its lists name the address of their next page. What changed comes from a list of its own, in which occurrences have
  * little more than their ids, so that a series of which anything changed is read whole.
@@ -67,6 +70,7 @@ export const microsoftCalendars: CalendarProviderApi = {
       } else if (seriesId !== null) series.add(seriesId);
       else yield* toChange(calendar, item);
     });
+    if (series.size > MOST_SERIES) throw new ProviderError("cursor-gone");
     for (const id of series) {
       const address = `${calendarAddress(requests, calendar.calendarId)}/events/${encodeURIComponent(id)}/instances`;
       yield* occurrences(requests, calendar, address, range);

@@ -1,5 +1,5 @@
 import { dayKeyInZone } from "../../../../shared/day-keys";
-import { asPlainObject } from "../../../../shared/json/values";
+import { asPlainObject, jsonEqual } from "../../../../shared/json/values";
 import type { DateKey } from "../../../routines/records/date-keys";
 import { getSearchDateContext } from "../../../search/dates/context";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -90,6 +90,8 @@ class Planner implements CalendarPlanner, PlannerInternals {
   }
 
   replaceCalendarColors(colors: ReadonlyMap<string, string>): void {
+    // They are asked for every minute, and hardly ever others.
+    if (jsonEqual([...colors], [...this.colors])) return;
     this.colors = colors;
     this.dated.recolor();
   }
