@@ -50,6 +50,23 @@ it("makes a note of an event once, and reads and writes nothing while it stays a
   expect(vault.data.getCalendarEventKey(idOf(record))).toBe(record.eventKey);
 });
 
+it("writes the notes of a daily event together, not one after the other", async () => {
+  const vault = await open();
+  const begun = new Set<string>();
+  let goOn = () => {};
+  const allBegun = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  vault.fs.beforeStep = ({ path }) => {
+    if (!path.startsWith("events/")) return undefined;
+    if (begun.add(path).size === 8) goOn();
+    return allBegun;
+  };
+  const days = Array.from({ length: 8 }, (_, day) => event({ recurrenceId: `2026-06-0${day + 1}` }));
+  expect(await outcomes(vault, ...days.map(upsert))).toEqual([...days.map(() => "created"), true]);
+  vault.fs.beforeStep = null;
+});
+
 it.each(["closed", "open"])("keeps what a person wrote in a %s note when the event changes", async (state) => {
   const vault = await open({ "Log.md": noteText("log", "Log", "See [[Planning]].") });
   const { data, text } = vault;
