@@ -13,6 +13,7 @@ import { OWNER_SHARES_PATH } from "./share/owner-shares";
 import { RecipientSharingError } from "./share/recipient-sharing-error";
 import { RecipientSharingManager } from "./share/recipient-sharing-manager";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
+import { sharesHere } from "./share-folders";
 import { deviceRecords, getDeviceAccount } from "./sync-entry";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
@@ -39,6 +40,7 @@ export function openInvites(): InviteContext {
       return choice;
     },
     reload: () => location.reload(),
+    here: sharesHere,
   };
 }
 

@@ -16,8 +16,8 @@ export async function switchVault(
   openSwitchVaultModal({
     activeKey: active?.identity ?? null,
     listEntries: async () => (await vaults.listRecent()).map((vault) => ({ ...vault, key: vault.identity })),
-    onActivate: (key) => leaveFor(() => vaults.activateRecent(key)),
-    onPickNew: () => leaveFor(() => vaults.select()),
+    onActivate: (key) => leaveForVault(() => vaults.activateRecent(key)),
+    onPickNew: () => leaveForVault(() => vaults.select()),
     onForget: async (key) => {
       await vaults.forgetRecent(key);
       await forgetOnDevice(localStorage, key);
@@ -27,8 +27,8 @@ export async function switchVault(
   });
 }
 
-/** A dialog that was dismissed leaves everything as it was. */
-async function leaveFor(activate: () => Promise<unknown>): Promise<void> {
+/** Starts the window anew with another vault. A dialog that was dismissed leaves everything as it was. */
+export async function leaveForVault(activate: () => Promise<unknown>): Promise<void> {
   const pause = await quiesceForVaultSwitch();
   const data = openVaultData();
   const stay = async () => {

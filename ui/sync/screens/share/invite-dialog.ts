@@ -19,6 +19,16 @@ export interface JoinedFolder {
   readonly display: SharedWorkspaceSetup;
 }
 
+/** What others share, as far as this device has it. */
+export interface SharesHere {
+  /** The folders by the ids of their shares. */
+  folders(): Promise<ReadonlyMap<string, string>>;
+  /** The share that this window shows. */
+  current(): { readonly shareSpaceId: string; readonly unsentEdits: number } | null;
+  /** Starts the window anew with a folder. */
+  open(folder: string): Promise<void>;
+}
+
 /** What an invited person's dialogs work with. */
 export interface InviteContext {
   readonly client: AccountApiClient;
@@ -31,6 +41,7 @@ export interface InviteContext {
   ): Promise<VaultFolderChoice<JoinedFolder>>;
   /** Opens the window anew, with the folder that was chosen. */
   reload(): void;
+  readonly here: SharesHere;
 }
 
 /** An invitation that is to be accepted, or a share that the account is in and this device isn't. */

@@ -3,6 +3,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
+import { showToast } from "../../../shell/kit/toast";
 import type { SharedOffer } from "../../share/recipient-sharing-manager";
 import { confirmSharingChange } from "./ask";
 import { type InviteContext, openShareInviteModal } from "./invite-dialog";
@@ -24,6 +25,8 @@ class SharedWithMe {
   private readonly status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
   private readonly error = buildElement("p", { class: "sync-form-error", role: "alert" });
   private readonly lists = buildElement("div");
+  /** Folders that could not be opened: they may lie on a disk that isn't there now. */
+  private readonly missing = new Set<string>();
 
   constructor(
     private readonly shell: ModalShellHandle,
@@ -33,10 +36,14 @@ class SharedWithMe {
   }
 
   async load(): Promise<void> {
-    const { recipient } = this.context;
+    const { recipient, here } = this.context;
     this.status.textContent = "Loading…";
     try {
-      const [offers, memberships] = await Promise.all([recipient.listOffers(), recipient.listMemberships()]);
+      const [offers, memberships, folders] = await Promise.all([
+        recipient.listOffers(),
+        recipient.listMemberships(),
+        here.folders(),
+      ]);
       this.status.textContent = offers.length + memberships.length === 0 ? "Nothing has been shared with you yet." : "";
       this.lists.replaceChildren(
         ...list(
@@ -45,7 +52,7 @@ class SharedWithMe {
         ),
         ...list(
           "Your shares",
-          memberships.map((membership) => this.membershipRow(membership)),
+          memberships.map((membership) => this.membershipRow(membership, folders.get(membership.shareSpaceId))),
         ),
       );
     } catch (error) {
@@ -70,8 +77,15 @@ class SharedWithMe {
     return row(`${ownerEmail} shared ${folderName ?? "a folder"}`, [message, ROLES[role]], accept, decline);
   }
 
-  private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace): HTMLElement {
-    const open = createButton({ label: "Add to this device", small: true, onClick: () => this.open({ shareSpaceId }) });
+  private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace, folder: string | undefined): HTMLElement {
+    const isOpen = this.context.here.current()?.shareSpaceId === shareSpaceId;
+    const isHere = folder !== undefined && !this.missing.has(folder);
+    const open = createButton({
+      label: isHere ? "Open" : "Add to this device",
+      small: true,
+      disabled: isOpen,
+      onClick: () => (isHere ? this.openFolder(folder) : this.open({ shareSpaceId })),
+    });
     const leave = createButton({
       label: "Leave",
       kind: "danger",
@@ -79,13 +93,31 @@ class SharedWithMe {
       onClick: async () => {
         const isSure = await confirmSharingChange({
           heading: "Leave this share?",
-          message: "You lose access straight away. A copy you keep stays read-only.",
+          message: `You lose access straight away. A copy you keep stays read-only.${this.unsentEdits(isOpen)}`,
           confirmText: "Leave and keep a copy",
         });
         if (isSure) await this.change(() => this.context.recipient.leaveShare(shareSpaceId));
       },
     });
-    return row(`Shared by ${ownerEmail}`, [callerRole === "owner" ? "" : ROLES[callerRole]], open, leave);
+    const notes = [callerRole !== "owner" && ROLES[callerRole], isOpen && "Open now"].filter(Boolean).join(" · ");
+    return row(`Shared by ${ownerEmail}`, [notes], open, leave);
+  }
+
+  private unsentEdits(isOpen: boolean): string {
+    const count = isOpen ? this.context.here.current()!.unsentEdits : 0;
+    if (count === 0) return "";
+    return ` ${count === 1 ? "1 unsent edit has" : `${count} unsent edits have`} not reached other members.`;
+  }
+
+  private async openFolder(folder: string): Promise<void> {
+    try {
+      await this.context.here.open(folder);
+    } catch (error) {
+      console.warn("[sync] a shared folder could not be opened", error);
+      showToast({ message: "That folder could not be opened. Add it to this device again." });
+      this.missing.add(folder);
+      await this.load();
+    }
   }
 
   private open(share: Parameters<typeof openShareInviteModal>[0]): void {

@@ -68,7 +68,8 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   document.body.replaceChildren();
   const fs = new MemoryVaultFs();
   const steps: unknown[] = [];
-  openSharedWithMeDialog({
+  const folders = new Map<string, string>();
+  const context = {
     ...{ client: rita.client, session: rita.session, recipient: rita.manager },
     async chooseFolder(establish, names) {
       steps.push(names);
@@ -76,12 +77,19 @@ it("leads from a folder's menu to the same folder on the device of somebody else
       return { result: await establish(fs), record, activate: async () => void steps.push("open") };
     },
     reload: () => steps.push("reload"),
-  } satisfies InviteContext);
+    here: { folders: async () => folders, current: () => null, open: async (folder) => void steps.push(folder) },
+  } satisfies InviteContext;
+  openSharedWithMeDialog(context);
   await vi.waitFor(() => expect(texts()).toContain("olga@example.org shared Projects"));
   await press("Accept");
   await press("Add to this device");
   await vi.waitFor(() => expect(steps).toEqual([["olga@example.org", "Projects"], "open", "reload"]));
   expect(await fs.stat("Projects")).toMatchObject({ kind: "dir" });
+  const [shareSpaceId] = Object.keys((await shares.read()).spaces);
+  folders.set(shareSpaceId!, "folder");
+  openSharedWithMeDialog(context);
+  await press("Open");
+  await vi.waitFor(() => expect(steps.at(-1)).toBe("folder"));
 
   document.body.replaceChildren();
   openFolderShareDialog(sharing, "Projects");
@@ -91,6 +99,6 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   await press("Stop sharing");
   await vi.waitFor(() => expect(texts()).toContain("Sharing ends as soon as all that others wrote is here."));
   // Whatever syncs the vault does this.
-  await end(Object.keys((await shares.read()).spaces)[0]!);
+  await end(shareSpaceId!);
   await vi.waitFor(() => expect(texts()).toContain("Only you have access."));
 });
