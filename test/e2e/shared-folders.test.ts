@@ -51,6 +51,8 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
   const copy = path.join(shares, "ada@example.org/Projects/Projects/Plan.md");
   await expect.poll(() => readFile(copy, "utf8").catch(() => "")).toContain("xylophone");
+  await bob.page.reload();
+  await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
 
   await ada.page.getByRole("button", { name: "Stop sharing" }).click();
   await ada.page

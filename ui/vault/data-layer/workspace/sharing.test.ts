@@ -1,6 +1,8 @@
 import { expect, it, vi } from "vitest";
+import type { VaultDataLayer } from "../internals";
 import { noteText, openTestVault } from "../test-vault";
 import { SHARE_LINK_BINDINGS_PATH } from "../vault-files";
+import type { ManagedRoot } from "./workspace-context";
 import { createSharedWorkspacePolicy } from "./workspace-policies";
 
 const ROOTS = ["Team"];
@@ -16,16 +18,20 @@ const OWNED = {
   "Diary.md": noteText("diary", "Diary", "dear"),
 };
 
-/** A member's window: the shared folders under names of their own. */
-async function openShared(files: Record<string, string>, role: "editor" | "viewer" = "editor") {
-  const vault = await openTestVault(files, { personalVaultIdentity: "member" });
-  const { data } = vault;
+const MOUNTED = [{ rootScopeId: "r", localMountPath: "Ours" }];
+
+function enterShare(data: VaultDataLayer, role: "editor" | "viewer", roots: readonly ManagedRoot[] = MOUNTED): void {
   data.setWorkspaceContext({
     ...{ kind: "shared-workspace", shareSpaceId: "s", originVaultId: "v", role, keyGeneration: 1 },
     ...{ controlManifestGeneration: 1, active: true, authorization: "online-confirmed" },
   });
-  const roots = [{ rootScopeId: "r", localMountPath: "Ours" }];
   data.setWorkspacePolicy(createSharedWorkspacePolicy({ originVaultId: "v", role, controlGeneration: 1, roots }));
+}
+
+/** A member's window: the shared folders under names of their own. */
+async function openShared(files: Record<string, string>, role: "editor" | "viewer" = "editor") {
+  const vault = await openTestVault(files, { personalVaultIdentity: "member" });
+  enterShare(vault.data, role);
   return vault;
 }
 
@@ -66,6 +72,16 @@ it("tells members where links lead, and nothing of notes that aren't theirs", as
   await expect(data.applyOwnerShareLinkProjection(encode('{"__schema":2}'))).rejects.toThrow("Invalid share link");
   await expect(owner.data.applyOwnerShareLinkProjection(encode("{}"))).rejects.toThrow("Shared workspace required");
   expect(await text(SHARE_LINK_BINDINGS_PATH)).toBe(projection);
+});
+
+it("shows the folders of others once it is known which they are", async () => {
+  const vault = await openTestVault({ "Ours/Road.md": OWNED["Team/Road.md"] }, { personalVaultIdentity: "member" });
+  const { data } = vault;
+  enterShare(data, "editor", []);
+  const seen: string[][] = [];
+  data.onVaultChange(async () => seen.push((await data.listFolderTree()).children.map(({ path }) => path)));
+  enterShare(data, "editor");
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual(["Ours"]));
 });
 
 it("lets members publish what they may change, and takes in only files that lead nowhere else", async () => {

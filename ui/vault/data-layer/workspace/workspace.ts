@@ -3,6 +3,7 @@ import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { classifyVaultPath } from "../../fs/classification";
 import { metrics } from "../../fs/metrics";
+import { createIndexChangeBatch } from "../../index/change-batch";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -117,9 +118,19 @@ function setWorkspacePolicy(data: DataLayerInternals, policy: WorkspacePolicy): 
     data.workspace.reset("policy");
     throw new WorkspacePolicyError("owner-controlled-metadata", "metadata");
   }
+  const before = data.workspace.policy;
   data.workspace.policy = policy;
   data.workspace.reset("policy");
-  refreshObserver(data, data.deps.maintenancePolicy?.repairRoots ?? false);
+  const hasOtherRoots = JSON.stringify(before.roots) !== JSON.stringify(policy.roots);
+  refreshObserver(data, hasOtherRoots || (data.deps.maintenancePolicy?.repairRoots ?? false));
+  if (hasOtherRoots) showVaultAnew(data);
+}
+
+/** A shared folder opens before anybody knows which of its folders may be seen. */
+function showVaultAnew({ index }: DataLayerInternals): void {
+  const batch = createIndexChangeBatch();
+  batch.fullReset = true;
+  index.commitIndexChanges(batch);
 }
 
 function suspendManagedRoot(data: DataLayerInternals, rootScopeId: string): void {
