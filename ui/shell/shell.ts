@@ -10,7 +10,7 @@ import { readSyncMeta } from "../sync/runner/sync-meta";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
-import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
+import { ONBOARDING_CHOICE_KEY, readDeviceKey, TOLD_OFFERS_KEY } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { builtAssetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
@@ -222,6 +222,10 @@ async function openWorkspace(): Promise<void> {
   await Promise.race([open.visiblePagesMounted, patience]);
   followPlugins();
   followImportRoutines();
+  // Only where somebody has signed in, since it loads all of sync.
+  if (readDeviceKey(localStorage, TOLD_OFFERS_KEY) !== null) {
+    void import("../sync/sync-entry").then(({ followOffers }) => followOffers()).catch(console.warn);
+  }
   // Whoever begins with something else opens a note next.
   requestIdleCallback(() => void (notesPage && loadCorePageModule(notesPage).catch(() => {})));
   await lastNoteIsReplaceable();

@@ -27,6 +27,7 @@ import { VaultFlows } from "./runner/vault-flows";
 import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runtime-identity";
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
 import { askForDeletions } from "./screens/ask-for-deletions";
+import { watchSharedOffers } from "./screens/share/offer-watch";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { recordSyncFailure } from "./sync-measurements";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
@@ -127,6 +128,16 @@ export async function openSyncSettings() {
   return { account: getDeviceAccount(), controller, flows: new VaultFlows(controller, derivePasswordKey) };
 }
 
+let isTellingOfOffers = false;
+
+/** Tells from now on what others offer to share with the account of this device. */
+export function followOffers(): void {
+  if (isTellingOfOffers) return;
+  isTellingOfOffers = true;
+  // The dialogs about shared folders are loaded long after the start.
+  watchSharedOffers({ createContext: async () => (await import("./sharing-entry")).openInvites() });
+}
+
 let isFollowing = false;
 
 /** From the first synced folder on, whichever is open. */
@@ -144,6 +155,7 @@ function followWindow(): void {
   sync.onStatusChange(showVaultOwner);
   const dismissRewriteWarning = () => void sync.dismissRewriteWarning().catch(() => {});
   sync.onStatusChange((status) => showRewriteWarning(status, dismissRewriteWarning));
+  followOffers();
   watchPageHide(() => void sync.flushLiveDocs().catch(() => {}));
   window.addEventListener("quimbel:claim-vault-lock", () => void sync.claimVaultLock().catch(() => {}));
 }
