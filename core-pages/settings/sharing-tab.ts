@@ -10,6 +10,7 @@ export const sharingTab: SettingsTabContent = {
     return mountSharingSection(panel, {
       invites: sharing.openInvites(),
       openOwned: sharing.openOwnedFolders,
+      followHealth: sharing.followShareHealth,
       openSyncSettings: () => openTab("sync"),
     });
   },

@@ -2,6 +2,7 @@ import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { windowVault } from "../shell/window-vault";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import { chooseDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
+import type { ShareHealth, SyncStatus } from "./records/sync-status";
 import { readSyncBinding } from "./runner/binding-file";
 import { ownerToolsOf } from "./runner/owner-tools";
 import { writeSyncMeta } from "./runner/sync-meta";
@@ -78,6 +79,14 @@ export async function openOwnedFolders() {
     stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
     onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
   };
+}
+
+/** Tells how sync goes with the shares of the open vault, now and after each change. Gives the way to end that. */
+export function followShareHealth(listener: (shares: Readonly<Record<string, ShareHealth>>) => void): () => void {
+  const sync = getGlobalSyncHandle();
+  const tell = ({ shares = {} }: SyncStatus) => listener(shares);
+  tell(sync.status());
+  return sync.onStatusChange(tell);
 }
 
 /** Shows who has a folder, and lets others in. */

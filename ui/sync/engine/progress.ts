@@ -1,7 +1,7 @@
 import { compareText } from "../../../shared/json/values";
 import type { ManifestEntry } from "../records/manifest";
 import type { OutboxBlockedReason } from "../records/outbox";
-import type { SyncConflictSummary } from "../records/sync-status";
+import type { ShareHealth, SyncConflictSummary } from "../records/sync-status";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
 
@@ -23,6 +23,8 @@ export interface EngineProgress {
   readonly withheldFiles: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+  /** Of the folders that others have, too, by the ids of their shares. */
+  readonly shares?: Readonly<Record<string, ShareHealth>>;
 }
 
 /** `unseen` is how many files have changed a moment ago, and are yet to be looked at. */

@@ -15,6 +15,9 @@ export interface SyncRewriteWarning {
   readonly uniqueSourceCount: number;
 }
 
+/** How sync goes with a folder that the owner of the open vault shares. */
+export type ShareHealth = "online" | "syncing" | "offline" | "replacing-key" | "paused" | "error";
+
 /** What a status of any kind may tell besides. */
 interface SyncStatusDetails {
   readonly conflictCount?: number;
@@ -44,6 +47,8 @@ interface SyncStatusDetails {
   readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   readonly safetyCopyWarning?: { readonly count: number };
   readonly rewriteWarning?: SyncRewriteWarning;
+  /** Of each share of the vault, by its id. */
+  readonly shares?: Readonly<Record<string, ShareHealth>>;
 }
 
 export interface RemoteSyncProgress {

@@ -82,6 +82,7 @@ function openFolder() {
         holdName: async () => async () => {},
         createOwnedShares: () => ({
           engines: () => [],
+          health: () => ({}),
           refresh() {},
           finishMoves() {},
           suspend() {},

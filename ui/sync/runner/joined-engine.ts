@@ -8,7 +8,7 @@ import type { RunningEngine, RunningShares } from "./sync-source";
 export class JoinedEngine implements RunningEngine {
   constructor(
     private readonly vault: RunningEngine,
-    private readonly shares: Pick<RunningShares, "engines" | "stop">,
+    private readonly shares: Pick<RunningShares, "engines" | "health" | "stop">,
   ) {}
 
   look(paths: readonly string[]): void {
@@ -33,7 +33,8 @@ export class JoinedEngine implements RunningEngine {
       this.all.map((engine) => ({ ...engine.progress(), outside: (path) => path })),
     );
     // Of a file that both know, the vault's own conflict is settled first.
-    return { ...progress, conflicts: [...new Map(conflicts.toReversed().map((one) => [one.path, one])).values()] };
+    const ofPaths = new Map(conflicts.toReversed().map((one) => [one.path, one]));
+    return { ...progress, conflicts: [...ofPaths.values()], shares: this.shares.health() };
   }
 
   inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {

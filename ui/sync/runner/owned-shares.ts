@@ -1,6 +1,7 @@
 import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { isAccountError } from "../account/account-error";
+import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
 import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
@@ -75,6 +76,11 @@ export class OwnedShares implements RunningShares {
   /** Of all shares that are connected now. */
   engines(): readonly RunningEngine[] {
     return [...this.open.values()].map(({ endpoint }) => endpoint);
+  }
+
+  health(): Readonly<Record<string, ShareHealth>> {
+    const healthOf = (id: string) => (this.unconfirmed.has(id) ? "paused" : (this.open.get(id)?.health ?? "offline"));
+    return Object.fromEntries(Object.keys(this.entries).map((id) => [id, healthOf(id)]));
   }
 
   finishMoves(): void {
@@ -203,7 +209,9 @@ export class OwnedShares implements RunningShares {
       role: "owner",
       stateScope: ownedShareScope(shareSpaceId, keyGeneration),
       refusals: REFUSALS,
+      onLine: () => onProgress(),
       onStatus: ({ keyStatus }) => {
+        onProgress();
         if (keyStatus === "rotation-required") this.renewKey(shareSpaceId);
       },
       onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
@@ -224,8 +232,10 @@ export class OwnedShares implements RunningShares {
       if (this.isStopped) return;
       if (result.status === "paused") {
         // Only the owner can go on, who is told by the list of people.
-        if (result.errorCode === "member-key-unconfirmed") this.unconfirmed.add(shareSpaceId);
-        else this.tryAgain(result.cause, result.retryAfterMs ?? 0);
+        if (result.errorCode === "member-key-unconfirmed") {
+          this.unconfirmed.add(shareSpaceId);
+          this.ports.onProgress();
+        } else this.tryAgain(result.cause, result.retryAfterMs ?? 0);
         return;
       }
       await this.close(shareSpaceId);

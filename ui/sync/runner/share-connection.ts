@@ -1,6 +1,7 @@
 import { isShareServerMessage } from "../../../shared/account/share-frames";
 import type { ShareKeyState } from "../../../shared/account/share-records";
 import { BlobTransfer } from "../account/blob-transfer";
+import type { ShareHealth } from "../records/sync-status";
 import { createShareFileCodec } from "../share/file-codec";
 import { ShareEndpoint, type ShareEndpointOptions } from "../share/share-endpoint";
 import type { ShareKeys } from "../share/workspace-metadata";
@@ -84,6 +85,14 @@ export class ShareConnection {
    */
   get keyStatus(): ShareKeyState["status"] | null {
     return this.status;
+  }
+
+  get health(): ShareHealth {
+    const { kind } = this.line.state;
+    if (kind === "refused") return "error";
+    if (kind !== "open") return "offline";
+    if (this.status !== null && this.status !== "active") return "replacing-key";
+    return this.endpoint.isSettled ? "online" : "syncing";
   }
 
   /** Resolves once all is as `isReady` asks. Fails after so long. */

@@ -83,11 +83,12 @@ async function openVault(files: Readonly<Record<string, string>>) {
     return pendingLocal + pendingRemote;
   };
   const { share } = ownerToolsOf(options);
-  return { fs, onServer, sharesOnServer, pending, share, shares: new OwnerShares(data) };
+  const health = () => engine.progress().shares;
+  return { health, fs, onServer, sharesOnServer, pending, share, shares: new OwnerShares(data) };
 }
 
 it("has a share carry its folder instead of the vault, but for what it doesn't take", async () => {
-  const { fs, onServer, sharesOnServer, pending, share, shares } = await openVault({
+  const { health, fs, onServer, sharesOnServer, pending, share, shares } = await openVault({
     "Diary.md": noteText("diary", "Diary", "dear"),
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
@@ -101,6 +102,7 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   const route = async () => Object.values((await shares.find(shareSpaceId))!.roots)[0]!.route;
   await expect.poll(route, { timeout: 9000 }).toBe("shared");
   await expect.poll(pending, { timeout: 9000 }).toBe(0);
+  expect(health()).toEqual({ [shareSpaceId]: "online" });
 
   // The folder is the vault's own again.
   expect(await sharesOnServer()).toEqual([shareSpaceId]);

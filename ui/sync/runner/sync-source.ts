@@ -5,6 +5,7 @@ import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { ShareRouteTable } from "../records/share-routes";
 import type { SyncStateStore } from "../records/state-store";
+import type { ShareHealth } from "../records/sync-status";
 import type { SyncedVault } from "../records/synced-vault";
 import type { LineState, ServerLine } from "./server-line";
 import type { SyncReview } from "./sync-runner";
@@ -75,6 +76,8 @@ export type OwnedSharesPorts = Pick<
 export interface RunningShares {
   readonly presence?: FilePresence;
   engines(): readonly RunningEngine[];
+  /** How sync goes with each of them, by the ids of their shares. */
+  health(): Readonly<Record<string, ShareHealth>>;
   /** Opens what is shared now. */
   refresh(): void;
   /** Nothing of the shared folders is left with the vault. */

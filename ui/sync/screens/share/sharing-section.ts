@@ -2,12 +2,14 @@ import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../../shell/settings/controls";
+import type { ShareHealth } from "../../records/sync-status";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import { createPasswordField } from "../dialog-form";
 import { buttons, hint, run } from "../view-parts";
 import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
 import type { InviteContext } from "./invite-dialog";
 import { securityCode } from "./security-code";
+import { createHealthMark, showHealth } from "./share-health";
 import { openSharedWithMeDialog } from "./shared-with-me";
 import "../dialogs.css";
 
@@ -15,6 +17,8 @@ export interface SharingSectionPorts {
   readonly invites: InviteContext;
   /** Null for a vault that doesn't sync. */
   openOwned(): Promise<FolderSharing | null>;
+  /** Tells how sync goes with the vault's shares, now and after each change. Gives the way to end that. */
+  followHealth(listener: (shares: Readonly<Record<string, ShareHealth>>) => void): () => void;
   openSyncSettings(): void;
 }
 
@@ -29,17 +33,25 @@ export function mountSharingSection(container: HTMLElement, ports: SharingSectio
     destroy() {
       stop();
       section.stopFollowing();
+      section.stopHealth();
     },
   };
 }
 
 class SharingSection {
   stopFollowing = () => {};
+  readonly stopHealth: () => void;
+  private health: Readonly<Record<string, ShareHealth>> = {};
 
   constructor(
     private readonly host: HTMLElement,
     private readonly ports: SharingSectionPorts,
-  ) {}
+  ) {
+    this.stopHealth = ports.followHealth((health) => {
+      this.health = health;
+      showHealth(host, health);
+    });
+  }
 
   async show(): Promise<void> {
     try {
@@ -133,17 +145,20 @@ class SharingSection {
 
   private async ownFolders(sharing: FolderSharing): Promise<HTMLElement> {
     const { spaces } = await sharing.shares.read();
-    const folders = Object.values(spaces).flatMap(({ roots }) => Object.values(roots));
-    return createSettingsSection(
+    const folders = Object.entries(spaces).flatMap(([id, { roots }]) =>
+      Object.values(roots).map((root) => ({ ...root, id })),
+    );
+    const section = createSettingsSection(
       "Your shared folders",
       folders.length === 0 && hint("None yet. “Share…” in a folder’s menu lets others have it, too."),
-      ...folders.map(({ name, sourcePath }) =>
-        createSettingsRow(
-          name,
-          sourcePath,
-          createButton({ label: "People…", onClick: () => openFolderShareDialog(sharing, sourcePath) }),
-        ),
-      ),
+      ...folders.map(({ id, name, sourcePath }) => {
+        const people = createButton({ label: "People…", onClick: () => openFolderShareDialog(sharing, sourcePath) });
+        const row = createSettingsRow(name, sourcePath || "The whole vault", people);
+        row.querySelector(".settings-label-desc")!.append(createHealthMark(id));
+        return row;
+      }),
     );
+    showHealth(section, this.health);
+    return section;
   }
 }
