@@ -16,11 +16,11 @@ function show(status: Partial<SharedFolderStatus>) {
 it("says of a shared folder that doesn't sync why, and never that all is well", () => {
   expect(show({ state: "running", role: "viewer" })).toEqual({
     text: expect.stringContaining("Everything is in sync. You can read this folder, but not change it."),
-    buttons: 0,
+    buttons: 1,
   });
   for (const state of ["starting", "wrong-share-space", "wrong-origin-vault", "revoked"] as const) {
     const { text, buttons } = show({ state, role: "editor" });
     expect(text).not.toContain("in sync");
-    expect(buttons).toBe(1);
+    expect(buttons).toBe(2);
   }
 });

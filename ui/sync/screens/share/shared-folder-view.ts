@@ -5,6 +5,7 @@ import { heldFiles } from "../held-files";
 import { describeSyncStatus } from "../status-text";
 import type { SyncViewContext } from "../view-context";
 import { accountRow, buttons, run } from "../view-parts";
+import { exportCopy } from "./export-copy";
 
 export type SharedFolderStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
 
@@ -45,13 +46,33 @@ export function sharedFolderView(
   row.querySelector(".settings-label")!.prepend(live(() => controller.syncMeta()?.vaultName ?? "Shared folder"));
   const description = row.querySelector(".settings-label-desc")!;
   description.setAttribute("role", "status");
+  const exported = createSettingsStatus();
+  const copy = createButton({
+    label: "Export a copy…",
+    onClick: () =>
+      run(copy, exported, async () => {
+        exported.textContent = await exportCopy(controller);
+      }),
+  });
   const isOnlyRead = state === "running" && role === "viewer";
   description.replaceChildren(
     live(() => (state === "running" ? describeSyncStatus(controller.status()) : REASONS[state])),
     isOnlyRead ? " You can read this folder, but not change it." : "",
   );
   return [
-    createSettingsSection("Sync — shared with you", row, failure, heldFiles(context)),
+    createSettingsSection(
+      "Sync — shared with you",
+      row,
+      failure,
+      heldFiles(context),
+      createSettingsRow(
+        "A copy of your own",
+        "Its files go into a folder that you choose, where nothing is overwritten.",
+        copy,
+        { id: "export-copy", keywords: "save backup" },
+      ),
+      exported,
+    ),
     createSettingsSection(
       "Account",
       accountRow(context, () => record()?.email ?? ""),

@@ -1,0 +1,65 @@
+import { messageOf } from "../../../shared/error-message";
+import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
+import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
+import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+
+/** A file or folder that something kept from being copied or removed. */
+export interface LeftEntry {
+  readonly path: string;
+  readonly reason: string;
+}
+
+export interface LocalCopyExport {
+  readonly filesCopied: number;
+  /** What the destination had already, which stays as it was. */
+  readonly collisions: readonly LeftEntry[];
+  readonly failures: readonly LeftEntry[];
+}
+
+type Source = Pick<IVaultFs, "list" | "read">;
+type Destination = Pick<IVaultFs, "stat" | "mkdir" | "writeNew">;
+
+/** Copies what somebody shares into another folder. Nothing there is ever overwritten. */
+export async function copyLocalCopyTo(source: Source, destination: Destination): Promise<LocalCopyExport> {
+  let filesCopied = 0;
+  const collisions: LeftEntry[] = [];
+  const failures: LeftEntry[] = [];
+  const leftFolders: string[] = [];
+  for (const { path, kind } of await entriesOf(source)) {
+    if (isLocalState(path)) continue;
+    const fail = (reason: string) => void failures.push({ path, reason });
+    const isFolder = kind === "dir";
+    if (validateVaultRelativePath(path) === null) fail("Unsafe source path");
+    else if (leftFolders.some((folder) => isInFolder(path, folder))) fail("Parent folder could not be exported");
+    else {
+      try {
+        const there = await destination.stat(path);
+        if (!there && isFolder) await destination.mkdir(path);
+        else if (!there) {
+          await destination.writeNew(path, await source.read(path));
+          filesCopied += 1;
+        } else if (!isFolder) collisions.push({ path, reason: "Destination entry already exists" });
+        else if (there.kind === "file") {
+          collisions.push({ path, reason: "A file already exists where a folder is required" });
+          leftFolders.push(path);
+        }
+      } catch (error) {
+        if (isFolder) leftFolders.push(path);
+        fail(messageOf(error));
+      }
+    }
+  }
+  return { filesCopied, collisions, failures };
+}
+
+/** All of them first: the destination may lie in the source. */
+async function entriesOf(fs: Pick<IVaultFs, "list">): Promise<readonly VaultFsEntry[]> {
+  const entries: VaultFsEntry[] = [];
+  for await (const entry of fs.list("", { recursive: true })) entries.push(entry);
+  return entries;
+}
+
+/** What this device keeps of the share, which is no part of it. */
+function isLocalState(path: string): boolean {
+  return isInFolder(path, VAULT_CONFIG_FOLDER);
+}
