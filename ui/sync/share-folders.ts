@@ -1,7 +1,12 @@
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { leaveForVault } from "../shell/navigation-drawer/switch-vault";
-import { readSyncMeta } from "./runner/sync-meta";
+import { activeVaultKey, windowVault } from "../shell/window-vault";
+import type { SyncStatus } from "./records/sync-status";
+import { markSyncBindingDisconnected } from "./runner/binding-file";
+import { readSyncMeta, writeSyncMeta } from "./runner/sync-meta";
 import type { SharesHere } from "./screens/share/invite-dialog";
+import { ShareGenerationKeyStore } from "./share/generation-keys";
+import { removeLocalCopyFiles } from "./share/local-copy";
 import { deviceRecords } from "./sync-entry";
 import { getGlobalSyncHandle } from "./sync-handle";
 
@@ -21,14 +26,56 @@ export const sharesHere: SharesHere = {
     const sync = getGlobalSyncHandle();
     const workspace = sync.workspaceStatus();
     if (workspace.kind !== "shared-workspace") return null;
-    const status = sync.status();
-    return {
-      shareSpaceId: workspace.shareSpaceId,
-      unsentEdits: "pendingLocal" in status ? status.pendingLocal : 0,
-    };
+    return { shareSpaceId: workspace.shareSpaceId, unsentEdits: countUnsent(sync.status()) };
   },
   async open(folder) {
     const { vault } = getDesktopPlatform()!;
     await leaveForVault(() => vault.activateRecent(folder));
   },
+  removeCurrent: (leave) =>
+    leaveForVault(async () => {
+      await leave();
+      await removeOpenFolder();
+      await openAnotherVault();
+      return true;
+    }),
 };
+
+/** Also what may not leave, or can't: it is nowhere else. */
+function countUnsent(status: SyncStatus): number {
+  const { withheldFiles = [], blockedUploads = [], nonPortablePaths = [] } = status;
+  const pending = "pendingLocal" in status ? status.pendingLocal : 0;
+  return pending + withheldFiles.length + blockedUploads.length + nonPortablePaths.length;
+}
+
+async function removeOpenFolder(): Promise<void> {
+  const { fs } = windowVault.storage.getVaultAdapters()!;
+  const sync = getGlobalSyncHandle();
+  // Whoever is invited again must not delete for everybody what is missing here.
+  await sync.stop();
+  const binding = await markSyncBindingDisconnected(fs);
+  const left = await removeLocalCopyFiles(fs);
+  if (left.length > 0) {
+    await sync.start();
+    const [{ path, reason }] = left as [(typeof left)[0]];
+    throw new Error(`You have left the share, but not all of its files could be removed: ${path} (${reason}).`);
+  }
+  if (binding?.kind === "shared-workspace") {
+    await new ShareGenerationKeyStore(deviceRecords.secrets, binding.shareSpaceId).delete(binding.keyGeneration);
+  }
+  await writeSyncMeta(deviceRecords.device, activeVaultKey(), null);
+}
+
+/** Without any, the window goes on with the folder that is empty now. */
+async function openAnotherVault(): Promise<void> {
+  const { vault } = getDesktopPlatform()!;
+  const removed = activeVaultKey();
+  for (const { identity } of await vault.listRecent()) {
+    if (identity === removed) continue;
+    const isOpen = await vault.activateRecent(identity).then(
+      () => true,
+      () => false,
+    );
+    if (isOpen) return vault.forgetRecent(removed);
+  }
+}

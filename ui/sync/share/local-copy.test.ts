@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
-import { copyLocalCopyTo } from "./local-copy";
+import { copyLocalCopyTo, removeLocalCopyFiles } from "./local-copy";
 
 function folderWith(files: Readonly<Record<string, string>>): MemoryVaultFs {
   const fs = new MemoryVaultFs();
@@ -21,4 +21,20 @@ it("copies a shared folder to another place, and overwrites nothing there", asyn
     failures: [{ path: "Team/c.md", reason: "Parent folder could not be exported" }],
   });
   expect(there.texts()).toEqual({ "Plans/a.md": "mine", "Plans/Old/b.md": "two", Team: "a file" });
+});
+
+it("removes a shared folder as a whole, and keeps what it is known by while a file stays", async () => {
+  const fs = folderWith(SHARED);
+  const stubborn = {
+    list: fs.list.bind(fs),
+    deleteDir: fs.deleteDir.bind(fs),
+    delete: async (path: string) => {
+      if (path === "Team/c.md") throw new Error("In use");
+      await fs.delete(path);
+    },
+  };
+  expect((await removeLocalCopyFiles(stubborn)).map(({ path }) => path)).toEqual(["Team/c.md", "Team"]);
+  expect(Object.keys(fs.texts()).sort()).toEqual([".quimbel/sync-binding.json", "Team/c.md"]);
+  expect(await removeLocalCopyFiles(fs)).toEqual([]);
+  expect(fs.texts()).toEqual({});
 });

@@ -52,6 +52,35 @@ export async function copyLocalCopyTo(source: Source, destination: Destination):
   return { filesCopied, collisions, failures };
 }
 
+/**
+ * Empties the folder of a share. What tells that it is one goes last, and only once all else is gone: nobody may take
+ * the rest for a folder of their own.
+ */
+export async function removeLocalCopyFiles(
+  fs: Pick<IVaultFs, "list" | "delete" | "deleteDir">,
+): Promise<readonly LeftEntry[]> {
+  const entries = await entriesOf(fs);
+  const failures = await remove(entries.filter(({ path }) => !isLocalState(path)));
+  return failures.length > 0 ? failures : remove(entries.filter(({ path }) => isLocalState(path)));
+
+  async function remove(all: readonly VaultFsEntry[]): Promise<readonly LeftEntry[]> {
+    const left: LeftEntry[] = [];
+    const files = all.filter(({ kind }) => kind === "file");
+    // A folder's entry comes before its contents.
+    const folders = all.filter(({ kind }) => kind === "dir").reverse();
+    for (const { path, kind } of [...files, ...folders]) {
+      try {
+        // Such a file never went to the others, so that this is the only one.
+        if (validateVaultRelativePath(path) === null) throw new Error("Unsafe source path");
+        await (kind === "dir" ? fs.deleteDir(path) : fs.delete(path));
+      } catch (error) {
+        left.push({ path, reason: messageOf(error) });
+      }
+    }
+    return left;
+  }
+}
+
 /** All of them first: the destination may lie in the source. */
 async function entriesOf(fs: Pick<IVaultFs, "list">): Promise<readonly VaultFsEntry[]> {
   const entries: VaultFsEntry[] = [];

@@ -2,10 +2,10 @@ import type { ShareSpace } from "../../../../shared/account/share-records";
 import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
+import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
 import { showToast } from "../../../shell/kit/toast";
 import type { SharedOffer } from "../../share/recipient-sharing-manager";
-import { confirmSharingChange } from "./ask";
 import { type InviteContext, openShareInviteModal } from "./invite-dialog";
 import { ROLES } from "./roles";
 import "../dialogs.css";
@@ -90,23 +90,32 @@ class SharedWithMe {
       label: "Leave",
       kind: "danger",
       small: true,
-      onClick: async () => {
-        const isSure = await confirmSharingChange({
-          heading: "Leave this share?",
-          message: `You lose access straight away. A copy you keep stays read-only.${this.unsentEdits(isOpen)}`,
-          confirmText: "Leave and keep a copy",
-        });
-        if (isSure) await this.change(() => this.context.recipient.leaveShare(shareSpaceId));
-      },
+      onClick: () => this.leave(shareSpaceId, isOpen, isHere),
     });
     const notes = [callerRole !== "owner" && ROLES[callerRole], isOpen && "Open now"].filter(Boolean).join(" · ");
     return row(`Shared by ${ownerEmail}`, [notes], open, leave);
   }
 
-  private unsentEdits(isOpen: boolean): string {
-    const count = isOpen ? this.context.here.current()!.unsentEdits : 0;
-    if (count === 0) return "";
-    return ` ${count === 1 ? "1 unsent edit has" : `${count} unsent edits have`} not reached other members.`;
+  private async leave(shareSpaceId: string, isOpen: boolean, isHere: boolean): Promise<void> {
+    const { here, recipient } = this.context;
+    const unsent = isOpen ? (here.current()?.unsentEdits ?? 0) : 0;
+    const message = [
+      "You lose access straight away. A copy you keep stays read-only.",
+      unsent > 0 && `${unsent === 1 ? "1 unsent edit has" : `${unsent} unsent edits have`} not reached other members.`,
+      isHere && !isOpen && "To remove the copy on this device, open it first.",
+    ];
+    const answer = await showConfirmDialog<"remove">({
+      heading: "Leave this share?",
+      message: message.filter(Boolean).join(" "),
+      confirmText: "Leave and keep a copy",
+      cancelText: "Cancel",
+      danger: true,
+      width: 560,
+      ...(isOpen && { extraChoices: [{ text: "Leave and remove from this device", value: "remove" }] }),
+    });
+    if (answer === false) return;
+    const leave = () => recipient.leaveShare(shareSpaceId);
+    await this.change(() => (answer === "remove" ? here.removeCurrent(leave) : leave()));
   }
 
   private async openFolder(folder: string): Promise<void> {

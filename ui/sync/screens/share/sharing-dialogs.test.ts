@@ -77,7 +77,12 @@ it("leads from a folder's menu to the same folder on the device of somebody else
       return { result: await establish(fs), record, activate: async () => void steps.push("open") };
     },
     reload: () => steps.push("reload"),
-    here: { folders: async () => folders, current: () => null, open: async (folder) => void steps.push(folder) },
+    here: {
+      folders: async () => folders,
+      current: () => null,
+      open: async (folder) => void steps.push(folder),
+      removeCurrent: async () => {},
+    },
   } satisfies InviteContext;
   openSharedWithMeDialog(context);
   await vi.waitFor(() => expect(texts()).toContain("olga@example.org shared Projects"));
