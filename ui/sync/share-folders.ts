@@ -32,6 +32,7 @@ export const sharesHere: SharesHere = {
     const { vault } = getDesktopPlatform()!;
     await leaveForVault(() => vault.activateRecent(folder));
   },
+  forgetPlace: async () => getDesktopPlatform()?.vault.forgetShareFolder(),
   removeCurrent: (leave) =>
     leaveForVault(async () => {
       await leave();

@@ -8,7 +8,12 @@ function folderWith(files: Readonly<Record<string, string>>): MemoryVaultFs {
   return fs;
 }
 
-const SHARED = { ".quimbel/sync-binding.json": "{}", "Plans/a.md": "one", "Plans/Old/b.md": "two", "Team/c.md": "three" };
+const SHARED = {
+  ".quimbel/sync-binding.json": "{}",
+  "Plans/a.md": "one",
+  "Plans/Old/b.md": "two",
+  "Team/c.md": "three",
+};
 
 it("copies a shared folder to another place, and overwrites nothing there", async () => {
   const there = folderWith({ "Plans/a.md": "mine", Team: "a file" });

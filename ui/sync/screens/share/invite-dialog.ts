@@ -27,6 +27,8 @@ export interface SharesHere {
   current(): { readonly shareSpaceId: string; readonly unsentEdits: number } | null;
   /** Starts the window anew with a folder. */
   open(folder: string): Promise<void>;
+  /** The next share asks again where the folders of others go. */
+  forgetPlace(): Promise<void>;
   /** Leaves the share that this window shows, removes its folder's files, and starts anew with another vault. */
   removeCurrent(leave: () => Promise<void>): Promise<void>;
 }

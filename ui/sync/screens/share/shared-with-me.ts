@@ -15,8 +15,18 @@ import "./share.css";
 export function openSharedWithMeDialog(context: InviteContext): void {
   const shell = createModalShell({ testIdPrefix: "shared-with-me" });
   shell.titleEl.textContent = "Shared with me";
+  const place = createButton({
+    label: "Change shares folder",
+    onClick: async () => {
+      // Without one, the next share asks anyway.
+      await context.here.forgetPlace().catch((error: unknown) => console.warn("[sync]", error));
+      showToast({
+        message: "You will choose a new folder the next time you add a share. Existing shares stay where they are.",
+      });
+    },
+  });
   const done = createButton({ label: "Done", onClick: () => shell.close() });
-  shell.footer.append(done);
+  shell.footer.append(place, done);
   done.focus();
   void new SharedWithMe(shell, context).load();
 }

@@ -81,6 +81,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
       folders: async () => folders,
       current: () => null,
       open: async (folder) => void steps.push(folder),
+      forgetPlace: async () => {},
       removeCurrent: async () => {},
     },
   } satisfies InviteContext;
