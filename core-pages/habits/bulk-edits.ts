@@ -8,7 +8,7 @@ import { listOptionsOf } from "../../ui/note/properties/list-options";
 import { ownValue } from "../../ui/note/properties/plain-data";
 import { validatePropertyDefinition } from "../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
-import type { FrontmatterValue } from "../../ui/note/text/records";
+import type { FrontmatterValue, NoteFrontmatter } from "../../ui/note/text/records";
 import type { HabitViewModel } from "../../ui/routines/habits/view-model";
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { mergeTags } from "../../ui/search/view/cells/write-cell";
@@ -77,7 +77,7 @@ export interface HabitValuesWritten {
 
 /** Writes values into habits. Tags in `added` come to those that each habit has. */
 export async function writeHabitValues(
-  data: Pick<VaultDataLayer, "update">,
+  data: Pick<VaultDataLayer, "setValues" | "update">,
   habitIds: readonly string[],
   values: Readonly<Record<string, unknown>>,
   added: ReadonlySet<string> = new Set(),
@@ -85,22 +85,18 @@ export async function writeHabitValues(
   const fields = Object.fromEntries(
     Object.entries(values).map(([key, value]) => [headerKeyOf(key), value as FrontmatterValue]),
   );
+  const revise = (held: NoteFrontmatter) => {
+    const { tags } = fields;
+    return added.has("tags") && Array.isArray(tags) ? { ...fields, tags: mergeTags(held["tags"], [], tags) } : fields;
+  };
   const replaced = new Map<string, NoteFields>();
-  const failures = await runHabitWrites(habitIds, (id) =>
-    data.update(id, {}, undefined, HABITS_SOURCE, undefined, {
-      revise({ frontmatter }) {
-        replaced.set(id, Object.fromEntries(Object.keys(fields).map((key) => [key, frontmatter[key]])));
-        const { tags } = fields;
-        if (!added.has("tags") || !Array.isArray(tags)) return { fields };
-        return { fields: { ...fields, tags: mergeTags(frontmatter["tags"], [], tags) } };
-      },
-    }),
-  );
-  const failed = failures.map(({ item }) => item);
-  for (const id of failed) replaced.delete(id);
+  const failures = await runHabitWrites(habitIds, async (id) => {
+    replaced.set(id, await data.setValues(id, revise, { source: HABITS_SOURCE }));
+  });
   return {
-    failed,
+    failed: failures.map(({ item }) => item),
     async undo() {
+      // Each gets its value back as it was, whatever kind the new one has.
       const stuck = await runHabitWrites([...replaced], ([id, old]) => data.update(id, old, undefined, HABITS_SOURCE));
       return stuck.map(({ item: [id] }) => id);
     },
@@ -112,7 +108,7 @@ export async function writeHabitValues(
  * wrong, empty for nothing, or null when it was called off.
  */
 export async function addPropertyToHabits(
-  data: Pick<VaultDataLayer, "update">,
+  data: Pick<VaultDataLayer, "setValues">,
   models: readonly HabitViewModel[],
   onWriting: () => void,
 ): Promise<string | null> {
@@ -143,12 +139,9 @@ export async function addPropertyToHabits(
   }
   const value = startingValue(def);
   onWriting();
-  const failures = await runHabitWrites(models, ({ id }) =>
-    data.update(id, {}, undefined, HABITS_SOURCE, undefined, {
-      // Another program, or the person, may have given it one meanwhile.
-      revise: ({ frontmatter }) => (Object.hasOwn(frontmatter, key) ? null : { fields: { [key]: value } }),
-    }),
-  );
+  // Another program, or the person, may have given it one meanwhile.
+  const revise = (held: NoteFrontmatter) => (Object.hasOwn(held, key) ? null : { [key]: value });
+  const failures = await runHabitWrites(models, ({ id }) => data.setValues(id, revise, { source: HABITS_SOURCE }));
   return failures.length > 0 ? failedHabits(failures.length, "given the property") : "";
 }
 

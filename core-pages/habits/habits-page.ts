@@ -3,6 +3,7 @@ import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
+import { setNoteTags } from "../../ui/editor/pane/note-tags";
 import type { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
 import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
@@ -617,15 +618,10 @@ export class HabitsPage {
     this.tell("");
     const value = valueOfGroup(field, groupKey, currentPropertyDefinitions());
     const failures = await this.whileBusy(() =>
-      runHabitWrites(ids, (id) => {
+      runHabitWrites(ids, (id): Promise<unknown> => {
         if (field === "status" && groupKey === "archived") return this.data.archiveHabit(id, { source: HABITS_SOURCE });
-        return this.data.update(id, {}, undefined, HABITS_SOURCE, undefined, {
-          revise({ frontmatter }) {
-            if (field !== "tags") return { fields: { [headerKeyOf(field)]: value } };
-            const tags = Array.isArray(frontmatter["tags"]) ? frontmatter["tags"] : [];
-            return tags.map(String).includes(groupKey) ? null : { fields: { tags: [...tags, groupKey] } };
-          },
-        });
+        if (field === "tags") return setNoteTags(this.data, id, { added: [groupKey], removed: [] }, HABITS_SOURCE);
+        return this.data.setValues(id, () => ({ [headerKeyOf(field)]: value }), { source: HABITS_SOURCE });
       }),
     );
     if (failures.length > 0) this.tell(failedHabits(failures.length, "moved"));

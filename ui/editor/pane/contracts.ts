@@ -1,6 +1,6 @@
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
-import type { NoteRecord } from "../../vault/data-layer/operations/notes";
+import type { NoteFields, NoteRecord } from "../../vault/data-layer/operations/notes";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { ColumnsController } from "../kit/contracts/columns-controller";
 import type { AskAi } from "../kit/contracts/kit-options";
@@ -74,6 +74,7 @@ export interface PaneData extends PropertyDataApi {
   get(noteId: string): Promise<NoteRecord | null>;
   /** What is known of a note without reading it. */
   getMeta(noteId: string): PaneNoteMeta | null;
+  update(noteId: string, fields: NoteFields, body?: string, source?: string): Promise<unknown>;
   commitNoteTypeChange?(noteId: string, plan: unknown, options: unknown): Promise<TypeChangeResult>;
   /** What was done of a repeating task, the latest first. */
   listTaskOccurrences?(noteId: string): Promise<readonly { readonly due: string; readonly completedAt: string }[]>;

@@ -1,17 +1,9 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { NoteLockedError } from "../../vault/data-layer/notes/note-files";
 import type { NotePropertyWriteContext, PropertyDataApi } from "./note-property-write";
 import { writeNoteProperty } from "./note-property-write";
 
-const OPERATIONS = [
-  "setStringProperty",
-  "setProperty",
-  "addTag",
-  "removeTag",
-  "updateFromEditor",
-  "update",
-  "completeTaskOccurrence",
-] as const;
+const OPERATIONS = ["setStringProperty", "setProperty", "addTag", "removeTag", "completeTaskOccurrence"] as const;
 
 /** A vault that writes down what it is asked, and fails where told. */
 function recordingData(failures: Partial<Record<(typeof OPERATIONS)[number], Error>> = {}) {
@@ -23,7 +15,15 @@ function recordingData(failures: Partial<Record<(typeof OPERATIONS)[number], Err
       if (failures[name]) throw failures[name];
     },
   ]);
-  const data = { ...Object.fromEntries(entries), get: async () => ({ status: "todo" }) } as unknown as PropertyDataApi;
+  const data = {
+    ...Object.fromEntries(entries),
+    get: async () => ({ status: "todo" }),
+    async setValues(_, revise) {
+      const fields = revise({ due: "theirs" });
+      calls.push(["setValues", fields]);
+      return {};
+    },
+  } as PropertyDataApi;
   return { data, calls };
 }
 
@@ -32,7 +32,7 @@ const repeating = { type: "task", repeat: '{"enabled":true,"frequency":"daily","
 it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]]>([
   ["text", "status", "done", {}, [["setStringProperty", "status", "done"]]],
   ["a number", "count", 3, {}, [["setProperty", "count", 3]]],
-  ["a list", "aliases", ["a"], {}, [["updateFromEditor", { aliases: ["a"] }]]],
+  ["a list", "aliases", ["a"], {}, [["setValues", { aliases: ["a"] }]]],
   [
     "changed tags",
     "tags",
@@ -43,7 +43,7 @@ it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]
       ["removeTag", "a"],
     ],
   ],
-  ["the first tags", "tags", [], { creating: true, currentValue: [] }, [["updateFromEditor", { tags: [] }]]],
+  ["the first tags", "tags", [], { creating: true, currentValue: [] }, [["setValues", { tags: [] }]]],
   ["a repeating task", "status", "done", { note: repeating }, [["completeTaskOccurrence", { source: "manual" }]]],
   [
     "a task whose rule is off",
@@ -61,11 +61,14 @@ it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]
 it("writes a locked note on its own road, and reports every other failure", async () => {
   const locked = recordingData({ setStringProperty: new NoteLockedError("A.md") });
   await writeNoteProperty("a", "due", "x", { data: locked.data });
-  expect(locked.calls.at(-1)).toEqual(["updateFromEditor", { due: "x" }]);
+  expect(locked.calls.at(-1)).toEqual(["setValues", { due: "x" }]);
 
-  const update = vi.fn(async () => {});
-  await writeNoteProperty("a", "count", 1, { data: { update } });
-  expect(update).toHaveBeenCalledWith("a", { count: 1 }, undefined, "manual");
+  const { data, calls } = recordingData();
+  const file = { data: { setValues: data.setValues } };
+  await writeNoteProperty("a", "count", 1, file);
+  expect(calls).toEqual([["setValues", { count: 1 }]]);
+  const changed = writeNoteProperty("a", "due", "mine", { ...file, known: ["old"] });
+  await expect(changed).rejects.toMatchObject({ current: "theirs" });
 
   const broken = recordingData({ setStringProperty: new Error("disk full") });
   await expect(writeNoteProperty("a", "due", "x", { data: broken.data })).rejects.toThrow("disk full");

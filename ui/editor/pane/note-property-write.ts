@@ -2,6 +2,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { completesRepeatingTask } from "../../routines/records/task-repeat";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { PropertySnapshot } from "../kit/contracts/property-port";
 import { tellUnreadableRepeat } from "../kit/unreadable-repeat";
 
@@ -11,22 +12,13 @@ type Value = FrontmatterValue | undefined;
  * How the vault writes single properties. The operations on live documents are missing where there are none;
  * then the note's file is patched.
  */
-export interface PropertyDataApi {
-  /** `precondition` gets what the note holds, and throws to call the change off. */
-  update(
-    noteId: string,
-    fields: { [key: string]: Value },
-    body?: string,
-    source?: string,
-    precondition?: (frontmatter: NoteFrontmatter) => void,
-  ): Promise<unknown>;
+export interface PropertyDataApi extends Pick<VaultDataLayer, "setValues"> {
   get?(noteId: string): Promise<unknown>;
   setStringProperty?(noteId: string, key: string, text: string): Promise<unknown>;
   setProperty?(noteId: string, key: string, value: Value): Promise<unknown>;
   addTag?(noteId: string, tag: string): Promise<unknown>;
   removeTag?(noteId: string, tag: string): Promise<unknown>;
   deleteProperty?(noteId: string, key: string): Promise<unknown>;
-  updateFromEditor?(noteId: string, fields: { [key: string]: Value }): Promise<unknown>;
   completeTaskOccurrence?(noteId: string, options: { readonly source: string }): Promise<unknown>;
 }
 
@@ -114,15 +106,21 @@ export function isLockedNoteError(error: unknown): boolean {
   return error instanceof Error && error.name === "NoteLockedError";
 }
 
-/** Changes properties in the note's file; those without a value are taken away. */
+/**
+ * Changes properties in the note's file; those without a value are taken away. `precondition` gets what the note holds,
+ * and throws to call the change off.
+ */
 export async function patchNote(
   data: PropertyDataApi,
   noteId: string,
   fields: { [key: string]: Value },
   precondition?: (frontmatter: NoteFrontmatter) => void,
 ): Promise<void> {
-  if (data.updateFromEditor) await data.updateFromEditor(noteId, fields);
-  else await data.update(noteId, fields, undefined, "manual", ...(precondition ? [precondition] : []));
+  const revise = (held: NoteFrontmatter) => {
+    precondition?.(held);
+    return fields;
+  };
+  await data.setValues(noteId, revise, { source: "manual" });
 }
 
 async function findConflict(

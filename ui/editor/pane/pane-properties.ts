@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
 import { type PropertyFieldSpec, withOwnChoices } from "../../note/properties/field-spec";
+import { inHeldKind } from "../../note/properties/held-kind";
 import { joinLists } from "../../note/properties/join-lists";
 import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -461,10 +462,7 @@ export function inKindOf(before: unknown, value: unknown): unknown {
       (item) => before.find((old) => typeof old !== "object" && String(old) === item) ?? inKindOf(before[0], item),
     );
   }
-  if (typeof value !== "string") return value;
-  if (typeof before === "number" && String(Number(value)) === value) return Number(value);
-  if (typeof before === "boolean" && (value === "true" || value === "false")) return value === "true";
-  return value;
+  return inHeldKind(value as FrontmatterValue | undefined, before as FrontmatterValue | undefined);
 }
 
 function isTypingIn(element: HTMLElement): boolean {

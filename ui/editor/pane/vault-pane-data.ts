@@ -1,4 +1,3 @@
-import type { NoteFrontmatter } from "../../note/text/records";
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
 import { isFromHere } from "../../vault/index/changed-by";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
@@ -16,14 +15,11 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
   return {
     get: (noteId) => data.getForEditor(noteId),
     getMeta: (noteId) => data.getFile(noteId) ?? null,
-    update(noteId, fields, body, source, precondition) {
-      const options = precondition && {
-        precondition: (_: unknown, frontmatter: NoteFrontmatter) => precondition(frontmatter),
-      };
-      return data.getFile(noteId)?.locked
-        ? data.updateFromEditor(noteId, fields, body, options)
-        : data.update(noteId, fields, body, source, undefined, options);
-    },
+    update: (noteId, fields, body, source) =>
+      data.getFile(noteId)?.locked
+        ? data.updateFromEditor(noteId, fields, body)
+        : data.update(noteId, fields, body, source),
+    setValues: (noteId, revise, by) => data.setValues(noteId, revise, by),
     addTag: (noteId, tag) => setNoteTags(data, noteId, { added: [tag], removed: [] }, "manual"),
     removeTag: (noteId, tag) => setNoteTags(data, noteId, { added: [], removed: [tag] }, "manual"),
     commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),
