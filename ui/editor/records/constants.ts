@@ -1,8 +1,6 @@
 // The blocks file of a note, and the fences by which the note's text names its blocks. Both stand in people's
 // vaults: no text here ever changes.
 
-/** The blocks of the note Plan.md are in the file Plan.blocks.json beside it. */
-export const NOTE_BLOCKS_SUFFIX = ".blocks.json";
 export const NOTE_BLOCKS_VERSION = 1;
 
 export const REGION_BLOCK = "region";

@@ -1,3 +1,5 @@
+import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
+
 // The limits of handwriting. A file within them can always be read: raising one is safe, lowering one is not.
 
 const FILE_BYTES = 8 * 1024 * 1024;
@@ -68,9 +70,13 @@ export const RESERVED_INK_KEYS: ReadonlySet<string> = new Set([
   "__lookupSetter__",
 ]);
 
-export const INK_SIDECAR_SUFFIX = ".ink.json";
+export const INK_SIDECAR_SUFFIX = COMPANION_ENDINGS.ink;
 /** Further companions that an ink note may have beside its wrapper. */
-export const INK_ATTACHMENT_SUFFIXES = [".blocks.json", ".canvas.json", ".links.json"] as const;
+export const INK_ATTACHMENT_SUFFIXES = [
+  COMPANION_ENDINGS.blocks,
+  COMPANION_ENDINGS.canvas,
+  COMPANION_ENDINGS.links,
+] as const;
 
 /** Where a vault keeps, for each ink note, which operation moved its files last. */
 export const INK_LIFECYCLE_FOLDER = ".quimbel/state/ink-lifecycle";

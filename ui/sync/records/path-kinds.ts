@@ -1,12 +1,9 @@
 import { isHiddenVaultPath, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
-import { NOTE_BLOCKS_SUFFIX } from "../../editor/records/constants";
-import { INK_SIDECAR_SUFFIX } from "../../ink/records/constants";
 import { LINK_BINDINGS_PATH, TAG_REGISTRY_PATH, VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
 import { PROPERTY_AUDIT_FOLDER } from "../../vault/audit/records/limits";
-import { CANVAS_FILE_SUFFIX } from "../../vault/canvas/records/constants";
-import { DRAWING_FILE_SUFFIX } from "../../vault/drawing/records/constants";
+import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
 
 /** How two versions of a file are brought together. */
 export type SyncedFileKind =
@@ -35,12 +32,12 @@ const KINDS: readonly (readonly [SyncedFileKind, (path: string, lower: string) =
   // A plug-in was approved as it is: no merge may make another one of it.
   ["opaque", (path) => isInFolder(path, PLUGIN_FOLDER)],
   ["property-audit", (path) => isInFolder(path, PROPERTY_AUDIT_FOLDER)],
-  ["link-bindings", (path, lower) => path === LINK_BINDINGS_PATH || lower.endsWith(".links.json")],
+  ["link-bindings", (path, lower) => path === LINK_BINDINGS_PATH || lower.endsWith(COMPANION_ENDINGS.links)],
   ["json", (path, lower) => isInFolder(path, VAULT_CONFIG_FOLDER) && lower.endsWith(".json")],
-  ["canvas", (_, lower) => lower.endsWith(CANVAS_FILE_SUFFIX)],
-  ["ink", (_, lower) => lower.endsWith(INK_SIDECAR_SUFFIX)],
-  ["drawing", (_, lower) => lower.endsWith(DRAWING_FILE_SUFFIX)],
-  ["json", (_, lower) => lower.endsWith(NOTE_BLOCKS_SUFFIX) || lower.endsWith(".outline.json")],
+  ["canvas", (_, lower) => lower.endsWith(COMPANION_ENDINGS.canvas)],
+  ["ink", (_, lower) => lower.endsWith(COMPANION_ENDINGS.ink)],
+  ["drawing", (_, lower) => lower.endsWith(COMPANION_ENDINGS.drawing)],
+  ["json", (_, lower) => lower.endsWith(COMPANION_ENDINGS.blocks) || lower.endsWith(COMPANION_ENDINGS.outline)],
   ["conflict-report", (_, lower) => lower.endsWith(CONFLICT_REPORT_SUFFIX)],
   ["note", isMarkdownPath],
   ["text", (_, lower) => TEXT_ENDING.test(lower)],

@@ -1,8 +1,6 @@
 import { withoutMarkdownEnding } from "../../../shared/fs/paths";
-import { NOTE_BLOCKS_SUFFIX } from "../../editor/records/constants";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { CANVAS_FILE_SUFFIX } from "../canvas/records/constants";
-import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
+import { COMPANION_ENDINGS } from "../fs/records/companions";
 
 // Where the data layer keeps what belongs to a vault but is none of the person's files.
 
@@ -47,9 +45,15 @@ export const SHARE_LINK_BINDINGS_PATH = `${VAULT_CONFIG_FOLDER}/share-link-bindi
 export const TYPED_AHEAD_FOLDER = `${STATE_FOLDER}/typed-ahead`;
 
 /** The words under which versions of these files stand in History, each with the ending of its file. */
-export const SIDECAR_KINDS = { canvas: CANVAS_FILE_SUFFIX, blocks: NOTE_BLOCKS_SUFFIX, links: ".links.json" } as const;
+export const SIDECAR_KINDS = {
+  canvas: COMPANION_ENDINGS.canvas,
+  blocks: COMPANION_ENDINGS.blocks,
+  links: COMPANION_ENDINGS.links,
+} as const;
 /** The endings of the files that stand beside a note and go where it goes. */
 export const ATTACHED_SIDECAR_SUFFIXES = Object.values(SIDECAR_KINDS);
+/** Those, and the scene of a drawing. The note may name another place for that. */
+export const NOTE_COMPANION_SUFFIXES = [...ATTACHED_SIDECAR_SUFFIXES, COMPANION_ENDINGS.drawing];
 
 /** The path beside a note with another ending in place of its own. */
 export function pathBesideNote(notePath: string, suffix: string): string {
@@ -57,4 +61,4 @@ export function pathBesideNote(notePath: string, suffix: string): string {
 }
 
 /** Where a drawing's scene lies unless its note says otherwise. */
-export const scenePathBeside = (notePath: string): string => pathBesideNote(notePath, DRAWING_FILE_SUFFIX);
+export const scenePathBeside = (notePath: string): string => pathBesideNote(notePath, COMPANION_ENDINGS.drawing);

@@ -1,10 +1,11 @@
 import { fileNameOf, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
+import { COMPANION_ENDINGS } from "./records/companions";
 
 /** Tells the recipient of a shared folder which folders are shared, and by whom. */
 const SHARED_WORKSPACE_FILE = ".quimbel/shared-workspace.json";
 
-export type SidecarKind = "canvas" | "blocks" | "outline" | "links" | "drawing" | "ink";
+export type SidecarKind = keyof typeof COMPANION_ENDINGS;
 
 export type VaultPathCategory =
   | { readonly path: null; readonly category: "invalid-path" }
@@ -22,14 +23,7 @@ export type VaultPathCategory =
     }
   | { readonly path: string; readonly category: "note-sidecar"; readonly sidecarKind: SidecarKind };
 
-const SIDECAR_ENDINGS: readonly (readonly [ending: string, kind: SidecarKind])[] = [
-  [".canvas.json", "canvas"],
-  [".blocks.json", "blocks"],
-  [".outline.json", "outline"],
-  [".links.json", "links"],
-  [".excalidraw", "drawing"],
-  [".ink.json", "ink"],
-];
+const SIDECARS = Object.entries(COMPANION_ENDINGS) as [kind: SidecarKind, ending: string][];
 
 const EXECUTABLE_FOLDERS = new Set(["node_modules"]);
 const EXECUTABLE_EXTENSIONS = new Set(
@@ -93,7 +87,7 @@ export function classifyVaultPath(path: string): VaultPathCategory {
 export function sidecarKindOf(path: string): SidecarKind | null {
   const name = fileNameOf(path).toLowerCase();
   // A name that is all ending belongs to no note.
-  return SIDECAR_ENDINGS.find(([ending]) => name.endsWith(ending) && name !== ending)?.[1] ?? null;
+  return SIDECARS.find(([, ending]) => name.endsWith(ending) && name !== ending)?.[0] ?? null;
 }
 
 /** The text after the last dot of a path's last name, in lower case. */

@@ -1,7 +1,5 @@
 // What every reader of a canvas leans on. The texts and numbers that reach the file are fixed for ever.
 
-/** The canvas of the note Board.md is the file Board.canvas.json beside it. */
-export const CANVAS_FILE_SUFFIX = ".canvas.json";
 /** Version of the canvas document. */
 export const CANVAS_VERSION = 1;
 

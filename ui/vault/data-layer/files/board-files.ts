@@ -1,8 +1,8 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { normalizeVaultPath } from "../../../../shared/fs/paths";
 import { isPlainObject } from "../../../../shared/json/values";
-import { CANVAS_FILE_SUFFIX } from "../../canvas/records/constants";
 import { sidecarKindOf } from "../../fs/classification";
+import { COMPANION_ENDINGS } from "../../fs/records/companions";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { fileKeyOf } from "../../index/path-rules";
 import type { AssetMeta } from "../../index/records";
@@ -67,7 +67,7 @@ function isCanvasFile(path: string): boolean {
 }
 
 function noteBeside(canvasPath: string): string {
-  return `${canvasPath.slice(0, -CANVAS_FILE_SUFFIX.length)}.md`;
+  return `${canvasPath.slice(0, -COMPANION_ENDINGS.canvas.length)}.md`;
 }
 
 function hasNoteBeside({ index }: DataLayerInternals, canvasPath: string): boolean {

@@ -1,13 +1,12 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../history/records/trash-name";
 import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove } from "../operations/file-operations";
-import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
 import { formatNoteTrashName, parseNoteTrashName } from "./trash-names";
 
 /**
@@ -52,9 +51,11 @@ function noteMoves(moves: readonly FileMove[]): NameMoves {
     const path = pathAfterMoves(entry?.originalPath ?? "", moves);
     if (!entry || path === (entry.originalPath ?? "")) return [];
     const to = formatNoteTrashName(entry.id, path);
-    const beside = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX];
     return [
-      ...beside.map((suffix) => ({ from: pathBesideNote(from, suffix), to: pathBesideNote(to, suffix) })),
+      ...NOTE_COMPANION_SUFFIXES.map((suffix) => ({
+        from: pathBesideNote(from, suffix),
+        to: pathBesideNote(to, suffix),
+      })),
       { from, to },
     ];
   };

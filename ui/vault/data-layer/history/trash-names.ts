@@ -1,6 +1,7 @@
 import { decodeReadable } from "../../../../shared/decode-readable";
 import { MAX_COMPONENT_BYTES, splitPath, utf8Length } from "../../../../shared/fs/paths";
 import type { IVaultFs } from "../../../../shared/fs/types";
+import { COMPANION_ENDINGS } from "../../fs/records/companions";
 import { parseNestedSafetyTrashEntryName } from "../../history/records/trash-name";
 
 export interface NoteTrashName {
@@ -11,7 +12,7 @@ export interface NoteTrashName {
 }
 
 /** What the longest ending of a file beside a note takes more than the note's own. */
-const ROOM_FOR_SUFFIX = ".canvas.json".length - ".md".length;
+const ROOM_FOR_SUFFIX = COMPANION_ENDINGS.canvas.length - ".md".length;
 
 /** The name under which a note lies in the trash: one file, or a folder with the file at its path when that is long. */
 export function formatNoteTrashName(noteId: string, path: string): string {

@@ -7,7 +7,7 @@ import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals, InkNotes } from "../internals";
 import { requireNote } from "../notes/note-store";
 import type { NoteStep } from "../operations/file-operations";
-import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
 import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 
@@ -202,17 +202,16 @@ async function keepEarlierCopies(
   extras: readonly FileWithCopy[],
 ): Promise<void> {
   const { fs } = data;
-  const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX];
   const present = await fs.statMany([
     note.trashPath,
-    ...suffixes.map((suffix) => pathBesideNote(note.trashPath, suffix)),
+    ...NOTE_COMPANION_SUFFIXES.map((suffix) => pathBesideNote(note.trashPath, suffix)),
   ]);
   for (const trashPath of present.keys()) {
     const bytes = await fs.read(trashPath);
     const next = [note, ...extras].find((file) => file.trashPath === trashPath);
     // As after a removal that failed halfway.
     if (next && sameBytes(next.bytes, bytes)) continue;
-    const suffix = suffixes.find((ending) => trashPath.endsWith(ending));
+    const suffix = NOTE_COMPANION_SUFFIXES.find((ending) => trashPath.endsWith(ending));
     if (suffix) {
       const path = pathBesideNote(note.path, suffix);
       const reason = "replaced in the trash";

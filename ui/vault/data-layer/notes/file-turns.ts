@@ -1,19 +1,19 @@
 import { isFileChangedError } from "../../../../shared/fs/errors";
 import { nextTurn } from "../../../../shared/fs/next-turn";
 import { sha256Hex } from "../../../../shared/json/digest";
+import { INK_SIDECAR_SUFFIX } from "../../../ink/records/constants";
 import { patchNoteFile } from "../../../note/text/note-file";
 import type { SharedBodyAccess } from "../../../sync/records/synced-vault";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { PresentText } from "../operations/texts";
-import { ATTACHED_SIDECAR_SUFFIXES } from "../vault-files";
+import { NOTE_COMPANION_SUFFIXES } from "../vault-files";
 import { parseNoteFile } from "./note-files";
 import { withTurns } from "./note-turns";
 
 /** Files with these endings are written in the turn of the note that they lie beside. */
-const BESIDE_NOTES = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX, ".ink.json"];
+const BESIDE_NOTES = [...NOTE_COMPANION_SUFFIXES, INK_SIDECAR_SUFFIX];
 
 /** An editor that is saving is done soon, and so is a move. */
 const MAX_TRIES = 10;

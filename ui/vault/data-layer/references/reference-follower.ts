@@ -10,7 +10,7 @@ import { pathAfterMoves } from "../../references/repair-plan";
 import { notesAmong } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
-import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../vault-files";
 import { joinRepairs } from "./joined-repairs";
 import { LateReferences } from "./late-references";
 import { withNamesakes } from "./namesakes";
@@ -142,7 +142,7 @@ async function finishRepair(
 /** Where a note and the files that belong to it go. */
 export function plannedNoteMoves(data: DataLayerInternals, meta: NoteMeta, to: string, title?: string): PlannedMove[] {
   const from = notePath(meta);
-  const beside = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX].map((suffix) => ({
+  const beside = NOTE_COMPANION_SUFFIXES.map((suffix) => ({
     from: suffix === DRAWING_FILE_SUFFIX ? data._drawingPathOf(meta) : pathBesideNote(from, suffix),
     to: pathBesideNote(to, suffix),
   }));

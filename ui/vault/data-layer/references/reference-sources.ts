@@ -1,17 +1,17 @@
 import { inkSidecarPaths } from "../../../ink/records/note-paths";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { COMPANION_ENDINGS } from "../../fs/records/companions";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceSource, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
-import { IMPORT_ROUTINES_PATH, pathBesideNote, SIDECAR_KINDS } from "../vault-files";
+import { IMPORT_ROUTINES_PATH, pathBesideNote } from "../vault-files";
 
 /** The files beside a note that can hold references, by their endings. */
 const BESIDE = [
-  [SIDECAR_KINDS.blocks, "blocks"],
-  [SIDECAR_KINDS.canvas, "canvas"],
-  [".ink.json", "ink"],
-  [DRAWING_FILE_SUFFIX, "drawing"],
+  [COMPANION_ENDINGS.blocks, "blocks"],
+  [COMPANION_ENDINGS.canvas, "canvas"],
+  [COMPANION_ENDINGS.ink, "ink"],
+  [COMPANION_ENDINGS.drawing, "drawing"],
 ] as const satisfies readonly (readonly [string, ReferenceSourceFormat])[];
 
 /** Knows which files of the vault can refer to others, and to which note each belongs. */
@@ -103,9 +103,9 @@ export function referencePathOf(
     case "markdown":
       return notePath(note);
     case "blocks":
-      return pathBesideNote(notePath(note), SIDECAR_KINDS.blocks);
+      return pathBesideNote(notePath(note), COMPANION_ENDINGS.blocks);
     case "canvas":
-      return pathBesideNote(notePath(note), SIDECAR_KINDS.canvas);
+      return pathBesideNote(notePath(note), COMPANION_ENDINGS.canvas);
     case "ink":
       return inkSidecarPaths(note)?.sidecarPath ?? null;
     case "drawing":

@@ -1,5 +1,7 @@
+import { COMPANION_ENDINGS } from "../../fs/records/companions";
+
 /** The ending of a drawing's scene file. */
-export const DRAWING_FILE_SUFFIX = ".excalidraw";
+export const DRAWING_FILE_SUFFIX = COMPANION_ENDINGS.drawing;
 
 /** What new scenes name as their origin. Nothing is ever fetched from it. */
 export const DRAWING_SOURCE = "https://quimbel.invalid";
