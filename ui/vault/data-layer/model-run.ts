@@ -195,7 +195,7 @@ export class ModelRun {
     this.log.push(`link ${at(meta)}${isProperty ? " in a property" : ""}: ${text}`);
     if (!isProperty) return this.changeBody(meta.id, (body) => `${body}\n${text}`);
     await data._lockedWrite(meta.id, async () => {
-      await data._doUpdate(meta.id, { [alias]: text }, undefined, "manual");
+      await data._doUpdate(meta.id, { fields: { [alias]: text }, source: "manual" });
       this.learnText(meta.id, this.fs.texts()[notePath(requireMeta(data, meta.id))]!);
     });
   }
@@ -227,7 +227,7 @@ export class ModelRun {
       const note = await data.get(noteId);
       if (!note) throw new Error("Note not found");
       const body = change(note.content);
-      await data._doUpdate(noteId, {}, body, "manual");
+      await data._doUpdate(noteId, { body, source: "manual" });
       this.learnText(noteId, this.fs.texts()[notePath(requireMeta(data, noteId))]!);
     });
   }

@@ -107,33 +107,30 @@ async function changeNote(
   try {
     const fields = Object.fromEntries(changes.map(({ property }) => [property, ownValue(edits, property)]));
     const { changeOrigin, changeRunId } = audit;
-    await data._doUpdate(
-      noteId,
-      fields as NoteFrontmatter,
-      newBody,
-      changeOrigin,
-      changeOrigin,
-      bodyChange?.sessionId,
+    await data._doUpdate(noteId, {
+      fields: fields as NoteFrontmatter,
+      body: newBody,
+      source: changeOrigin,
+      origin: changeOrigin,
+      sessionId: bodyChange?.sessionId,
       batch,
-      {
-        ...(changeRunId !== undefined && { changeRunId }),
-        linkBindingRewrites: bodyChange?.bindingRewrites ?? [],
-        preloadedNote: { meta, path, note: file },
-        precondition(_meta, current, content) {
-          const replacesOtherBody = newBody !== undefined && content !== file.content;
-          if (replacesOtherBody || !jsonEqual(current, frontmatter)) throw new StaleNoteError();
-        },
-        beforeWrite() {
-          hasBegun = true;
-        },
-        onFileChanged() {
-          hasBegun = false;
-        },
-        onWritten(bytes) {
-          written = bytes;
-        },
+      ...(changeRunId !== undefined && { changeRunId }),
+      linkBindingRewrites: bodyChange?.bindingRewrites ?? [],
+      preloadedNote: { meta, path, note: file },
+      precondition(_meta, current, content) {
+        const replacesOtherBody = newBody !== undefined && content !== file.content;
+        if (replacesOtherBody || !jsonEqual(current, frontmatter)) throw new StaleNoteError();
       },
-    );
+      beforeWrite() {
+        hasBegun = true;
+      },
+      onFileChanged() {
+        hasBegun = false;
+      },
+      onWritten(bytes) {
+        written = bytes;
+      },
+    });
   } catch (error) {
     // Once the file may be another one, only a recovery can tell what became of the change.
     if (!hasBegun) await journal?.drop();

@@ -125,9 +125,7 @@ async function restoreDrawing(
   // Beside its note, a scene needs no mention.
   const drawingFile = scenePath === wanted ? undefined : scenePath;
   if (data.index.getNoteMeta(noteId)?.drawingFile === drawingFile) return;
-  await data._doUpdate(noteId, { drawingFile }, undefined, "restore", undefined, undefined, batch, {
-    skipSnapshot: true,
-  });
+  await data._doUpdate(noteId, { fields: { drawingFile }, source: "restore", batch, skipSnapshot: true });
 }
 
 async function restoreSavedView(data: DataLayerInternals, entry: TrashEntry): Promise<string> {

@@ -165,7 +165,10 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
     text.join(before.content);
     await data._snapshotNote(noteId, meta, "restore", before.rawText);
     try {
-      await data._doUpdate(noteId, restored, content, "restore", undefined, undefined, undefined, {
+      await data._doUpdate(noteId, {
+        fields: restored,
+        body: content,
+        source: "restore",
         skipSnapshot: true,
         precondition: (_, current, body) => {
           if (body !== before.content || !hasSameProperties(current, before.frontmatter)) throw new ChangedError();

@@ -55,9 +55,7 @@ export async function nameDrawing(
   const drawingFile = path === scenePathBeside(notePath(note)) ? undefined : path;
   if (note.drawingFile === drawingFile) return;
   // No text is lost by it, and the rename has kept a version already.
-  await data._doUpdate(noteId, { drawingFile }, undefined, "rename", undefined, undefined, batch, {
-    skipSnapshot: true,
-  });
+  await data._doUpdate(noteId, { fields: { drawingFile }, source: "rename", batch, skipSnapshot: true });
 }
 
 /** The same for handwriting. */
@@ -68,9 +66,7 @@ export async function nameInkFile(
   batch: IndexChangeBatch,
 ): Promise<void> {
   if (requireNote(data, noteId).inkFile === path) return;
-  await data._doUpdate(noteId, { inkFile: path }, undefined, "rename", undefined, undefined, batch, {
-    skipSnapshot: true,
-  });
+  await data._doUpdate(noteId, { fields: { inkFile: path }, source: "rename", batch, skipSnapshot: true });
 }
 
 async function readDrawing(data: DataLayerInternals, meta: NoteMeta): Promise<Uint8Array | null> {

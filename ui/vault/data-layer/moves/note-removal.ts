@@ -67,7 +67,9 @@ async function saveOpenBody(data: DataLayerInternals, noteId: string): Promise<v
   if (!text.isOpen) return;
   try {
     let body = "";
-    await data._doUpdate(noteId, {}, undefined, "delete", "delete", undefined, undefined, {
+    await data._doUpdate(noteId, {
+      source: "delete",
+      origin: "delete",
       revise({ content }) {
         body = text.join(content);
         return body === content.replaceAll("\r\n", "\n") ? null : { body };

@@ -19,6 +19,7 @@ import type { FileKey, NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type {
   ChangeOrigin,
+  NoteChange,
   NoteFields,
   NoteFileRead,
   NoteRecord,
@@ -97,12 +98,15 @@ export async function updateNote(
   const changesType = Object.hasOwn(fields, "type");
   if (changesType && type !== declaredTypeOfMeta(meta)) throw typeChangeError();
   data.triggerDeferredScan();
-  const author = authorOf(origin);
   const title = fields["title"];
   await data._withInkReferenceChange(meta, typeof title === "string" ? title : undefined, undefined, () =>
     data._lockedWrite(noteId, () =>
-      data._doUpdate(noteId, fields, body, source, author.origin, author.sessionId, undefined, {
+      data._doUpdate(noteId, {
         ...options,
+        fields,
+        body,
+        source,
+        ...authorOf(origin),
         precondition(current, frontmatter, text) {
           if (changesType && declaredNoteType(frontmatter) !== type) throw typeChangeError();
           options.precondition?.(current, frontmatter, text);
@@ -120,16 +124,10 @@ export function authorOf(origin: ChangeOrigin | undefined): { readonly origin?: 
 export async function doUpdate(
   data: DataLayerInternals,
   noteId: string,
-  givenFields: NoteFields,
-  givenBody: string | undefined,
-  source: string,
-  origin?: string,
-  sessionId?: string,
-  changeSet?: IndexChangeBatch,
-  options: UpdateOptions = {},
+  { fields: givenFields = {}, body: givenBody, source, origin, sessionId, batch: callersBatch, ...options }: NoteChange,
 ): Promise<void> {
   data._assertLockedForNote(noteId);
-  const batch = changeSet ?? createIndexChangeBatch(origin);
+  const batch = callersBatch ?? createIndexChangeBatch(origin);
   const before = requireNote(data, noteId);
   data._assertNoteMutation(before, "update");
   const finish = async (bodyChanged: boolean, changedKeys = Object.keys(givenFields)) => {
@@ -141,7 +139,7 @@ export async function doUpdate(
       ...(options.changeRunId !== undefined && { runId: options.changeRunId }),
     });
     // The index file can wait: what it misses after a crash, the next start finds by the files' times.
-    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    if (!callersBatch) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   };
 
   let fields = givenFields;

@@ -131,8 +131,12 @@ async function reviseInTurn(
   const isFresh = !text.isOpen && preloadedNote?.meta === data.index.getNoteMeta(noteId);
   let body = "";
   let newBody: string | undefined;
-  await data._doUpdate(noteId, {}, undefined, source, origin, sessionId, batch, {
+  await data._doUpdate(noteId, {
     ...options,
+    source,
+    origin,
+    sessionId,
+    batch,
     ...(preloadedNote && isFresh && { preloadedNote }),
     revise({ content, frontmatter }) {
       body = text.join(content);

@@ -189,8 +189,7 @@ function writeTask(
   { source = defaultSource, origin }: TaskChangeOptions,
   options?: UpdateOptions,
 ): Promise<void> {
-  const author = authorOf(origin);
-  return data._doUpdate(noteId, fields, undefined, source, author.origin, author.sessionId, undefined, options);
+  return data._doUpdate(noteId, { ...options, fields, source, ...authorOf(origin) });
 }
 
 /** What a later version added to a rule. */

@@ -93,6 +93,18 @@ export interface UpdateOptions {
 /** Properties to change. One given as undefined is removed. */
 export type NoteFields = NoteFrontmatter;
 
+/** What changes in a note, and who changes it. */
+export interface NoteChange extends UpdateOptions {
+  readonly fields?: NoteFields;
+  readonly body?: string | undefined;
+  readonly source: string;
+  readonly origin?: string | undefined;
+  /** History keeps only the first text that a session replaces. */
+  readonly sessionId?: string | undefined;
+  /** With it, the caller commits what changed. */
+  readonly batch?: IndexChangeBatch | undefined;
+}
+
 export interface CreateNoteOptions {
   /** With it, the caller commits what changed. */
   readonly changeSet?: IndexChangeBatch;
@@ -167,20 +179,8 @@ export interface NoteOperations {
     revise: (held: NoteFrontmatter) => NoteFields | null,
     by: ChangeAuthor,
   ): Promise<NoteFields>;
-  /**
-   * `update` for code that has the note's turn already. With a batch, the caller commits it. What has to change
-   * in other notes is done after the turn.
-   */
-  _doUpdate(
-    noteId: string,
-    fields: NoteFields,
-    body: string | undefined,
-    source: string,
-    origin?: string,
-    sessionId?: string,
-    changeSet?: IndexChangeBatch,
-    options?: UpdateOptions,
-  ): Promise<void>;
+  /** `update` for code that has the note's turn already. What has to change in other notes is done after the turn. */
+  _doUpdate(noteId: string, change: NoteChange): Promise<void>;
   /** Moves a note with all that belongs to it into the trash. */
   delete_(noteId: string, origin?: string): Promise<void>;
   /** The same for a caller that has the note's turn, and paused its text before. With a batch, the caller commits it. */
