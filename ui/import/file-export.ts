@@ -1,3 +1,5 @@
+import { Slot } from "../../shared/slot";
+
 /** The largest text that is saved, in bytes of UTF-8. */
 export const TEXT_FILE_EXPORT_MAX_BYTES = 8 * 1024 * 1024;
 export const BINARY_FILE_EXPORT_MAX_BYTES = 32 * 1024 * 1024;
@@ -24,15 +26,12 @@ export interface FileExportAdapter {
   saveBytes?(file: BinaryFileExport): Promise<FileExportResult> | FileExportResult;
 }
 
-let registered: FileExportAdapter | null = null;
+const registered = new Slot<FileExportAdapter>();
 
-/** Makes `adapter` the one that saves files. Gives what takes it back, unless another has replaced it by then. */
+/** Makes `adapter` the one that saves files. Gives what takes it back. */
 export function registerFileExportAdapter(adapter: FileExportAdapter): () => void {
   if (typeof adapter?.saveText !== "function") throw new TypeError("Text file export adapter must implement saveText");
-  registered = adapter;
-  return () => {
-    if (registered === adapter) registered = null;
-  };
+  return registered.put(adapter);
 }
 
 export const registerTextFileExportAdapter = registerFileExportAdapter;
@@ -44,7 +43,7 @@ export async function exportTextFile(file: TextFileExport): Promise<FileExportRe
   if (new TextEncoder().encode(file.text).length > TEXT_FILE_EXPORT_MAX_BYTES)
     throw new RangeError(`Export text exceeds ${TEXT_FILE_EXPORT_MAX_BYTES} bytes`);
   const request = Object.freeze({ ...name, text: file.text });
-  const result = await (registered ?? downloads).saveText(request);
+  const result = await (registered.current ?? downloads).saveText(request);
   if (!isResult(result)) throw new Error("Text file export adapter returned an invalid result");
   return result;
 }
@@ -56,7 +55,7 @@ export async function exportBinaryFile(file: BinaryFileExport): Promise<FileExpo
   if (file.bytes.length > BINARY_FILE_EXPORT_MAX_BYTES)
     throw new RangeError(`Export bytes exceed ${BINARY_FILE_EXPORT_MAX_BYTES} bytes`);
   const request = Object.freeze({ ...name, bytes: Uint8Array.from(file.bytes) });
-  const adapter: FileExportAdapter = registered ?? downloads;
+  const adapter: FileExportAdapter = registered.current ?? downloads;
   if (!adapter.saveBytes) throw new Error("Binary file export is unavailable in this runtime");
   const result = await adapter.saveBytes(request);
   if (!isResult(result)) throw new Error("File export adapter returned an invalid result");

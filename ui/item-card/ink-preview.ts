@@ -1,3 +1,4 @@
+import { Slot } from "../../shared/slot";
 import { buildElement } from "../shell/kit/build-element";
 import type { InkCardPresentation } from "./records/ink-presentation";
 
@@ -20,14 +21,11 @@ export interface InkCardPreview {
 /** Shows the page of an ink note, where handwriting is installed. */
 export type MountInkPreview = (host: HTMLElement, noteId: string, options: InkCardPreviewOptions) => InkCardPreview;
 
-let installed: MountInkPreview | null = null;
+const installed = new Slot<MountInkPreview>();
 
 /** Lets cards show handwriting. The answer takes that back. */
 export function installInkCardPreview(mount: MountInkPreview): () => void {
-  installed = mount;
-  return () => {
-    if (installed === mount) installed = null;
-  };
+  return installed.put(mount);
 }
 
 export function mountInkCardPreview(
@@ -35,7 +33,8 @@ export function mountInkCardPreview(
   noteId: string,
   options: InkCardPreviewOptions = {},
 ): InkCardPreview {
-  if (installed) return installed(host, noteId, options);
+  const mount = installed.current;
+  if (mount) return mount(host, noteId, options);
   host.replaceChildren(buildElement("p", { class: "quimbel-item-card-note", text: "Ink preview unavailable" }));
   return { setView() {}, visibleRows: () => 0, destroy: () => host.replaceChildren() };
 }

@@ -72,6 +72,7 @@ it("makes one of four answers of whatever a platform says", async () => {
 });
 
 it("hands Android the way to the vault's folder, and is out of reach when no vault is open", async () => {
+  withdraw();
   localStorage.setItem("quimbel:external-open:skip-confirm:pptx", "1");
   const openVaultFile = vi.fn(async () => ({ status: "opened" }));
   const plugins = { saf: () => ({ openVaultFile }), direct: () => ({}) };

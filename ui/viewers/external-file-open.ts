@@ -2,6 +2,7 @@ import { isExternallyOpenable } from "../../shared/asset-viewer-registry/built-i
 import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewhere";
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
+import { Slot } from "../../shared/slot";
 import { buildElement } from "../shell/kit/build-element";
 import { showConfirmDialog } from "../shell/kit/dialogs";
 
@@ -22,39 +23,36 @@ export type ExternalOpenResult =
 /** Kept on this device for each kind of file that opens without a question. */
 const SKIP_KEY_PREFIX = "quimbel:external-open:skip-confirm:";
 
-let installed: ExternalFileOpenAdapter | null = null;
+const installed = new Slot<ExternalFileOpenAdapter>();
 
-/** Makes `adapter` the one that opens files. The answer takes it back, unless another has replaced it by then. */
+/** Makes `adapter` the one that opens files. The answer takes it back. */
 export function registerExternalFileOpenAdapter(adapter: ExternalFileOpenAdapter): () => void {
   if (typeof adapter?.openFile !== "function") {
     throw new TypeError("External file open adapter must implement openFile");
   }
-  installed = adapter;
-  return () => {
-    if (installed === adapter) installed = null;
-  };
+  return installed.put(adapter);
 }
 
 export function isExternalFileOpenAvailable(): boolean {
-  return installed !== null;
+  return installed.current !== null;
 }
 
 /** Whether a file of this kind can be opened in another application, on this system. */
 export function canOpenExternally(path: string): boolean {
-  return installed !== null && openingElsewhere(path).eligible;
+  return installed.current !== null && openingElsewhere(path).eligible;
 }
 
 export function canShowInFolder(): boolean {
-  return typeof installed?.showInFolder === "function";
+  return typeof installed.current?.showInFolder === "function";
 }
 
 export function getShowInFolderLabel(): string {
-  return installed?.showInFolderLabel || "Show in folder";
+  return installed.current?.showInFolderLabel || "Show in folder";
 }
 
 /** Says which application on this device opens a file, or that none does. Empty where nobody knows. */
 export async function describeOpeningApplication(path: string): Promise<string> {
-  const name = await installed?.applicationFor?.(path).catch(() => null);
+  const name = await installed.current?.applicationFor?.(path).catch(() => null);
   if (typeof name !== "string") return "";
   return name === "" ? "No application on this device is set up for such files." : `${name} opens it on this device.`;
 }
@@ -65,7 +63,7 @@ export async function openFileExternally(
   { signal }: { readonly signal?: AbortSignal } = {},
 ): Promise<ExternalOpenResult> {
   // The one that is there now: what the question is about must not change while it is open.
-  const adapter = installed;
+  const adapter = installed.current;
   if (!adapter) return { status: "unavailable" };
   const { eligible, macroCapable, extension } = openingElsewhere(path);
   if (!eligible) return { status: "failed", message: "This kind of file cannot be opened in another app." };
@@ -88,7 +86,7 @@ export async function openFileExternally(
 
 /** Shows a file of the vault in the system's file manager. */
 export async function showFileInFolder(path: string): Promise<ExternalOpenResult> {
-  const adapter = installed;
+  const adapter = installed.current;
   if (!adapter?.showInFolder) return { status: "unavailable" };
   if (!isExternallyOpenable(path).eligible) {
     return { status: "failed", message: "This kind of file cannot be shown here." };

@@ -1,3 +1,5 @@
+import { Slot } from "../../shared/slot";
+
 /** What the page that shows a file asks of a plug-in's viewer. */
 export interface PluginViewerRequest {
   readonly viewerId: string;
@@ -33,20 +35,18 @@ export interface PluginFileViewers {
   setDefault(path: string, viewerId: string | null): void;
 }
 
-let provided: PluginFileViewers | null = null;
+const provided = new Slot<PluginFileViewers>();
 const listeners = new Set<() => void>();
 
 /** To be called by whoever runs plug-ins, again whenever their viewers changed. The answer takes it back. */
 export function providePluginFileViewers(viewers: PluginFileViewers): () => void {
-  provided = viewers;
+  const remove = provided.put(viewers);
   for (const listener of [...listeners]) listener();
-  return () => {
-    if (provided === viewers) provided = null;
-  };
+  return remove;
 }
 
 export function pluginFileViewers(): PluginFileViewers | null {
-  return provided;
+  return provided.current;
 }
 
 /** Told when viewers came or went: plug-ins start after the first files are there. The answer ends that. */

@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { JoinedSlot } from "../../../shared/slot";
 import type { LanguageTools } from "../../ai/records/translation";
 import type { TagRegistryCache } from "../../note/tags/tag-registry-cache";
 import type { SlashServices } from "./contracts/slash-services";
@@ -57,18 +58,13 @@ export interface EditorServices extends SlashServices {
   readonly languageTools?: () => Promise<LanguageTools>;
 }
 
-let installed: EditorServices = {};
+const installed = new JoinedSlot<EditorServices>({});
 
-/** Adds to what editors take from the application. The answer puts back what was there. */
+/** Adds to what editors take from the application. The answer takes it back. */
 export function installEditorServices(services: EditorServices): () => void {
-  const before = installed;
-  const mine = { ...before, ...services };
-  installed = mine;
-  return () => {
-    if (installed === mine) installed = before;
-  };
+  return installed.put(services);
 }
 
 export function editorServices(): EditorServices {
-  return installed;
+  return installed.current;
 }

@@ -1,3 +1,4 @@
+import { Slot } from "../../../shared/slot";
 import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
 import { builtinPropertyCapabilities } from "./capabilities";
 import type { BuiltinPropertyCapabilities, BuiltinPropertyConfig, PropertyDefinitions, Theme } from "./definition";
@@ -18,19 +19,16 @@ export interface PropertyServices {
   mealSlotLabel?(slot: string): string;
 }
 
-let installed: PropertyServices | null = null;
+const installed = new Slot<PropertyServices>();
 
 /** Makes these the services of the open vault. The answer takes them back. */
 export function installPropertyServices(services: PropertyServices): () => void {
-  installed = services;
-  return () => {
-    if (installed === services) installed = null;
-  };
+  return installed.put(services);
 }
 
 /** The property definitions of the open vault, which everything uses that isn't handed a store. */
 export function getPropertyDefinitionStore(): PropertyDefinitionStore {
-  return (installed ?? NO_VAULT).store;
+  return (installed.current ?? NO_VAULT).store;
 }
 
 /** The custom definitions of the open vault as last loaded. */
@@ -39,22 +37,22 @@ export function currentPropertyDefinitions(): PropertyDefinitions {
 }
 
 export function getRelationEngine(): RelationEngine | null {
-  return installed?.relations ?? null;
+  return installed.current?.relations ?? null;
 }
 
 export function getDerivedValueSource(): DerivedValueSource | null {
-  return installed?.derivedValues ?? null;
+  return installed.current?.derivedValues ?? null;
 }
 
 /** The slots a meal can be planned for, with their names. */
 export function getMealSlots(): readonly { readonly slot: string; readonly label: string }[] {
-  const slots = installed?.mealPlanningSlots?.() ?? [];
-  return slots.map((slot) => ({ slot, label: installed?.mealSlotLabel?.(slot) ?? slot }));
+  const slots = installed.current?.mealPlanningSlots?.() ?? [];
+  return slots.map((slot) => ({ slot, label: installed.current?.mealSlotLabel?.(slot) ?? slot }));
 }
 
 /** What rows of properties are built from, as of now. */
 export function propertyFieldContext(
-  { store, currentTheme, calculations } = installed ?? NO_VAULT,
+  { store, currentTheme, calculations } = installed.current ?? NO_VAULT,
 ): PropertyFieldContext {
   return {
     definitions: store.getPropertyDefinitionsSnapshot(),

@@ -1,27 +1,27 @@
+import { Slot } from "../../../shared/slot";
 import { emptyRecord } from "../properties/plain-data";
 import type { NoteTypeDefinitions, ResolvedNoteType } from "./note-type";
 import { createNoteTypeRegistry } from "./registry";
 import type { NoteTypeContext, NoteTypeRegistry } from "./registry-contract";
 
-let current: NoteTypeRegistry | null = null;
+const installed = new Slot<NoteTypeRegistry>();
+let ofNoVault: NoteTypeRegistry | null = null;
 
 /** The registry of the open vault, which everything uses that isn't handed one. */
 export function getNoteTypeRegistry(): NoteTypeRegistry {
+  if (installed.current) return installed.current;
   // Before the vault's own is installed, one that knows the built-in types.
-  current ??= createNoteTypeRegistry({
+  ofNoVault ??= createNoteTypeRegistry({
     data: {},
     customProperties: { invalidateDefsCache() {}, getPropertyDefinitionsSnapshot: () => emptyRecord() },
     markPropertyDefinitionsChanged: () => 0,
   });
-  return current;
+  return ofNoVault;
 }
 
 /** Makes a registry the application's own. Call it before anything subscribes. The answer takes it back. */
 export function installNoteTypeRegistry(registry: NoteTypeRegistry): () => void {
-  current = registry;
-  return () => {
-    if (current === registry) current = null;
-  };
+  return installed.put(registry);
 }
 
 const CONTEXT_KEYS = [

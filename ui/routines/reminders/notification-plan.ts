@@ -1,4 +1,5 @@
 import type { ReminderNotificationPlan } from "../../../shared/bridge/reminders";
+import { Slot } from "../../../shared/slot";
 import { type Reminder, reminderAlarmKey, reminderNotificationBody } from "./reminders";
 
 /** What shows notifications of the system while the window is elsewhere. */
@@ -6,17 +7,14 @@ export interface ReminderNotifier {
   sync(plan: ReminderNotificationPlan): Promise<void>;
 }
 
-let registered: ReminderNotifier | null = null;
+const registered = new Slot<ReminderNotifier>();
 
 export function registerReminderNotifier(notifier: ReminderNotifier): () => void {
-  registered = notifier;
-  return () => {
-    if (registered === notifier) registered = null;
-  };
+  return registered.put(notifier);
 }
 
 export function getReminderNotifier(): ReminderNotifier | null {
-  return registered;
+  return registered.current;
 }
 
 const MAX_UPCOMING = 50;

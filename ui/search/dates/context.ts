@@ -1,3 +1,4 @@
+import { Slot } from "../../../shared/slot";
 import type { SearchDateContext } from "../records/date-groups";
 
 export type WeekStart = SearchDateContext["weekStart"];
@@ -9,18 +10,18 @@ export interface WeekStartSource {
   onWeekStartChange(listener: () => void): () => void;
 }
 
-let source: WeekStartSource | null = null;
+const source = new Slot<WeekStartSource>();
 const listeners = new Set<() => void>();
 
 /** Makes the settings decide where weeks begin. The answer takes them back. */
 export function installWeekStartSource(installed: WeekStartSource): () => void {
-  source = installed;
+  const remove = source.put(installed);
   const stop = installed.onWeekStartChange(() => {
-    if (source === installed) for (const listener of [...listeners]) listener();
+    if (source.current === installed) for (const listener of [...listeners]) listener();
   });
   return () => {
     stop();
-    if (source === installed) source = null;
+    remove();
   };
 }
 
@@ -45,7 +46,7 @@ export function normalizeSearchDateContext(
   if (input && complete.has(input)) return input as SearchDateContext;
   const context: SearchDateContext = Object.freeze({
     now: momentOr(input?.now),
-    weekStart: (input?.weekStart ?? source?.getWeekStart()) === "monday" ? "monday" : "sunday",
+    weekStart: (input?.weekStart ?? source.current?.getWeekStart()) === "monday" ? "monday" : "sunday",
     timeZone: acceptedTimeZone(input?.timeZone) ?? acceptedTimeZone(deviceTimeZone()) ?? "UTC",
   });
   complete.add(context);

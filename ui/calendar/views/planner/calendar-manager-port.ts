@@ -4,6 +4,7 @@ import type {
   CalendarVaultSettings,
   ProviderCalendarList,
 } from "../../../../shared/calendar/service-records";
+import { Slot } from "../../../../shared/slot";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 
 /** What imports the events of outside calendars, as the planner uses it. */
@@ -18,22 +19,21 @@ export interface CalendarManagerPort {
   ignoreEventSeries(noteId: string): Promise<void>;
 }
 
-let installed: CalendarManagerPort | null = null;
+const installed = new Slot<CalendarManagerPort>();
 const listeners = new Set<() => void>();
 
 /** Sync puts its manager here while the open folder syncs. The answer takes it back. */
 export function installCalendarManager(manager: CalendarManagerPort): () => void {
-  installed = manager;
+  const remove = installed.put(manager);
   for (const listener of [...listeners]) listener();
   return () => {
-    if (installed !== manager) return;
-    installed = null;
+    remove();
     for (const listener of [...listeners]) listener();
   };
 }
 
 export function currentCalendarManager(): CalendarManagerPort | null {
-  return installed;
+  return installed.current;
 }
 
 /** Hears when there is another manager, or none any more. */

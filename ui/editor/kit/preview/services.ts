@@ -1,23 +1,19 @@
+import { JoinedSlot } from "../../../../shared/slot";
 import type { TagRegistry } from "../../../note/tags/records";
 import { editorServices } from "../services";
 import type { PreviewServices } from "./ports";
 
 const NO_TAGS: TagRegistry = Object.freeze({});
 
-let installed: PreviewServices = {
+const installed = new JoinedSlot<PreviewServices>({
   tagRegistry: () => editorServices().tags?.()?.getCachedTagRegistry() ?? NO_TAGS,
-};
+});
 
-/** Adds to what previews take from the application. The answer puts back what was there. */
+/** Adds to what previews take from the application. The answer takes it back. */
 export function installPreviewServices(services: PreviewServices): () => void {
-  const before = installed;
-  const mine = { ...before, ...services };
-  installed = mine;
-  return () => {
-    if (installed === mine) installed = before;
-  };
+  return installed.put(services);
 }
 
 export function previewServices(): PreviewServices {
-  return installed;
+  return installed.current;
 }
