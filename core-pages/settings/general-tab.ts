@@ -53,7 +53,7 @@ export const generalTab: SettingsTabContent = {
       createAndroidAccessRow(),
       fillTemplatesSection(templates, page),
     ]);
-    if (access) files.append(access);
+    if (access) files.querySelector(".settings-section-body")?.append(access);
     return updates;
   },
 };
