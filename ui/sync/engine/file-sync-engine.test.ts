@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { STATE_KEYS } from "../records/constants";
@@ -43,6 +43,17 @@ it("finds what changed when nobody could say what", async () => {
   here.put("b.md", "b");
   await send("");
   await expect.poll(paths).toEqual(["a.md", "b.md"]);
+  await stop();
+});
+
+it("goes through the vault once for many changes of what is to travel", async () => {
+  const { here, ours, stop } = await openTwo({ "a.md": "a" });
+  const walk = vi.spyOn(here, "walk");
+  for (let change = 0; change < 100; change++) ours.reconsider();
+  await ours.settled();
+  // The first look has begun before the last change.
+  expect(walk.mock.calls.length).toBeLessThanOrEqual(2);
+  expect(walk).toHaveBeenCalled();
   await stop();
 });
 

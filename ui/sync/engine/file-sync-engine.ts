@@ -52,6 +52,8 @@ export class FileSyncEngine implements SyncEndpoint {
   private readonly engine: EngineInternals;
   private readonly loop: EngineLoop;
   private readonly quiet: QuietPaths;
+  /** The whole vault waits to be looked at. */
+  private willReconsider = false;
   /** Once the records of this device are read. */
   readonly started: Promise<void>;
 
@@ -77,7 +79,13 @@ export class FileSyncEngine implements SyncEndpoint {
 
   /** Other files are to travel than before. */
   reconsider(): void {
-    this.loop.do(() => this.takeRules()).catch(this.engine.options.onError);
+    if (this.willReconsider) return;
+    this.willReconsider = true;
+    const look = () => {
+      this.willReconsider = false;
+      return this.takeRules();
+    };
+    this.loop.do(look).catch(this.engine.options.onError);
   }
 
   /** Whether the server has the file that lies at a path here, or knows that there is none. */

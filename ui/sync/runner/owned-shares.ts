@@ -18,6 +18,8 @@ const RETRY_MS = 60_000;
 /** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
 const LAST_WORDS_MS = 30_000;
 const STAGING_MS = 10 * 60_000;
+/** The vault looks at all of its files when shares take others than before. It has other things to do, too. */
+const REFUSALS_MS = 1000;
 /** Whoever was invited before they had set up sharing waits no longer than this. */
 export const INVITING_MS = 5 * 60_000;
 
@@ -40,6 +42,7 @@ export class OwnedShares implements RunningShares {
   private readonly finished = new Set<string>();
   /** Files that shares don't take, which stay with the vault. */
   private withheld = "";
+  private refusalsPause: ReturnType<typeof setTimeout> | undefined;
   private isStopped = false;
 
   constructor(
@@ -123,6 +126,7 @@ export class OwnedShares implements RunningShares {
   async stop(): Promise<void> {
     this.isStopped = true;
     clearTimeout(this.retry);
+    clearTimeout(this.refusalsPause);
     for (const end of this.endings.splice(0)) end();
     await this.refreshing;
     await Promise.all([...this.open.keys()].map((id) => this.close(id)));
@@ -219,10 +223,15 @@ export class OwnedShares implements RunningShares {
   }
 
   private followWithheld(): void {
+    if (this.refusalsPause !== undefined || this.isStopped) return;
     const files = this.engines().flatMap((engine) => engine.progress().withheldFiles.map(({ path }) => path));
     const withheld = JSON.stringify(files);
     if (withheld === this.withheld) return;
     this.withheld = withheld;
+    this.refusalsPause = setTimeout(() => {
+      this.refusalsPause = undefined;
+      this.followWithheld();
+    }, REFUSALS_MS);
     this.ports.routes.refusalsChanged();
   }
 
