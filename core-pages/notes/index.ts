@@ -1,3 +1,4 @@
+import { nextTurn } from "../../shared/fs/next-turn";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
@@ -150,6 +151,8 @@ class NotesPage {
       data,
       ctx,
       reopen: () => this.show(),
+      // The folders of another key come right behind it.
+      renew: () => void nextTurn().then(() => this.renew(data)),
       leave: () => {
         this.noteId = null;
         this.show();
@@ -157,6 +160,15 @@ class NotesPage {
     });
     if (params) this.note.receive(params);
     if (meta.locked) void this.askForOtherPassword(el, data, meta.id);
+  }
+
+  private renew(data: VaultDataLayer): void {
+    const { note, container } = this;
+    // Another vault brings notes of its own.
+    if (!note || openVaultData() !== data) return;
+    const [lineNumber, caret] = [note.getTopLine(), note.getCaret()];
+    const focus = container.contains(document.activeElement);
+    this.show(lineNumber === null ? undefined : { lineNumber, ...(caret !== null && { caret }), focus });
   }
 
   /** Stands where the note would be until its password is entered. */

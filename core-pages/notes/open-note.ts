@@ -40,6 +40,8 @@ export interface OpenNotePorts {
   readonly data: VaultDataLayer;
   readonly ctx: PageContext;
   reopen(): void;
+  /** Opens the note anew where it is read: this pane can't write it any more. */
+  renew(): void;
   /** Leaves the page without a note. */
   leave(): void;
 }
@@ -113,6 +115,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     onTypeChange: whileOpen(() => pane.refreshProperties()),
     onExternalDelete: whileOpen(({ reSave, whenBack }) => whenBack(showDeletion(pane, reSave, ports.leave))),
     onLocalDelete: whileOpen(() => ctx.closeSelf?.()),
+    onSessionOver: whileOpen(ports.renew),
   });
 
   const bar = createNoteBar(noteId, pane, meta?.title || "Untitled");
@@ -158,7 +161,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
           ...(isOn(zoomLine) && { zoom: true }),
           ...(typeof caret === "number" && { caret }),
           // Who writes on while the pointer rests on a link must not write into the note it leads to.
-          ...(ctx.floatingPane?.isPreview && { focus: false }),
+          ...((ctx.floatingPane?.isPreview || params.focus === false) && { focus: false }),
         });
       }
       if (propertiesOpen === true) pane.showProperties();

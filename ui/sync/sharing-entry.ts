@@ -1,3 +1,4 @@
+import type { IVaultFs } from "../../shared/fs/types";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { windowVault } from "../shell/window-vault";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
@@ -33,7 +34,12 @@ export function openInvites(): InviteContext {
       const vault = getDesktopPlatform()?.vault;
       if (!vault) throw new Error("Shared folders can be opened in the desktop application.");
       const ports = { vault, store: localStorage, quiesceForVaultSwitch };
-      const choice = await chooseDesktopVaultFolder(establish, names, ports);
+      const establishNamed = async (fs: IVaultFs) => {
+        const { binding, display } = await establish(fs);
+        // Among the vaults of this device it goes by what was shared: one owner may share many folders of one vault.
+        return { binding, display: { ...display, name: display.roots.join(", ") || display.name } };
+      };
+      const choice = await chooseDesktopVaultFolder(establishNamed, names, ports);
       const { binding, display } = choice.result;
       const { shareSpaceId: vaultId, serverUrl } = binding;
       // Without this, it would be a folder that somebody else has sent.
@@ -45,8 +51,17 @@ export function openInvites(): InviteContext {
   };
 }
 
-/** Goes on in the open shared folder once its owner has given it another key. */
-export async function takeNewShareKey(password: string | null = null): Promise<void> {
+let taking: Promise<void> | null = null;
+
+/** Goes on in the open shared folder once its owner has given it another key. It may be told of that several times. */
+export function takeNewShareKey(): Promise<void> {
+  taking ??= takeShareKey(null).finally(() => {
+    taking = null;
+  });
+  return taking;
+}
+
+async function takeShareKey(password: string | null): Promise<void> {
   const fs = windowVault.storage.getVaultAdapters()?.fs;
   const read = fs && (await readSyncBinding(fs));
   if (read?.kind !== "binding" || read.binding.kind !== "shared-workspace") return;
@@ -59,7 +74,7 @@ export async function takeNewShareKey(password: string | null = null): Promise<v
   } catch (error) {
     const needsPassword = error instanceof RecipientSharingError && error.code === "password-required";
     if (!needsPassword) throw error;
-    askForSharePassword(takeNewShareKey);
+    askForSharePassword(takeShareKey);
   }
 }
 

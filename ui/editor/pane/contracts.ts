@@ -145,6 +145,8 @@ export interface EditorPaneOptions {
     readonly whenBack: (removeNotice: () => void) => void;
   }) => void;
   readonly onLocalDelete?: () => void;
+  /** This pane will never write the note again, as after its shared folder got another key. A new one may. */
+  readonly onSessionOver?: () => void;
   readonly onExternalChange?: (
     content: string | null,
     where: { readonly editor: NoteEditorView; readonly noteId: string },

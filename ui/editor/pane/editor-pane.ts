@@ -517,6 +517,7 @@ class NotePane implements EditorPane {
       class: options.topbarEl ? "editor-topbar-status" : "editor-context-status",
       presenceEl: this.presence.element,
     });
+    this.status.takeAuthority(session.getAuthority());
 
     const textChanged = () => this.handleTextChange();
     ytext?.observe(textChanged);
@@ -563,6 +564,8 @@ class NotePane implements EditorPane {
     this.authority = authority;
     const readOnly = this.isReadOnly();
     this.applyReadOnly();
+    this.status?.takeAuthority(authority);
+    if (authority.status === "revoked") this.options.onSessionOver?.();
     if (readOnly === wasReadOnly) return;
     this.title.refresh({ force: true });
     this.properties.refresh();

@@ -19,6 +19,8 @@ it("says what became of the text before what sync has to tell", () => {
     () => save("saving"),
     () => save("idle"),
     () => line.takeSyncState("observer"),
+    () => line.takeAuthority({ reason: "viewer" }),
+    () => line.takeSyncState("online"),
   ];
   for (const step of steps) {
     step();
@@ -34,6 +36,8 @@ it("says what became of the text before what sync has to tell", () => {
     "Saving… progress",
     "Saved success",
     "Editing locked warning",
+    "Editing locked warning",
+    "View only undefined",
   ]);
 });
 

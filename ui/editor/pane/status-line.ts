@@ -1,5 +1,5 @@
 import { buildElement } from "../../shell/kit/build-element";
-import type { NotePersistenceView, NoteSessionMode } from "../../shell/note-session/records";
+import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../shell/note-session/records";
 
 const SYNC_TEXTS: Readonly<Record<string, string>> = {
   initializing: "Connecting…",
@@ -11,6 +11,9 @@ const SYNC_TEXTS: Readonly<Record<string, string>> = {
   "storage-unavailable": "Storage unavailable",
   error: "Sync issue",
 };
+
+/** Why a note of somebody else can't be changed here. */
+const READ_ONLY_TEXTS: Readonly<Record<string, string>> = { viewer: "View only", inactive: "Read only" };
 
 /**
  * Says what became of the note. Text or properties that aren't saved yet, or couldn't be, come before all that sync
@@ -24,6 +27,7 @@ export class StatusLine {
   private readonly failed = new Set<string>();
   /** What is true once everything is saved. */
   private settled: string;
+  private readOnly: string | undefined;
 
   constructor(
     private readonly statusEl: HTMLElement,
@@ -78,6 +82,11 @@ export class StatusLine {
     this.show();
   }
 
+  takeAuthority({ reason }: Pick<NoteSessionAuthority, "reason">): void {
+    this.readOnly = reason !== null && Object.hasOwn(READ_ONLY_TEXTS, reason) ? READ_ONLY_TEXTS[reason] : undefined;
+    this.show();
+  }
+
   destroy(): void {
     this.statusEl.remove();
   }
@@ -86,11 +95,16 @@ export class StatusLine {
     const view = this.persistence;
     const isBusy = this.writing.size > 0 || (view !== null && isUnsaved(view));
     const hasFailed = view?.status === "error" || [...this.failed].some((key) => !this.writing.has(key));
-    const text = hasFailed ? "Save failed" : isBusy ? "Saving…" : this.settled;
+    const text = hasFailed ? "Save failed" : isBusy ? "Saving…" : this.atRest();
     if (this.statusEl.textContent !== text) this.statusEl.textContent = text;
     const state = classifyStatus(text);
     if (state) this.statusEl.dataset.state = state;
     else delete this.statusEl.dataset.state;
+  }
+
+  /** Another window that has the vault to itself is what the person can change. */
+  private atRest(): string {
+    return this.settled === SYNC_TEXTS["observer"] ? this.settled : (this.readOnly ?? this.settled);
   }
 }
 

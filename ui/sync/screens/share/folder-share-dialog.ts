@@ -20,6 +20,8 @@ import { securityCode } from "./security-code";
 import "../dialogs.css";
 import "./share.css";
 
+const KEY_LOOK_MS = 2000;
+
 /** What the owner of a vault does with its shared folders. */
 export interface FolderSharing {
   readonly key: {
@@ -60,11 +62,12 @@ class FolderShareDialog {
     label: "Stop sharing",
     kind: "quiet",
     onClick: () => this.stopSharing(),
-    attributes: { class: "kit-button kit-button--quiet share-stop" },
+    attributes: { class: "kit-button kit-button--quiet share-footer-start" },
   });
   private readonly form;
   private password: PasswordField | null = null;
   private shareSpaceId: string | null = null;
+  private keyLook: ReturnType<typeof setTimeout> | undefined;
   private readonly name: string;
 
   constructor(
@@ -139,6 +142,22 @@ class FolderShareDialog {
     const rows = people ? peopleList(people, this.changes()) : [];
     const nobody = buildElement("li", { class: "share-nobody", text: "Only you have access." });
     this.list.replaceChildren(...(rows.length > 0 ? rows : [nobody]));
+    if (people) this.showKey(people);
+  }
+
+  /** Says that the share is getting a new key, until it has it. */
+  private showKey(people: SharePeople): void {
+    clearTimeout(this.keyLook);
+    const isReplaced = people.keyState.status === "active";
+    this.progress.textContent = isReplaced
+      ? ""
+      : "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
+    if (isReplaced) return;
+    this.keyLook = setTimeout(async () => {
+      const { shareSpaceId } = this;
+      if (this.shell.isClosed() || shareSpaceId === null) return;
+      this.showKey(await this.sharing.people.load(shareSpaceId).catch(() => people));
+    }, KEY_LOOK_MS);
   }
 
   /** The account's password opens the key with which folders are shared, once on each device. */
