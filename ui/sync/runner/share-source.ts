@@ -32,6 +32,10 @@ export async function openShareSource(
         takesIn: async (path, bytes) => data.validateSharedIncomingSidecar(path, bytes),
         refusals: REFUSALS,
         onOutdated,
+        // The owner lets this member write from now on, or no longer.
+        onStatus: (status) => {
+          if (status.role !== role) onOutdated();
+        },
       });
       return { engine: connection.endpoint, line: connection.line, remaining: () => 0, presence };
     },
