@@ -1,5 +1,6 @@
 import { ROOT } from "../../server/test-shares";
 import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
+import type { EngineOptions } from "../../ui/sync/engine/internals";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint } from "../../ui/sync/share/share-endpoint";
@@ -17,7 +18,7 @@ export class ModelShareEngine implements ModelEngine {
   private endpoint: ShareEndpoint | null = null;
   readonly opened: Promise<ShareEndpoint>;
 
-  constructor(ports: EnginePorts & { onProgress?(): void }) {
+  constructor(ports: EnginePorts & Pick<EngineOptions, "onProgress" | "hashBefore">) {
     this.opened = this.open(ports);
   }
 
@@ -43,7 +44,7 @@ export class ModelShareEngine implements ModelEngine {
 
   handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => this.endpoint?.receive(frame as never);
 
-  private async open(ports: EnginePorts): Promise<ShareEndpoint> {
+  private async open(ports: EnginePorts & Pick<EngineOptions, "hashBefore">): Promise<ShareEndpoint> {
     const codec = await createShareFileCodec(SHARE_KEY, { randomBytes: ports.randomBytes });
     this.endpoint = new ShareEndpoint({
       ...ports,
@@ -131,7 +132,11 @@ class ModelOwnerEngine implements ModelEngine {
   }
 
   private openShare(): ModelShareEngine {
-    const share = new ModelShareEngine({ ...this.ports, onProgress: () => this.letGo() });
+    const share = new ModelShareEngine({
+      ...this.ports,
+      onProgress: () => this.letGo(),
+      hashBefore: (path) => this.vault.baseHashOf(path),
+    });
     this.share = share;
     this.routes.replace(SHARED_VAULT);
     void share.opened.then((endpoint) => this.routes.setHoldings(SHARE, endpoint));

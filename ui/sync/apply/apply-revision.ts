@@ -1,4 +1,5 @@
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
+import { sectionsOf } from "../records/conflict";
 import type { ManifestEntry, ServerHead } from "../records/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
@@ -25,6 +26,11 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
     if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
     // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
     const files = meta.moved && before ? new Map([[before.file, null]]) : leftBehind(before);
+    // The share has the file now, and with it whatever its versions were about.
+    const { conflict } = (meta.moved && before) || { conflict: null };
+    for (const section of conflict ? sectionsOf(conflict) : []) {
+      await context.unfinishedReports.begin(section, conflict!.createdPath);
+    }
     await manifest.write({ files, heads });
     return { kind: "applied" };
   }

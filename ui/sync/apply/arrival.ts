@@ -122,6 +122,9 @@ export class Arrival {
     const isDeletedHere = entry?.path === null && entry.staysAt !== null && entry.serverRevId !== null;
     // The deletion goes after the file, which only has another place there.
     if (isDeletedHere && incomingHash === entry.baseHash) return { kind: "local", bytes: null };
+    // Another device has brought the file here from where both had it, and not what was changed here since.
+    const hashBefore = local && entry?.serverRevId === null ? context.hashBefore?.(entry.path!) : null;
+    if (local && hashBefore != null && hashBefore === incomingHash) return { kind: "local", bytes: local.bytes };
     const ancestor: MergeAncestor =
       entry?.serverRevId == null || entry.staysAt === null
         ? { kind: "known", bytes: null }

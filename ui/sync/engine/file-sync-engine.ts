@@ -96,6 +96,11 @@ export class FileSyncEngine implements SyncEndpoint {
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
 
+  /** The content of a file on which this device and the server agreed last. */
+  baseHashOf(path: string): string | null {
+    return this.engine.manifest.at(path)?.baseHash ?? null;
+  }
+
   /** Shares have more files than before: what they have may go from here. */
   letGo(): void {
     this.engine.keptForShare.clear();
@@ -300,6 +305,7 @@ export class FileSyncEngine implements SyncEndpoint {
       now,
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
+      ...(options.hashBefore && { hashBefore: options.hashBefore }),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       createNumber: (path) =>
         remote.addressing === "by-file"

@@ -2,6 +2,7 @@ import type { ManifestEntry } from "../records/manifest";
 import type { EngineInternals } from "./internals";
 import { refusalOfPath } from "./remote-path";
 import { sealDeletion } from "./seal";
+import { settleForgotten } from "./unfinished-reports";
 import type { Work } from "./work";
 
 /** The files that have left this engine for a shared folder, by their numbers. Some of them may still be on the server. */
@@ -34,7 +35,9 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const { serverPath, serverRevId } = entry;
   if (serverPath === null || serverRevId === null || setAside.has(serverPath)) {
     // The server has nothing of this device there.
-    await manifest.write({ files: new Map([[file, null]]), outbox: new Map([[file, null]]) });
+    const files = new Map([[file, null]]);
+    await settleForgotten(engine, files);
+    await manifest.write({ files, outbox: files });
     handedOver.delete(file);
     return;
   }

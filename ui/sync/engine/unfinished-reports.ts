@@ -20,13 +20,16 @@ export function nextUnfinishedReport(engine: EngineInternals): Work | null {
     });
 }
 
-/** With the files that are about to be forgotten goes who would have told that their conflicts are settled. */
+/** With the files that are about to be forgotten go their conflicts, and who would have told that those are settled. */
 export async function settleForgotten(
   { manifest, unfinishedReports }: EngineInternals,
   files: SyncRecordsChange["files"] = new Map(),
 ): Promise<void> {
   for (const [file, entry] of files) {
-    const settles = entry ? undefined : manifest.get(file)?.settles;
+    const { settles, conflict } = (!entry && manifest.get(file)) || { conflict: null };
     for (const section of settles?.sections ?? []) await unfinishedReports.begin(section, settles!.report);
+    for (const section of conflict ? sectionsOf(conflict) : []) {
+      await unfinishedReports.begin(section, conflict!.createdPath);
+    }
   }
 }

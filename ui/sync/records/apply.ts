@@ -37,6 +37,11 @@ export interface RemoteApplyContext {
   readonly handwriting: HandwritingMerger;
   readonly addressing: ServerAddressing;
   now(): number;
+  /**
+   * The content that this device last agreed on where the file was synced before, if that was elsewhere: whoever has it
+   * still has an earlier version.
+   */
+  hashBefore?(path: string): string | null;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
 }

@@ -97,6 +97,7 @@ function openFolder() {
             reconsider() {},
             letGo() {},
             leaving: 0,
+            baseHashOf: () => null,
             setConnected() {},
             handleServerMessage() {},
             progress: () => ({

@@ -60,6 +60,7 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
       askForDeletions: async () => "delete" as const,
       onProgress: () => {},
       routes: createShareRouteTable(),
+      hashBefore: () => null,
       onSettled() {},
       vaultSettled: async () => {},
     },

@@ -176,7 +176,7 @@ export class OwnedShares implements RunningShares {
   }
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
-    const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
+    const { vault, handwriting, records, localStateId, onProgress, askForDeletions, hashBefore } = this.ports;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
     const prepare = (path: string, bytes: Uint8Array) =>
@@ -201,6 +201,7 @@ export class OwnedShares implements RunningShares {
           if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
         },
         askForDeletions,
+        hashBefore,
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       admit: (path, bytes) => orWithhold(prepare(path, bytes)),

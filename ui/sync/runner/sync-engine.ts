@@ -41,6 +41,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview {
   reconsider(): void;
   /** Shares have more files than before: what they have may go from here. */
   letGo(): void;
+  /** The content of a file on which this device and the server agreed last. */
+  baseHashOf(path: string): string | null;
   /** How many files still have to go from here to shared folders. */
   readonly leaving: number;
   setConnected(isConnected: boolean): void;

@@ -66,6 +66,8 @@ export type OwnedSharesPorts = Pick<
   readonly records: SyncStateStore;
   /** Told of what is shared, and of what each share has. */
   readonly routes: ShareRouteTable;
+  /** The content of a file on which the vault's devices agreed last. */
+  hashBefore(path: string): string | null;
   /** A share has everything that it can have for now. */
   onSettled(): void;
   /** Once the server has what the vault itself carries. */

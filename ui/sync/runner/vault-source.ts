@@ -52,6 +52,7 @@ export async function openVaultSource(
     const shares: RunningShares = createOwnedShares(options, {
       ...ports,
       ...{ localStateId, routes, records: records.apart() },
+      hashBefore: (path) => engine.baseHashOf(path),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
       vaultSettled: () => engine.settled(),
     });

@@ -4,6 +4,7 @@ import { createTestCore } from "../../../server/test-core";
 import { ROOT, TestPerson } from "../../../server/test-shares";
 import type { ShareServerFrame } from "../../../shared/account/share-frames";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { sha256Hex } from "../../../shared/json/digest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { WithheldError } from "../engine/remote";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
@@ -24,6 +25,8 @@ class Device {
   readonly fs: MemoryVaultFs;
   private readonly state = new MemorySyncStateStore();
   endpoint!: ShareEndpoint;
+  /** What the device had of every file in a vault that it synced before. */
+  before: string | null = null;
 
   constructor(
     readonly person: TestPerson,
@@ -49,6 +52,7 @@ class Device {
         const admission = checkNoteAdmission(bytes);
         if (!admission.ok) throw new WithheldError(admission.code);
       },
+      hashBefore: () => this.before && sha256Hex(this.before),
       takesIn: async (path) => fs.texts()[path.replace(".canvas.json", ".md")] !== undefined,
       send: async (message) => {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
@@ -163,6 +167,18 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   await expect.poll(() => mine.files).toEqual({ "good.md": "good" });
   expect(Object.keys(mine.fs.texts())).toEqual(["Projects/.keep", "Projects/good.md"]);
   expect(mine.progress.quarantinedRevisions).toHaveLength(4);
+});
+
+it("keeps what was changed and not sent yet when another device of the owner has brought the file first", async () => {
+  const { mine, his } = await openFolder();
+  await his.stop();
+  his.before = "one\n\ntwo\n";
+  his.fs.put("Work/Anna's/a.md", "two\n");
+  mine.put("a.md", his.before);
+  await mine.endpoint.settled();
+  await his.start();
+  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "two\n" });
+  expect(his.files).toEqual(mine.files);
 });
 
 it("takes in what lies beside notes after them, and nothing that belongs to none", async () => {

@@ -326,9 +326,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
       ask: questions.ask,
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
     };
+    const { hashBefore } = options;
+    const before = hashBefore && { hashBefore: (path: string) => hashBefore(vault.outside(path)) };
     const remotes: ShareRemote[] = [];
     const engine = new FileSyncEngine(
-      { ...options, vaultId: `${options.stateScope}:${rootScopeId}`, vault },
+      { ...options, ...before, vaultId: `${options.stateScope}:${rootScopeId}`, vault },
       (manifest) => {
         remotes.push(new ShareRemote(ports, manifest));
         return remotes[0]!;
