@@ -24,6 +24,7 @@ export interface TestWorkspacePorts extends Pick<SyncControllerDeps, "state" | "
 export const UNCHECKED_SHARING = {
   prepareSharedWorkspacePublication: async (_: string, bytes: Uint8Array | null) => bytes,
   validateSharedIncomingSidecar: () => true,
+  applyOwnerShareLinkProjection: async () => {},
 };
 
 /** The sync of a window that has a folder open which holds what somebody shares. */

@@ -259,22 +259,29 @@ async function openInWindow(core: TestCore, person: TestAccount, isWhole = false
 const canvasOf = (...ids: string[]) =>
   JSON.stringify({ nodes: ids.map((id) => ({ props: { target: { kind: "meta", id } } })), edges: [] });
 
-it("lets canvases through that show shared notes, from the owner and from members", async () => {
+it("has links lead to the same notes for members, and canvases show them", async () => {
   const core = createTestCore();
   const { fs, people, share } = await openVault(core, {
-    "Plans/Board.md": noteText("board", "Board", "", "type: canvas\n"),
-    "Plans/Board.canvas.json": canvasOf("road"),
-    "Plans/Road.md": noteText("road", "Road", "along"),
+    "Work/Plans/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Work/Plans/Board.canvas.json": canvasOf("road"),
+    "Work/Plans/Road.md": noteText("road", "Road", "[[Work/Plans/Far/Goal]]"),
+    "Work/Plans/Far/Goal.md": noteText("goal", "Goal", ""),
   });
-  const shareSpaceId = await share({ sourcePath: "Plans", name: "Plans" });
+  const shareSpaceId = await share({ sourcePath: "Work/Plans", name: "Plans" });
   const rita = await signUp(core, "rita");
   const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
   await people.createInvite({ shareSpaceId, invitee, role: "editor" });
   const hers = await openInWindow(core, rita, true);
   await expect.poll(() => hers.fs.texts()["Plans/Board.canvas.json"], { timeout: 9000 }).toBe(canvasOf("road"));
 
+  const follow = () =>
+    hers.data!._resolveWikilinkNoteId({ target: "Work/Plans/Far/Goal" }, { sourceNoteId: "road" }).noteId;
+  await expect.poll(follow, { timeout: 9000 }).toBe("goal");
+
   hers.fs.put("Plans/Board.canvas.json", canvasOf("road", "board"));
-  await expect.poll(() => fs.texts()["Plans/Board.canvas.json"], { timeout: 9000 }).toBe(canvasOf("road", "board"));
+  await expect
+    .poll(() => fs.texts()["Work/Plans/Board.canvas.json"], { timeout: 9000 })
+    .toBe(canvasOf("road", "board"));
 }, 20_000);
 
 /** For a night there may be hundreds. */

@@ -20,6 +20,8 @@ const LAST_WORDS_MS = 30_000;
 const STAGING_MS = 10 * 60_000;
 /** The vault looks at all of its files when shares take others than before. It has other things to do, too. */
 const REFUSALS_MS = 1000;
+/** Where links lead is told once for all that somebody writes in this time. */
+const LINKS_MS = 10_000;
 /** Whoever was invited before they had set up sharing waits no longer than this. */
 export const INVITING_MS = 5 * 60_000;
 
@@ -43,6 +45,7 @@ export class OwnedShares implements RunningShares {
   /** Files that shares don't take, which stay with the vault. */
   private withheld = "";
   private refusalsPause: ReturnType<typeof setTimeout> | undefined;
+  private linksTimer: ReturnType<typeof setTimeout> | undefined;
   private isStopped = false;
 
   constructor(
@@ -61,6 +64,8 @@ export class OwnedShares implements RunningShares {
     this.endings.push(
       () => clearInterval(inviting),
       data.onVaultFileChange(OWNER_SHARES_PATH, () => this.refresh()),
+      data.onLinkBindingsChange(() => this.tellLinksLater()),
+      () => clearTimeout(this.linksTimer),
       data.followFileOperations({
         name: "shared-folders",
         plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
@@ -211,6 +216,10 @@ export class OwnedShares implements RunningShares {
           () => true,
           () => false,
         ),
+      describeLinks: async () => {
+        const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));
+        return new TextEncoder().encode(JSON.stringify(document));
+      },
       role: "owner",
       stateScope: ownedShareScope(shareSpaceId, keyGeneration),
       refusals: REFUSALS,
@@ -221,6 +230,13 @@ export class OwnedShares implements RunningShares {
       },
       onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
     });
+  }
+
+  private tellLinksLater(): void {
+    this.linksTimer ??= setTimeout(() => {
+      this.linksTimer = undefined;
+      for (const { endpoint } of this.open.values()) endpoint.refreshLinks();
+    }, LINKS_MS);
   }
 
   private followWithheld(): void {

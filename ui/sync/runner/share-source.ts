@@ -30,6 +30,7 @@ export async function openShareSource(
         roots: roots.map(({ rootScopeId, localMountPath }) => ({ rootScopeId, folder: () => localMountPath })),
         admit: (path, bytes) => orWithhold(data.prepareSharedWorkspacePublication(path, bytes)),
         takesIn: async (path, bytes) => data.validateSharedIncomingSidecar(path, bytes),
+        takeLinks: (bytes) => data.applyOwnerShareLinkProjection(bytes),
         refusals: REFUSALS,
         onOutdated,
         // The owner lets this member write from now on, or no longer.

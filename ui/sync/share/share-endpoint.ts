@@ -11,11 +11,14 @@ import type {
   ShareSyncSubscribe,
 } from "../../../shared/account/share-frames";
 import type { ShareRole } from "../../../shared/account/share-records";
+import type { FileRevision } from "../../../shared/account/vault-frames";
 import { WriteQueues } from "../../../shared/write-queues";
+import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import type { BlobTransfer } from "../engine/blobs";
 import { FileSyncEngine } from "../engine/file-sync-engine";
 import type { EngineOptions } from "../engine/internals";
 import type { EngineProgress } from "../engine/progress";
+import { LineLostError } from "../engine/questions";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
 import type { SyncEndpoint } from "../records/endpoint";
@@ -25,8 +28,9 @@ import type { ShareFileCodec } from "./file-codec";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { ShareCursor } from "./share-cursor";
+import { ShareLinks, type ShareLinksOptions } from "./share-links";
 import { type PresentFile, SharePresence } from "./share-presence";
-import { ShareQuestions } from "./share-questions";
+import { NUMBERS_IN_ROW, ShareQuestions } from "./share-questions";
 import { ShareRemote } from "./share-remote";
 
 /** A shared folder as it lies in this vault. */
@@ -36,7 +40,9 @@ export interface MountedRoot {
   folder(): string;
 }
 
-export interface ShareEndpointOptions extends Omit<EngineOptions, "vaultId" | "send" | "askForDeletions"> {
+export interface ShareEndpointOptions
+  extends Omit<EngineOptions, "vaultId" | "send" | "askForDeletions">,
+    Pick<ShareLinksOptions, "describeLinks" | "takeLinks"> {
   readonly shareSpaceId: string;
   readonly keyGeneration: number;
   /** What the names of this generation's records begin with. */
@@ -83,6 +89,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
   private readonly cursor: ShareCursor;
   private readonly questions: ShareQuestions;
   private readonly presence: SharePresence;
+  private readonly links: ShareLinks | null;
   /** Revisions are opened one after the other, so that they stay in the server's order. */
   private readonly frames = new WriteQueues();
   /** Grows with each line: what an older one brought comes again. */
@@ -103,6 +110,17 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
     this.questions = new ShareQuestions(options);
     this.presence = new SharePresence({ ...options, onChange: () => options.onPresence?.() });
     this.roots = ordered.map((root, index) => this.open(root, index));
+    const [first] = ordered;
+    this.links = first ? new ShareLinks({ ...options, ...first, ask: this.questions.ask }) : null;
+  }
+
+  /** Links lead elsewhere than before: the members are told, or this one asks. */
+  refreshLinks(): void {
+    if (!this.isConnected) return;
+    this.links?.refresh().catch((error: unknown) => {
+      // The next line brings it.
+      if (!(error instanceof LineLostError)) this.options.onError(error);
+    });
   }
 
   look(paths: readonly string[]): void {
@@ -230,7 +248,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
       case "share-file-revision": {
         const root = this.rootOf(frame.revision.rootScopeId);
         const revision = await root?.remote.read(frame.revision);
-        if (revision && isCurrent()) root!.engine.handleServerMessage({ type: "file-revision", vaultId, revision });
+        if (!revision || !isCurrent()) return;
+        if (isAboutLinks(revision)) {
+          // Two devices of the owner would correct each other.
+          if (this.options.takeLinks) this.refreshLinks();
+        } else root!.engine.handleServerMessage({ type: "file-revision", vaultId, revision });
         return;
       }
       case "share-file-revision-ack": {
@@ -278,13 +300,16 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
     );
     if (!isCurrent()) return;
     for (const root of this.roots) {
-      const revisions = read.flatMap((item) => (item?.root === root ? [item.revision] : []));
+      const revisions = read.flatMap((item) =>
+        item?.root === root && !isAboutLinks(item.revision) ? [item.revision] : [],
+      );
       const counts = { totalChanges: revisions.length, resumeCursor: "" };
       root.engine.handleServerMessage({ type: "file-sync-catch-up", vaultId, catchUpId, revisions, ...counts });
       if (!page.done) continue;
       const nothing = { changes: [], missingLocal: [], capabilities: [] };
       root.engine.handleServerMessage({ type: "file-sync-ok", vaultId, ...nothing });
     }
+    if (page.done) this.refreshLinks();
   }
 
   private writeRefused({ operation, clientSeq, code }: ShareError): void {
@@ -322,7 +347,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
       isReadOnly: () => this.isReadOnly,
       admit: (path: string, bytes: Uint8Array) => options.admit(vault.outside(path), bytes),
       takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
-      clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * MAX_ROOTS + index,
+      clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
     };
@@ -362,13 +387,15 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
   }
 
   private rootOfSeq(clientSeq: number): SyncedRoot | undefined {
-    return this.roots[clientSeq % MAX_ROOTS];
+    return this.roots[clientSeq % NUMBERS_IN_ROW];
   }
 
   private localSeq(clientSeq: number): number {
-    return Math.floor(clientSeq / MAX_ROOTS);
+    return Math.floor(clientSeq / NUMBERS_IN_ROW);
   }
 }
 
-/** Some answers of the server name a write by its number alone, which tells the folder, too. */
-const MAX_ROOTS = ACCOUNT_LIMITS.maxShareListItems;
+/** Where links lead lies in no folder. */
+function isAboutLinks({ path }: FileRevision): boolean {
+  return path === SHARE_LINK_BINDINGS_PATH;
+}

@@ -1,3 +1,4 @@
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { ShareClientFrame, ShareServerFrame } from "../../../shared/account/share-frames";
 import { LineLostError } from "../engine/questions";
 import { ANSWER_TIMEOUT_MS } from "../records/constants";
@@ -14,8 +15,12 @@ interface OpenQuestion {
   reject(error: Error): void;
 }
 
-const ANSWERS = new Set(["share-file-head", "share-file-blob-upload", "share-file-blob-download"]);
-const OPERATIONS = new Set(["head-get", "blob-upload", "blob-download"]);
+/**
+ * Some answers of the server name what they are about by its number alone. Each folder's writes have every so manieth,
+ * and questions the last of each row.
+ */
+export const NUMBERS_IN_ROW = ACCOUNT_LIMITS.maxShareListItems + 1;
+const OF_QUESTIONS = NUMBERS_IN_ROW - 1;
 
 /** What was asked over the present line of a share. Answers name their question by its number. */
 export class ShareQuestions {
@@ -27,7 +32,7 @@ export class ShareQuestions {
   readonly ask = (question: ShareQuestionToAsk): Promise<ShareServerFrame> => {
     const { send, setTimer = setTimeout, clearTimer = clearTimeout as (timer: unknown) => void } = this.options;
     this.count += 1;
-    const clientSeq = this.count;
+    const clientSeq = this.count * NUMBERS_IN_ROW + OF_QUESTIONS;
     return new Promise((resolve, reject) => {
       const end = (settle: () => void) => {
         this.open.delete(clientSeq);
@@ -43,10 +48,11 @@ export class ShareQuestions {
 
   /** Whether the frame is about a question, also about one that nobody waits for any more. */
   take(frame: ShareServerFrame): boolean {
-    const isRefusal = frame.type === "share-file-error" || frame.type === "share-file-rate-limited";
-    if (isRefusal ? !OPERATIONS.has(frame.operation) : !ANSWERS.has(frame.type)) return false;
-    const { clientSeq } = frame as { readonly clientSeq: number | null };
-    this.open.get(clientSeq ?? 0)?.resolve(frame);
+    // A new key is news for everybody.
+    if (!("clientSeq" in frame) || frame.type === "share-file-key-generation-mismatch") return false;
+    const { clientSeq } = frame;
+    if (clientSeq === null || clientSeq % NUMBERS_IN_ROW !== OF_QUESTIONS) return false;
+    this.open.get(clientSeq)?.resolve(frame);
     return true;
   }
 

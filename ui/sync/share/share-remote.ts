@@ -33,7 +33,13 @@ import { travelsInShare } from "./shared-paths";
 /** What can be asked over the line of a share. */
 export type ShareQuestion = Extract<
   ShareClientFrame,
-  { readonly type: "share-file-heads-get" | "share-file-blob-upload-request" | "share-file-blob-download-request" }
+  {
+    readonly type:
+      | "share-file-heads-get"
+      | "share-file-blob-upload-request"
+      | "share-file-blob-download-request"
+      | "share-file-revision-put";
+  }
 >;
 
 type WithoutNumber<Question> = Question extends ShareQuestion ? Omit<Question, "clientSeq"> : never;

@@ -1,6 +1,7 @@
-import { isMarkdownPath } from "../../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
-import { projectOwnerBinding } from "../../../note/links/share-link-bindings";
+import { createShareLinkBinding, projectOwnerBinding } from "../../../note/links/share-link-bindings";
+import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { checkAssetAdmission } from "../../fs/admission";
 import { classifyVaultPath } from "../../fs/classification";
 import {
@@ -133,7 +134,7 @@ export async function buildOwnerShareScopeLinkProjection(
   roots: readonly string[],
 ): ReturnType<SharingOperations["buildOwnerShareScopeLinkProjection"]> {
   assertOwnersVault(data);
-  const { records } = data.getLinkBindings();
+  const { records, preparation } = data.getLinkBindings();
   const isShared = sharedNoteProbe(data, roots);
   const document: Record<string, unknown> = { __schema: 1 };
   const accessible = new Set<string>();
@@ -145,6 +146,22 @@ export async function buildOwnerShareScopeLinkProjection(
     const shared = projectOwnerBinding(binding, accessible, ownerVaultId(data));
     if (shared) document[shared.key] = shared;
     if (slices.due()) await slices.rest();
+  }
+  if (preparation) return { document };
+  // Titles decide then, for members too. Where those don't tell enough, they are told what the links mean here.
+  const originVaultId = ownerVaultId(data);
+  for (const { id, subdir } of data.index.listNoteMeta()) {
+    if (slices.due()) await slices.rest();
+    if (!roots.some((root) => isInFolder(subdir, root)) || !(await isShared(id))) continue;
+    for (const raw of data.index.links.getOutgoingLinkMap(id).keys()) {
+      const link = parseWikilinkTarget(raw);
+      if (!link.target.includes("/") && data.resolveAllForTitle(link.target).length < 2) continue;
+      const { noteId } = resolveWikilink(data, link, { sourceNoteId: id });
+      if (noteId === null || !(await isShared(noteId))) continue;
+      const target = { originVaultId, noteId };
+      const binding = createShareLinkBinding(id, link, target, new Set([id, noteId]), { originVaultId });
+      document[binding.key] ??= binding;
+    }
   }
   return { document };
 }

@@ -14,7 +14,8 @@ import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { SharedScope } from "../operations/workspace";
 import { pathBesideNote, SHARE_LINK_BINDINGS_PATH, SIDECAR_KINDS } from "../vault-files";
-import { writeOver } from "../writing/replacing";
+import { sameBytes } from "../writing/file-comparison";
+import { ifStill, writeOver } from "../writing/replacing";
 import { readOrNull } from "../writing/vault-documents";
 import { canRead } from "./workspace-policies";
 import { abortError } from "./workspace-state";
@@ -103,11 +104,16 @@ export class SharedLinks implements SharedScope {
     const assertWorkspace = () => {
       if (data.workspace.context !== context) throw abortError("Workspace changed");
     };
-    await data._lockedVaultConfigWrite(SHARE_LINK_BINDINGS_PATH, async () => {
+    const next = new TextEncoder().encode(JSON.stringify(document));
+    const isNews = await data._lockedVaultConfigWrite(SHARE_LINK_BINDINGS_PATH, async () => {
+      const before = await readOrNull(data.fs, SHARE_LINK_BINDINGS_PATH);
       assertWorkspace();
-      await writeOver(data.fs, SHARE_LINK_BINDINGS_PATH, new TextEncoder().encode(JSON.stringify(document)), {});
+      if (before && sameBytes(before, next)) return false;
+      await writeOver(data.fs, SHARE_LINK_BINDINGS_PATH, next, before ? await ifStill(before) : {});
+      return true;
     });
     assertWorkspace();
+    if (!isNews) return;
     data.index.notifyVaultFileChanged(SHARE_LINK_BINDINGS_PATH);
     await this.reload();
   }
