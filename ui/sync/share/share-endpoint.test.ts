@@ -170,12 +170,13 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
 });
 
 it("keeps what was changed and not sent yet when another device of the owner has brought the file first", async () => {
-  const { mine, his } = await openFolder();
+  const { anna, mine, his } = await openFolder();
   await his.stop();
   his.before = "one\n\ntwo\n";
   his.fs.put("Work/Anna's/a.md", "two\n");
   mine.put("a.md", his.before);
   await mine.endpoint.settled();
+  await expect.poll(() => Object.keys(anna.connect().files)).toHaveLength(1);
   await his.start();
   await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "two\n" });
   expect(his.files).toEqual(mine.files);
