@@ -7,6 +7,7 @@ import { readSyncMeta, writeSyncMeta } from "./runner/sync-meta";
 import type { SharesHere } from "./screens/share/invite-dialog";
 import { ShareGenerationKeyStore } from "./share/generation-keys";
 import { removeLocalCopyFiles } from "./share/local-copy";
+import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
 import { deviceRecords } from "./sync-entry";
 import { getGlobalSyncHandle } from "./sync-handle";
 
@@ -55,7 +56,11 @@ async function removeOpenFolder(): Promise<void> {
   // Whoever is invited again must not delete for everybody what is missing here.
   await sync.stop();
   const binding = await markSyncBindingDisconnected(fs);
-  const left = await removeLocalCopyFiles(fs);
+  const roots = (await readSharedWorkspaceMetadata(fs))?.roots ?? [];
+  const left = await removeLocalCopyFiles(
+    fs,
+    roots.map(({ localMountPath }) => localMountPath),
+  );
   if (left.length > 0) {
     await sync.start();
     const [{ path, reason }] = left as [(typeof left)[0]];

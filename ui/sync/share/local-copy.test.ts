@@ -38,8 +38,18 @@ it("removes a shared folder as a whole, and keeps what it is known by while a fi
       await fs.delete(path);
     },
   };
-  expect((await removeLocalCopyFiles(stubborn)).map(({ path }) => path)).toEqual(["Team/c.md", "Team"]);
+  expect((await removeLocalCopyFiles(stubborn, ["Plans", "Team"])).map(({ path }) => path)).toEqual([
+    "Team/c.md",
+    "Team",
+  ]);
   expect(Object.keys(fs.texts()).sort()).toEqual([".quimbel/sync-binding.json", "Team/c.md"]);
-  expect(await removeLocalCopyFiles(fs)).toEqual([]);
+  expect(await removeLocalCopyFiles(fs, ["Plans", "Team"])).toEqual([]);
   expect(fs.texts()).toEqual({});
+});
+
+it("leaves a person's own file beside the shared folders, which nobody else has", async () => {
+  const fs = folderWith({ ...SHARED, "My list.md": "mine", ".DS_Store": "" });
+  const left = await removeLocalCopyFiles(fs, ["Plans", "Team"]);
+  expect(left).toEqual([{ path: "My list.md", reason: "It was never shared" }]);
+  expect(fs.texts()).toEqual({ ".quimbel/sync-binding.json": "{}", "My list.md": "mine" });
 });

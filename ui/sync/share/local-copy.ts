@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+import { isMadeByFileManager } from "../../vault/data-layer/moves/folder-changes";
 
 /** A file or folder that something kept from being copied or removed. */
 export interface LeftEntry {
@@ -53,13 +54,16 @@ export async function copyLocalCopyTo(source: Source, destination: Destination):
 }
 
 /**
- * Empties the folder of a share. What tells that it is one goes last, and only once all else is gone: nobody may take
- * the rest for a folder of their own.
+ * Empties the folder of a share, whose own folders are `shared`. What tells that it is one goes last, and only once all
+ * else is gone: nobody may take the rest for a folder of their own.
  */
 export async function removeLocalCopyFiles(
   fs: Pick<IVaultFs, "list" | "delete" | "deleteDir">,
+  shared: readonly string[],
 ): Promise<readonly LeftEntry[]> {
   const entries = await entriesOf(fs);
+  const isOfShare = (path: string) =>
+    isLocalState(path) || shared.some((folder) => isInFolder(path, folder)) || isMadeByFileManager(path);
   const failures = await remove(entries.filter(({ path }) => !isLocalState(path)));
   return failures.length > 0 ? failures : remove(entries.filter(({ path }) => isLocalState(path)));
 
@@ -72,6 +76,7 @@ export async function removeLocalCopyFiles(
       try {
         // Such a file never went to the others, so that this is the only one.
         if (validateVaultRelativePath(path) === null) throw new Error("Unsafe source path");
+        if (kind === "file" && !isOfShare(path)) throw new Error("It was never shared");
         await (kind === "dir" ? fs.deleteDir(path) : fs.delete(path));
       } catch (error) {
         left.push({ path, reason: messageOf(error) });

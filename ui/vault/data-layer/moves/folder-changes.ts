@@ -76,7 +76,7 @@ export async function deleteFolder(
 /** Files that file managers make anew whenever they show a folder. */
 const MADE_BY_FILE_MANAGERS = new Set([".ds_store", "thumbs.db", "desktop.ini"]);
 
-function isMadeByFileManager(path: string): boolean {
+export function isMadeByFileManager(path: string): boolean {
   return MADE_BY_FILE_MANAGERS.has(splitPath(path).filename.toLowerCase());
 }
 
