@@ -64,6 +64,7 @@ it("asks before a check-in takes another's place, and lets a habit be edited tha
   const dialog = page.getByRole("dialog");
   const read = page.locator('[data-habit="h"]').first();
   const days = read.locator(".habit-strip .habit-day");
+  await days.nth(1).waitFor();
   const [before, today] = await days.evaluateAll((all) =>
     all.slice(-2).map((day) => (day as HTMLElement).dataset["date"]!),
   );

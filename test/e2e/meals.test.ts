@@ -35,7 +35,7 @@ it("plans meals with few presses, moves one, and shops for them without losing w
   const { page } = application;
   const filesIn = (folder: string) => readdir(path.join(application.vault, folder)).catch(() => []);
   await page.getByRole("button", { name: "Meals", exact: true }).click();
-  await page.getByRole("grid", { name: "Meals of the week" }).waitFor();
+  await page.locator(".meal-cell").first().waitFor();
   const days = await page.locator(".meal-cell").evaluateAll((cells) => cells.map((cell) => cell.dataset["date"]!));
   const cell = (day: number, slot: string) => page.locator(`.meal-cell[data-date="${days[day]}"][data-slot="${slot}"]`);
   let presses = 0;
