@@ -43,7 +43,8 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await ada.page.getByRole("button", { name: "People…" }).click();
   await ada.page.getByText("Can edit · Invited").waitFor();
 
-  await bob.page.getByRole("button", { name: "Shared with me" }).click();
+  await bob.page.getByRole("button", { name: /^vault/ }).click({ button: "right" });
+  await bob.page.getByRole("menuitem", { name: "Shared with me" }).click();
   await bob.page.getByText("ada@example.org shared Projects").waitFor();
   await bob.page.getByRole("button", { name: "Accept" }).click();
   await bob.chooseFolder(shares);

@@ -446,6 +446,14 @@ function listenToTheWindow(): void {
     const { pageId, params } = (event as CustomEvent<{ pageId?: string; params?: PageParams }>).detail ?? {};
     if (pageId) shellActions.shellNavigate?.(pageId, params ?? {});
   });
+  window.addEventListener("quimbel:open-shared-with-me", async () => {
+    try {
+      const { showSharedWithMe } = await import("../sync/sharing-entry");
+      showSharedWithMe();
+    } catch (error) {
+      showToast({ message: messageOf(error) });
+    }
+  });
   window.addEventListener("vite:preloadError", () => void tellOfUpdate());
   window.addEventListener("quimbel:set-theme", (event) => {
     switchTheme((event as CustomEvent<{ theme?: unknown }>).detail?.theme);

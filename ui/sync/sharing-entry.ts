@@ -11,6 +11,7 @@ import { establishWorkspaceFolder } from "./runner/workspace-folder";
 import { askForSharePassword } from "./screens/share/ask";
 import { openFolderShareDialog } from "./screens/share/folder-share-dialog";
 import type { InviteContext } from "./screens/share/invite-dialog";
+import { openSharedWithMeDialog } from "./screens/share/shared-with-me";
 import { OWNER_SHARES_PATH } from "./share/owner-shares";
 import { RecipientSharingError } from "./share/recipient-sharing-error";
 import { RecipientSharingManager } from "./share/recipient-sharing-manager";
@@ -49,6 +50,11 @@ export function openInvites(): InviteContext {
     reload: () => location.reload(),
     here: sharesHere,
   };
+}
+
+/** Shows what others share with the account of this device. */
+export function showSharedWithMe(): void {
+  openSharedWithMeDialog(openInvites());
 }
 
 let taking: Promise<void> | null = null;

@@ -116,8 +116,14 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
                 icon: "open-outside",
                 onSelect: () => void reveal(vaults),
               } as const,
+              "separator" as const,
             ]
           : []),
+        {
+          label: "Shared with me",
+          icon: "share",
+          onSelect: () => void window.dispatchEvent(new CustomEvent("quimbel:open-shared-with-me")),
+        },
         { label: "Switch vault", icon: "sort", onSelect: () => void choose() },
       ],
     });

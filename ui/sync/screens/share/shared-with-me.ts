@@ -46,9 +46,13 @@ class SharedWithMe {
   }
 
   async load(): Promise<void> {
-    const { recipient, here } = this.context;
+    const { session, recipient, here } = this.context;
     this.status.textContent = "Loading…";
     try {
+      if (!(await session.getSession())) {
+        this.status.textContent = "Sign in under Settings → Sync to see what others share with you.";
+        return;
+      }
       const [offers, memberships, folders] = await Promise.all([
         recipient.listOffers(),
         recipient.listMemberships(),
