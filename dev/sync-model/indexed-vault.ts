@@ -16,6 +16,7 @@ interface OpenVault {
 /** The vault as the application has it open: with its index, its History, and notes in which somebody types. */
 export class IndexedVault implements SyncedVault {
   private readonly opened: Promise<OpenVault>;
+  private data: DataLayerInternals | null = null;
   private tell: (event: VaultWatchEvent) => void = () => {};
 
   constructor(
@@ -34,6 +35,10 @@ export class IndexedVault implements SyncedVault {
 
   async keep(file: ReplacedFile): Promise<void> {
     await (await this.opened).data.preserveSyncPreimage(file);
+  }
+
+  isOwnWrite(noteId: string, modifiedAt: number): boolean {
+    return this.data?.isOwnWrite(noteId, modifiedAt) ?? false;
   }
 
   async changed(changes: readonly SyncedPathChange[]): Promise<void> {
@@ -87,6 +92,7 @@ export class IndexedVault implements SyncedVault {
         };
         const observer = createWorkspaceWatcher({ fs, index, watcher, now });
         const { data }: { data: DataLayerInternals } = await openTestVault(fs, { now, index, observer });
+        this.data = data;
         return { data, editors: createNoteEditors(data, now) };
       } catch {
         // The storage fails. People start once more.

@@ -26,5 +26,9 @@ export class PlainVault implements SyncedVault {
     }
   }
 
+  isOwnWrite(): boolean {
+    return true;
+  }
+
   async changed(_changes: readonly SyncedPathChange[]): Promise<void> {}
 }

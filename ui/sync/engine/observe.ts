@@ -9,6 +9,7 @@ import type { ManifestEntry } from "../records/manifest";
 import { newManifestEntry } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
+import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
 import { settleForgotten } from "./unfinished-reports";
 
@@ -46,9 +47,24 @@ class Observation {
     for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
     this.assign();
     this.expire();
+    await runWithConcurrency([...this.files], READ_AT_ONCE, ([file, entry]) => this.keepReplaced(file, entry));
     if (this.files.size === 0) return;
     await settleForgotten(this.engine, this.files);
     await this.engine.manifest.write({ files: this.files, outbox: this.outdated() });
+  }
+
+  private async keepReplaced(file: string, entry: ManifestEntry | null): Promise<void> {
+    const { manifest, options, lookLater } = this.engine;
+    try {
+      if (entry) await preserveReplacedBase(this.engine, entry);
+    } catch (error) {
+      options.onError(error);
+      const path = entry?.path ?? null;
+      if (path === null || manifest.get(file)?.path !== path) return;
+      // As long as nothing is known of the change, the old text stays with this device.
+      this.files.delete(file);
+      lookLater([path], UNREADABLE_MS);
+    }
   }
 
   /** What the server didn't take is sealed anew once it is something else. */

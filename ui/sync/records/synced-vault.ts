@@ -12,6 +12,8 @@ export interface SyncedVault {
   inTurn<T>(paths: readonly string[], work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>): Promise<T>;
   /** Notes go into History, all else into the safety trash. */
   keep(file: ReplacedFile): Promise<void>;
+  /** Whether a note's file with this time was written here. What such a write replaced has been kept. */
+  isOwnWrite(noteId: string, modifiedAt: number): boolean;
   /** For the index, within the turn. */
   changed(changes: readonly SyncedPathChange[]): Promise<void>;
 }

@@ -8,6 +8,7 @@ export function createSyncedVault(fs: IVaultFs, data: VaultDataLayer): SyncedVau
     fs,
     inTurn: (paths, work) => data.inFileTurns(paths, work),
     keep: (file) => data.preserveSyncPreimage(file),
+    isOwnWrite: (noteId, modifiedAt) => data.isOwnWrite(noteId, modifiedAt),
     changed: (changes) => data.applySyncedPathChanges(changes),
   };
 }

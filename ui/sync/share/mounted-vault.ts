@@ -51,6 +51,10 @@ export class MountedVault implements SyncedVault {
     });
   }
 
+  isOwnWrite(noteId: string, modifiedAt: number): boolean {
+    return this.vault.isOwnWrite(noteId, modifiedAt);
+  }
+
   changed(changes: readonly SyncedPathChange[]): Promise<void> {
     return this.vault.changed(
       changes.map((change) =>

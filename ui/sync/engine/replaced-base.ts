@@ -1,0 +1,50 @@
+import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
+import type { ManifestEntry } from "../records/manifest";
+import type { EngineInternals } from "./internals";
+
+/**
+ * Puts what another program took out of a note into its History. Only the version on which this device and the server
+ * agreed still has it, and the next one takes that one's place. `entry` says what the note's file holds now.
+ */
+export async function preserveReplacedBase(engine: EngineInternals, entry: ManifestEntry): Promise<void> {
+  const { vault, manifest, revisions } = engine;
+  const before = manifest.get(entry.file);
+  if (!before?.noteId || before.path === null || entry.path === null) return;
+  if (entry.contentHash === before.contentHash || vault.isOwnWrite(before.noteId, entry.mtime)) return;
+  const outgoing = manifest.outgoing(entry.file);
+  const isOnItsWay = outgoing?.kind === "put" && outgoing.contentHash === before.contentHash;
+  const ref = isOnItsWay ? outgoing.baseBytesRef : before.baseBytesRef;
+  const base = ref === null ? null : await revisions.getBaseBytes(ref);
+  if (base?.kind !== "known" || base.bytes === null) return;
+  const [old, next] = [base.bytes, await vault.fs.read(entry.path)].map(decodeUtf8);
+  if (old == null || (next != null && (isLocked(next) || hasAllLines(next, old)))) return;
+  await vault.keep({
+    path: entry.path,
+    bytes: base.bytes,
+    source: "external-disk",
+    reason: "external disk update before local base replacement",
+    retention: "history-only",
+  });
+}
+
+/** Its old text must not stay readable anywhere. */
+function isLocked(text: string): boolean {
+  try {
+    return parseLockedNoteFile(text) !== null;
+  } catch {
+    return true;
+  }
+}
+
+/** Whether a text has the lines of another one in their order. A program that only adds to a note takes nothing away. */
+function hasAllLines(text: string, other: string): boolean {
+  const lines = text.split("\n");
+  let at = 0;
+  for (const line of other.split("\n")) {
+    if (line.trim() === "") continue;
+    at = lines.indexOf(line, at) + 1;
+    if (at === 0) return false;
+  }
+  return true;
+}
