@@ -38,6 +38,7 @@ const REFUSALS: Readonly<Record<LockRefusal, string>> = {
   template: "A template can't be locked.",
   "type-template": "This note is the template of a note type, so it can't be locked.",
   "has-sidecar": "This note holds blocks or a canvas that are stored beside it, so it can't be locked.",
+  "in-conflict": "Two devices changed this note. Choose a version first, then lock it.",
   "open-in-editor": "Close the note before locking it.",
 };
 
@@ -66,6 +67,7 @@ export class LockedNoteService {
       return refuse("type-template");
     }
     if (await port.hasAttachedSidecar(meta)) return refuse("has-sidecar");
+    if (port.isInConflict(meta)) return refuse("in-conflict");
     return port.isOpenInEditor(noteId) ? refuse("open-in-editor") : { ok: true };
   }
 

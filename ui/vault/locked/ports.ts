@@ -14,6 +14,8 @@ export interface LockedNotesPort {
   withNoteLock<T>(noteId: string, work: () => Promise<T>): Promise<T>;
   isOpenInEditor(noteId: string): boolean;
   hasAttachedSidecar(meta: NoteMeta): Promise<boolean>;
+  /** Whether two devices changed the note, and nobody has chosen yet. Both versions lie beside it, for all to read. */
+  isInConflict(meta: NoteMeta): boolean;
   isPersonalWorkspace(): boolean;
   /** What the types of notes name as their templates. */
   typeTemplateRefs(): Promise<ReadonlySet<string>>;
@@ -45,6 +47,7 @@ export type LockRefusal =
   | "template"
   | "type-template"
   | "has-sidecar"
+  | "in-conflict"
   | "open-in-editor";
 
 export type LockEligibility =

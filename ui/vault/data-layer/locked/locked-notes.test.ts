@@ -44,10 +44,14 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   await tags.setTagColour("secretive", { color: "red", bg: "pink" });
   await tags.rebuildInlineTagCounts();
   expect((await filesWith(vault, SECRETS)).length).toBeGreaterThan(2);
+  // Two devices had changed it, and somebody has chosen since.
+  const version = `\`\`\`base64\n${btoa(DIARY).replace(/.{76}/g, "$&\n")}\n\`\`\`\n`;
+  const report = { path: "Diary.sync-conflict.md", bytes: new TextEncoder().encode(`# Conflicts\n\n${version}`) };
+  await data.preserveSyncPreimage({ ...report, source: "sync-merge", reason: "", retention: "safety-trash" });
 
   await data.setupLocker("pass");
   expect(await data.lockNote("d")).toEqual({ copiesRemoved: true });
-  expect(await filesWith(vault, SECRETS.slice(0, 3))).toEqual([]);
+  expect(await filesWith(vault, [...SECRETS.slice(0, 3), "base64"])).toEqual([]);
   expect(data.getDerivedReadableMetaById("d")).toMatchObject({ title: "Diary", locked: true, private: true });
   expect(data.getDerivedReadableMetaById("d")?.tags).toBeUndefined();
   await expect(data.get("d")).rejects.toMatchObject({ name: "NoteLockedError" });
@@ -178,6 +182,24 @@ it("saves what an editor types, unless the note holds something that the editor 
   expect(await data.readVersionText("d", latest!.filename)).toContain("Two");
   await data.restoreVersion("d", latest!.filename);
   expect((await data.readLockedNote("d")).content).toBe("Two");
+});
+
+it("refuses to lock a note of which two versions lie beside it until somebody chooses", async () => {
+  const { data, text } = await open({ "Diary.md": DIARY });
+  await data.setupLocker("pass");
+  const conflicts = new Set(["Diary.md"]);
+  data.syncHook = {
+    beginLocalWrite: async (path) => ({ path }),
+    commitLocalWrite: async () => {},
+    abortLocalWrite: async () => {},
+    hasInkConflict: (path) => conflicts.has(path),
+    inkConflictsKnown: true,
+  };
+  await expect(data.lockNote("d")).rejects.toMatchObject({ name: "LockEligibilityError", reason: "in-conflict" });
+  expect(await text("Diary.md")).toBe(DIARY);
+  conflicts.clear();
+  await data.lockNote("d");
+  expect(await text("Diary.md")).not.toContain("Orchard");
 });
 
 it.each([

@@ -110,6 +110,10 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
     withNoteLock: (noteId, work) => data._lockedWrite(noteId, work),
     isOpenInEditor: (noteId) => data._isOpenInEditor(noteId),
     hasAttachedSidecar: async (meta) => (await data._readAttachedSidecars(meta)).size > 0,
+    isInConflict(meta) {
+      const { inkConflictsKnown = false, hasInkConflict } = data.syncHook ?? {};
+      return inkConflictsKnown && hasInkConflict?.(notePath(meta)) === true;
+    },
     isPersonalWorkspace: () => data.workspace.isPersonal,
     typeTemplateRefs: async () => new Set(collectTemplateTitles(await data.getNoteTypeDefs())),
     async resolveAssetPath(reference, sourceNoteId) {

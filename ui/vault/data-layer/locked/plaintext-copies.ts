@@ -1,3 +1,4 @@
+import { fromBase64 } from "../../../../shared/base64";
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { propertyAuditJournalPath, propertyAuditPath } from "../../audit/records/limits";
@@ -9,7 +10,7 @@ import { listHistoryVersions } from "../../history/versions";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import { deleteTrashFile, parseNoteTrashName } from "../history/trash-names";
 import type { DataLayerInternals } from "../internals";
-import { parseNoteFile } from "../notes/note-files";
+import { type ParsedNote, parseNoteFile } from "../notes/note-files";
 import { replacePropertyOrder } from "../settings/settings-documents";
 import { viewStatePath } from "../settings/view-states";
 import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER, TYPED_AHEAD_FOLDER } from "../vault-files";
@@ -124,6 +125,20 @@ async function removeTrashedNotes(data: DataLayerInternals, noteId: string): Pro
 }
 
 async function holdsNote(data: DataLayerInternals, path: string, noteId: string): Promise<boolean> {
-  const { frontmatter } = parseNoteFile(await data.fs.read(path));
-  return frontmatter["id"] === noteId && !isLockedNoteHeader(frontmatter);
+  const file = parseNoteFile(await data.fs.read(path));
+  return [file, ...versionsInReport(file.rawText)].some(
+    ({ frontmatter }) => frontmatter["id"] === noteId && !isLockedNoteHeader(frontmatter),
+  );
+}
+
+/** The notes whose exact bytes stand in a report of sync about a conflict. */
+function versionsInReport(text: string): ParsedNote[] {
+  return [...text.matchAll(/^```base64\n([^`]+)^```/gm)].flatMap(([, content]) => {
+    try {
+      return [parseNoteFile(fromBase64(content!.replaceAll("\n", "")))];
+    } catch {
+      // A person has written in the report.
+      return [];
+    }
+  });
 }

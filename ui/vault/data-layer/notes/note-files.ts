@@ -17,7 +17,7 @@ export class NoteLockedError extends Error {
 
 const BYTE_ORDER_MARK = "\ufeff";
 
-type ParsedNote = Pick<NoteFileRead, "frontmatter" | "content" | "rawText" | "isUtf8">;
+export type ParsedNote = Pick<NoteFileRead, "frontmatter" | "content" | "rawText" | "isUtf8">;
 
 /** Reads a note file and takes it apart. A locked note fails with `NoteLockedError`. */
 export async function readNoteFile(fs: Pick<IVaultFs, "read" | "stat">, path: string): Promise<NoteFileRead> {
