@@ -1,3 +1,4 @@
+import { isMissingEntryError } from "../../../shared/fs/errors";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
 import type { ManifestEntry } from "../records/manifest";
@@ -17,8 +18,9 @@ export async function preserveReplacedBase(engine: EngineInternals, entry: Manif
   const ref = isOnItsWay ? outgoing.baseBytesRef : before.baseBytesRef;
   const base = ref === null ? null : await revisions.getBaseBytes(ref);
   if (base?.kind !== "known" || base.bytes === null) return;
-  const [old, next] = [base.bytes, await vault.fs.read(entry.path)].map(decodeUtf8);
-  if (old == null || (next != null && (isLocked(next) || hasAllLines(next, old)))) return;
+  const old = decodeUtf8(base.bytes);
+  const next = await textAt(vault, entry.path);
+  if (old === null || (next !== null && (isLocked(next) || hasAllLines(next, old)))) return;
   await vault.keep({
     path: entry.path,
     bytes: base.bytes,
@@ -26,6 +28,16 @@ export async function preserveReplacedBase(engine: EngineInternals, entry: Manif
     reason: "external disk update before local base replacement",
     retention: "history-only",
   });
+}
+
+/** Null for what is no text, and where nothing is any more. */
+async function textAt({ fs }: EngineInternals["vault"], path: string): Promise<string | null> {
+  try {
+    return decodeUtf8(await fs.read(path));
+  } catch (error) {
+    if (isMissingEntryError(error)) return null;
+    throw error;
+  }
 }
 
 /** Its old text must not stay readable anywhere. */
