@@ -227,6 +227,8 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   await ask(`create_live_plugin ${JSON.stringify({ plugin_id: "beds", manifest, javascript, css: "" })}`);
   const question = page.getByRole("dialog", { name: "Make the tool “Beds”?" });
   await question.getByText("Garden, watered 0").waitFor();
+  await question.getByText("A file of Pears").waitFor();
+  await question.getByText(/^A bed in (?:plot|garden)$/).waitFor();
   // It is only looked at.
   await question.getByRole("button", { name: "Water" }).click();
   await question.getByRole("button", { name: "Approve" }).click();
@@ -254,9 +256,15 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   await again.locator('[data-nav="settings"]').click();
   await again.getByRole("tab", { name: "Plugins" }).click();
   await again.locator('[data-open="beds"]').click();
-  await again.getByRole("button", { name: "Look and take back" }).click();
-  await again.getByRole("dialog").getByRole("button", { name: "Take back" }).click();
-  await again.getByText("Beds is as it was.").waitFor();
+  await again.getByRole("button", { name: "Compare" }).click();
+  await again.getByRole("dialog", { name: "Compare versions" }).getByText("watered").waitFor();
+  await again.getByRole("button", { name: "Close", exact: true }).last().click();
+  await again.getByRole("button", { name: "Try it" }).click();
+  await again.getByRole("dialog").getByText("Garden, watered 1").waitFor();
+  await again.getByRole("button", { name: "Close", exact: true }).last().click();
+  await again.getByRole("button", { name: "Restore" }).click();
+  await again.getByRole("dialog").getByRole("button", { name: "Restore" }).click();
+  await again.getByText("Version restored.").waitFor();
   await expect.poll(() => app.read(".quimbel/plugins/beds/plugin.live.json")).toContain("watered");
   await again.getByRole("button", { name: "Remove plugin", exact: true }).click();
   await again.getByRole("dialog").getByRole("button", { name: "Remove plugin" }).click();

@@ -48,6 +48,7 @@ import { PLATFORM_TIMERS } from "./host/timers";
 import { checkLiveContent } from "./live/check-content";
 import { LiveHost } from "./live/live-host";
 import type { LivePluginLoader } from "./live/live-loader";
+import { OtherLiveVersions } from "./live/other-version";
 import type { SandboxedPageLoader } from "./sandbox/page-loader";
 import { confirmManualJob } from "./services/jobs/confirm-manual";
 import { chooseTransport } from "./services/network/choose-transport";
@@ -233,7 +234,8 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     revisions: () => live,
   });
 
-  const live: LiveHost = new LiveHost({ controller, openServices: services.open });
+  const others = new OtherLiveVersions(getGlobalSyncHandle());
+  const live: LiveHost = new LiveHost({ controller, openServices: services.open, others });
 
   shellActions.invokePluginCommand = async (commandId, input) => {
     try {

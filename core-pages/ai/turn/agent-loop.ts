@@ -184,6 +184,7 @@ async function runToolCall(
     tell({ kind: "ok", id, result });
     return answer(result, { ...(tool.isWrite && { isWrite: true }), ...(notes.length > 0 && { notes }) });
   } catch (error) {
+    preparation?.cancel?.();
     return fail(messageOf(error) + (await keepRecord(tool, context)));
   }
 }

@@ -13,6 +13,7 @@ import type {
 } from "../../viewers/plugin-file-viewers";
 import { PluginContributionError, type ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, FileViewerRecord } from "../contracts/registry";
+import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
 import type { FileViewerInput, FileViewerInstance } from "../plugin-api/records/native-api";
 import type { JsonValue } from "../plugin-api/records/shapes";
 import { admitViewerAssetContent } from "../services/asset-content";
@@ -125,21 +126,15 @@ export class FileViewerRegistry implements PluginFileViewers {
     signal: AbortSignal,
   ): Promise<PluginViewerHandle> {
     const { path, container, setTitle } = request;
-    const { maxBytes, pluginId } = record;
+    const { pluginId } = record;
     const requireCurrent = () => {
       if (signal.aborted || !this.isCurrent(record)) throw refusal("cancelled", "The file viewer was cancelled.");
     };
     requireCurrent();
-    const stat = await vault.run((data) => data.statIndexedPluginAsset(path, { signal }));
-    if (!stat) throw refusal("unavailable", "The selected asset or viewer is no longer available.");
-    if (stat.size > maxBytes) throw refusal("size-limit", "The asset exceeds the selected viewer byte cap.");
-    const bytes = await vault.run((data) => data.readIndexedPluginAsset(path, { maxBytes, signal }));
+    const file = await readViewerFile(vault, path, record, signal);
     requireCurrent();
-    const { content, ...kind } = admitViewerAssetContent(path, bytes, record);
-    const updatedAt = new Date(stat.lastModified).toISOString();
     const input = Object.freeze<FileViewerInput>({
-      asset: Object.freeze({ path, ...kind, sizeBytes: bytes.byteLength, updatedAt }),
-      content,
+      ...file,
       initialState: stateOf(request.initialState) ?? null,
       selection: request.selection === "default" ? "default" : "explicit",
     });
@@ -195,6 +190,23 @@ export class FileViewerRegistry implements PluginFileViewers {
     signal.addEventListener("abort", viewer.invalidate, { once: true });
     return handle;
   }
+}
+
+/** A file of the vault as a viewer gets it that declared its kind. Fails with what keeps the viewer from showing it. */
+export async function readViewerFile(
+  vault: ScopedVault,
+  path: string,
+  viewer: Pick<FileViewerDeclaration, "extensions" | "mediaTypes" | "maxBytes" | "content">,
+  signal: AbortSignal,
+): Promise<Pick<FileViewerInput, "asset" | "content">> {
+  const { maxBytes } = viewer;
+  const stat = await vault.run((data) => data.statIndexedPluginAsset(path, { signal }));
+  if (!stat) throw refusal("unavailable", "The selected asset or viewer is no longer available.");
+  if (stat.size > maxBytes) throw refusal("size-limit", "The asset exceeds the selected viewer byte cap.");
+  const bytes = await vault.run((data) => data.readIndexedPluginAsset(path, { maxBytes, signal }));
+  const { content, ...kind } = admitViewerAssetContent(path, bytes, viewer);
+  const updatedAt = new Date(stat.lastModified).toISOString();
+  return { asset: Object.freeze({ path, ...kind, sizeBytes: bytes.byteLength, updatedAt }), content };
 }
 
 /** What may be stored of a viewer; undefined for anything else. */

@@ -14,14 +14,19 @@ import type { LiveRevisionSummary } from "../plugin-api/records/live-records";
 import type { PluginManagementController } from "../settings/controller";
 import type { LiveRevisions } from "../settings/revisions";
 import { checkLiveContent } from "./check-content";
+import type { OtherLiveVersions } from "./other-version";
 
 export interface LiveHostPorts {
   readonly controller: PluginManagementController;
   readonly openServices: OpenServices;
+  readonly others: OtherLiveVersions;
 }
 
 /** Runs what the assistant writes: on trial, and for good once the person has approved it. */
 export class LiveHost implements LivePluginHost, LiveRevisions {
+  /** What somebody looks at. There is one at a time. */
+  private trial: DisposablePreview | null = null;
+
   constructor(private readonly ports: LiveHostPorts) {}
 
   async check(content: LivePluginContent): Promise<readonly LiveDiagnostic[]> {
@@ -42,7 +47,10 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
 
   async preview(content: LivePluginContent, signal: AbortSignal | null): Promise<DisposablePreview> {
     const { openLivePreview } = await import("./live-preview");
-    return openLivePreview(content, this.ports.openServices, signal);
+    const preview = await openLivePreview(content, this.ports.openServices, signal);
+    this.trial?.dispose();
+    this.trial = preview;
+    return preview;
   }
 
   async activate({ pluginId, revision }: LivePluginBundle): Promise<LiveActivation> {
@@ -75,12 +83,51 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
     return requireVaultData().readLivePluginRevision(pluginId, revision);
   }
 
+  tryOut(content: LivePluginContent): Promise<DisposablePreview> {
+    return this.preview(content, null);
+  }
+
   async takeBack(pluginId: string, expectedRevision: string, revision: string): Promise<void> {
+    const earlier = await this.read(pluginId, revision);
+    if (earlier) await this.requireThatItStarts(earlier);
     const restored = await requireVaultData().restoreLivePlugin({ pluginId, expectedRevision, revision });
     if (!("bundle" in restored))
       throw new PluginHostError("live.stale", "The plugin has changed meanwhile. Try again.");
-    const { diagnostic } = await this.activate(restored.bundle);
+    await this.activateOrFail(restored.bundle);
+  }
+
+  private async requireThatItStarts(content: LivePluginContent): Promise<void> {
+    try {
+      (await this.tryOut(content)).dispose();
+    } catch (cause) {
+      const message = "That version couldn’t start, so the current version was kept.";
+      throw new PluginHostError("live.startup-failed", message, { cause });
+    }
+  }
+
+  private async activateOrFail(bundle: LivePluginBundle): Promise<void> {
+    const { diagnostic } = await this.activate(bundle);
     if (diagnostic) throw new PluginHostError(diagnostic.code, diagnostic.message);
+  }
+
+  findChoice(pluginId: string): string | null {
+    return this.ports.others.find(pluginId);
+  }
+
+  onChoiceChange(listener: () => void): () => void {
+    return this.ports.others.onChange(listener);
+  }
+
+  readOther(pluginId: string): Promise<LivePluginBundle | null> {
+    return this.ports.others.read(pluginId);
+  }
+
+  async choose(pluginId: string, choice: string, chosen: "here" | LivePluginBundle): Promise<void> {
+    const { others } = this.ports;
+    if (chosen === "here") return others.choose(pluginId, choice, "here");
+    await this.requireThatItStarts(chosen);
+    await others.choose(pluginId, choice, "other");
+    await this.activateOrFail(chosen);
   }
 
   async diagnosticsOf(pluginId: string): Promise<readonly LiveDiagnostic[]> {

@@ -1,4 +1,5 @@
 import { PluginHostError } from "../contracts/errors";
+import type { PluginScope } from "../contracts/scope";
 import type { LoadedPagePlugin, PreparedPlugin } from "../host/loaded-plugin";
 import type { VerifiedLiveSnapshot } from "../host/snapshot-check";
 import { type LiveErrorCode, LivePluginEvaluatorError } from "./evaluator-error";
@@ -11,9 +12,18 @@ export interface LivePluginLoaderPorts {
   onDiagnostic(pluginId: string, message: string): void;
 }
 
+/** Each holds a thread and an interpreter. */
+const MAX_RUNNING = 24;
+
 /** Turns approved scripts of the vault into what runs in workers. */
 export class LivePluginLoader {
-  constructor(private readonly ports: LivePluginLoaderPorts) {}
+  /** By plug-in, how many of its versions run: an update begins beside the one that it replaces. */
+  private readonly running = new Map<string, number>();
+
+  constructor(
+    private readonly ports: LivePluginLoaderPorts,
+    private readonly maxRunning = MAX_RUNNING,
+  ) {}
 
   async prepare({ pluginId, digest, manifest, bundle }: VerifiedLiveSnapshot): Promise<PreparedPlugin> {
     const tell = (message: string) => this.ports.onDiagnostic(pluginId, message);
@@ -27,6 +37,7 @@ export class LivePluginLoader {
       },
     });
     const startPage: LoadedPagePlugin["startPage"] = async (start) => {
+      this.take(pluginId, start.activation.scope);
       try {
         await plugin.start(start);
       } catch (error) {
@@ -39,6 +50,22 @@ export class LivePluginLoader {
       load: async () => Object.freeze<LoadedPagePlugin>({ digest, manifest, startPage }),
       release: async () => undefined,
     };
+  }
+
+  /** Has a plug-in count among those that run, until it ends. */
+  private take(pluginId: string, scope: PluginScope): void {
+    const { running, maxRunning } = this;
+    const versions = running.get(pluginId) ?? 0;
+    if (versions === 0 && running.size >= maxRunning) {
+      const message = `${maxRunning} small tools run already, and there is no room for more. Turn one of them off, then try again.`;
+      throw new PluginHostError("live.capacity-active", message);
+    }
+    running.set(pluginId, versions + 1);
+    scope.onDispose(() => {
+      const left = running.get(pluginId)! - 1;
+      if (left > 0) running.set(pluginId, left);
+      else running.delete(pluginId);
+    });
   }
 }
 

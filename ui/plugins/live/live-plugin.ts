@@ -28,7 +28,7 @@ export interface LivePluginPorts {
 }
 
 /** A script gets bytes as a list of numbers. More of them would fill its memory, and end it in all places. */
-const MAX_FILE_BYTES = 2 * 1024 * 1024;
+export const MAX_FILE_BYTES = 2 * 1024 * 1024;
 
 interface ShownView {
   readonly renderer: LiveUiRenderer;

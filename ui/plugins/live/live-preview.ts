@@ -4,13 +4,16 @@ import { createPluginScope } from "../host/plugin-scope";
 import type { LivePluginContent } from "../plugin-api/records/live-content";
 import type { PluginMethods } from "../plugin-api/records/method-types";
 import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
+import { ScopedVault } from "../services/scoped-vault";
 import { type LivePluginEvaluatorError, toLivePluginEvaluatorError } from "./evaluator-error";
 import { createLiveWorker } from "./live-loader";
 import { LivePlugin } from "./live-plugin";
+import { findPreviewTargets } from "./preview-targets";
+import "./live-preview.css";
 
 /** A live plug-in that somebody looks at before it is kept. It reads real notes and changes none. */
 export interface LivePreview {
-  /** Its views, one below the other. */
+  /** All that it shows, one below the other. */
   readonly element: HTMLElement;
   /** What its code has said, and what went wrong in it. */
   readonly messages: readonly string[];
@@ -18,7 +21,7 @@ export interface LivePreview {
 }
 
 /** As many as somebody looks at. */
-const SHOWN_VIEWS = 4;
+const SHOWN_PLACES = 12;
 /** A plug-in may never stop talking. */
 const KEPT_MESSAGES = 100;
 /** It has no revision yet. */
@@ -32,7 +35,9 @@ export async function openLivePreview(
   signal: AbortSignal | null = null,
 ): Promise<LivePreview> {
   const { manifest } = content;
-  const { id, name, version, runtime, permissions } = manifest;
+  const { id, name, version, runtime } = manifest;
+  // Nothing leads away from the question whether the plug-in is wanted.
+  const permissions = manifest.permissions.filter((permission) => permission !== "workspace.navigate");
   const scope = createPluginScope({ pluginId: id, workspaceContext: { kind: "personal" } });
   scope.markActivationComplete();
   const plugin = { id, name, version, runtime, permissions, digest: UNKEPT };
@@ -59,15 +64,21 @@ export async function openLivePreview(
     // Its commands and jobs aren't run: they could do anything.
     const registrations = { "commands.register": () => NOTHING, "jobs.register": () => NOTHING };
     await live.run(activation, { ...withoutEffects(openServices(activation).methods), ...registrations });
-    for (const { id: viewId, title } of (manifest.contributes.views ?? []).slice(0, SHOWN_VIEWS)) {
-      const place = buildElement("div", { class: "live-preview-view", role: "group", "aria-label": title });
-      element.append(place);
-      const context = {
-        signal: scope.signal,
-        initialState: null,
-        setTitle: () => undefined,
-        pushState: () => undefined,
-      };
+    const targets = (await findPreviewTargets(manifest, ScopedVault.require(), scope.signal)).slice(0, SHOWN_PLACES);
+    const isAlone = targets.length === 1 && manifest.contributes.views !== undefined;
+    for (const { viewId, label, initialState } of targets) {
+      const place = buildElement("div");
+      element.append(
+        buildElement("section", { class: "live-preview-place", "aria-label": label }, [
+          !isAlone && buildElement("h4", { text: label }),
+          place,
+        ]),
+      );
+      if (initialState === undefined) {
+        place.append(buildElement("p", { text: "This vault has no file yet that it could show." }));
+        continue;
+      }
+      const context = { signal: scope.signal, initialState, setTitle: () => undefined, pushState: () => undefined };
       await live.openView({ activation, openServices }, viewId, place, context, withoutEffects);
     }
   } catch (error) {

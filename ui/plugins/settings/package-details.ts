@@ -11,11 +11,12 @@ import type { DrawnParts } from "./drawn-parts";
 import { createJobs } from "./jobs";
 import { permissionText } from "./permission-texts";
 import { createError, createNotice, createStatusControl } from "./plugin-list";
-import { createRevisions } from "./revisions";
+import { createRevisions, createVersionChoice } from "./revisions";
 import { createSettingsForm } from "./settings-form";
 import { packageStatusView } from "./status";
 import type { PluginsTabView } from "./tab-view";
 import { createFact, createList } from "./trust-review";
+import { VersionDialogs } from "./version-dialogs";
 
 /** Everything about one installed package. */
 export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, candidate: PluginCandidate): void {
@@ -57,13 +58,7 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
       ? createJobs({ pluginId: id!, jobs: ports.controller.services.jobs, signal })
       : null,
   );
-  const revision = candidate.runtime === "live-sandboxed" ? candidate.digest : undefined;
-  parts.draw("revisions", revision, (signal) => {
-    if (id === undefined || revision === undefined) return null;
-    const { revisions } = ports.controller;
-    const takeBack = (earlier: { readonly revision: string }) => view.takeBack(candidate, earlier.revision);
-    return createRevisions({ pluginId: id, revision, revisions, signal, takeBack });
-  });
+  drawVersions(parts, view, candidate);
   parts.draw("facts", [candidate, runtimeFindings], () =>
     buildElement("details", { class: "plugin-more" }, [
       buildElement("summary", { text: "Details" }),
@@ -93,6 +88,17 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
         ])
       : null,
   );
+}
+
+/** Of a live plug-in: the choice that sync left to the person, and what it was before. */
+function drawVersions(parts: DrawnParts, view: PluginsTabView, candidate: PluginCandidate): void {
+  const { id, runtime, digest: revision } = candidate;
+  if (id === undefined || revision === undefined || runtime !== "live-sandboxed") return;
+  const { revisions } = view.ports.controller;
+  const ports = { pluginId: id, revision, revisions, actions: new VersionDialogs(view, candidate, revision) };
+  const choice = revisions.findChoice(id);
+  parts.draw("choice", [choice, revision], () => choice !== null && createVersionChoice(choice, ports));
+  parts.draw("revisions", revision, (signal) => createRevisions({ ...ports, signal }));
 }
 
 function createSettings(
@@ -178,6 +184,7 @@ function createBanner(
     case "approval-required":
       return createBannerOf("warning", `Review this package before it can run. ${keepsRunning}`, [
         { label: "Review and turn on", kind: "primary", onClick: () => view.turnOn(candidate) },
+        ...tryButton(view, candidate),
         turnOff,
       ]);
     case "invalid":
@@ -194,6 +201,15 @@ function createBanner(
     default:
       return null;
   }
+}
+
+/** Somebody who is to approve a live plug-in can look at it first. */
+function tryButton(view: PluginsTabView, candidate: PluginCandidate): readonly ButtonOptions[] {
+  const { id, runtime, digest } = candidate;
+  if (id === undefined || digest === undefined || runtime !== "live-sandboxed") return [];
+  const { revisions } = view.ports.controller;
+  const tryOut = () => new VersionDialogs(view, candidate, digest).tryOut(() => revisions.read(id, digest));
+  return [{ label: "Try it", onClick: tryOut }];
 }
 
 function createBannerOf(kind: IconName & ("error" | "warning"), text: string, buttons: readonly ButtonOptions[]) {

@@ -6,7 +6,7 @@ import type { PluginCandidate } from "../contracts/inventory";
 import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { drawDeveloperResources } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
-import { type PluginStatusView, packageStatusView } from "./status";
+import { CHOICE_STATUS, type PluginStatusView, packageStatusView } from "./status";
 import type { Outcome, PluginsTabView } from "./tab-view";
 
 export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
@@ -36,7 +36,8 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
   parts.draw("findings", inventory.diagnostics, () =>
     inventory.diagnostics.map(({ message }) => createFinding(message)),
   );
-  parts.draw("list", [inventory.candidates, busy], () =>
+  const choices = inventory.candidates.map(({ id }) => id !== undefined && ports.controller.revisions.findChoice(id));
+  parts.draw("list", [inventory.candidates, choices, busy], () =>
     inventory.candidates.length > 0
       ? buildElement(
           "ul",
@@ -99,7 +100,8 @@ function createFinding(message: string): HTMLElement {
 
 function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElement {
   const { id, directoryName, name = id ?? directoryName } = candidate;
-  const status = packageStatusView(candidate);
+  const hasChoice = id !== undefined && view.ports.controller.revisions.findChoice(id) !== null;
+  const status = hasChoice ? CHOICE_STATUS : packageStatusView(candidate);
   const open = () => view.showDetails(directoryName);
   const progress = view.busy && view.busy.pluginId === id ? view.busy.progress : null;
   const line = progress ?? [

@@ -6,8 +6,14 @@ import { createDataReview, createInheritedData } from "./data-review";
 import { DrawnParts } from "./drawn-parts";
 import { drawPackageDetails } from "./package-details";
 import { drawPluginList } from "./plugin-list";
-import { createRevisionReview } from "./revisions";
-import type { Outcome, PluginPlace, PluginsTabPorts, PluginsTabView, RunningOperation } from "./tab-view";
+import type {
+  OperationOptions,
+  Outcome,
+  PluginPlace,
+  PluginsTabPorts,
+  PluginsTabView,
+  RunningOperation,
+} from "./tab-view";
 import { createTrustReview } from "./trust-review";
 import "./plugins-tab.css";
 
@@ -17,13 +23,6 @@ const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
   "live-sandboxed": "It runs in a cage of its own, and reaches nothing but what is listed here.",
 };
 
-interface OperationOptions<T> {
-  readonly progress?: string;
-  /** Said when it went well; nothing without a text. */
-  readonly notice?: (result: T) => string | null;
-  readonly offersReload?: boolean;
-}
-
 /** The Plugins tab of the settings: a list, and the details of one plug-in. */
 export class PluginSettingsSection implements PluginsTabView {
   busy: RunningOperation | null = null;
@@ -31,7 +30,7 @@ export class PluginSettingsSection implements PluginsTabView {
   notice: Outcome | null = null;
   private readonly root = buildElement("div", { class: "plugins-tab" });
   private readonly parts = new DrawnParts(this.root);
-  private readonly stopListening: () => void;
+  private readonly listening: readonly (() => void)[];
   settingsAt: string | null = null;
   /** The folder of the plug-in whose details are shown. It is named like the plug-in, unless something is wrong. */
   private openFolder: string | null = null;
@@ -43,7 +42,8 @@ export class PluginSettingsSection implements PluginsTabView {
     place: PluginPlace | null,
   ) {
     panel.append(this.root);
-    this.stopListening = ports.controller.subscribe(() => this.render());
+    const render = () => this.render();
+    this.listening = [ports.controller.subscribe(render), ports.controller.revisions.onChoiceChange(render)];
     this.showDetails(place?.pluginId ?? null, place?.settingsAt);
     // Other programs may have changed packages where nobody saw it.
     void ports.controller.rescanAll();
@@ -55,7 +55,7 @@ export class PluginSettingsSection implements PluginsTabView {
 
   destroy(): void {
     this.isDestroyed = true;
-    this.stopListening();
+    for (const stop of this.listening) stop();
     this.parts.clear();
     this.root.remove();
   }
@@ -90,7 +90,7 @@ export class PluginSettingsSection implements PluginsTabView {
   }
 
   /** Runs one operation at a time; whatever is asked for meanwhile is dropped. A failure is shown, never thrown. */
-  private async run<T>(
+  async run<T>(
     pluginId: string,
     operation: () => Promise<T>,
     { progress = "Working…", notice, offersReload }: OperationOptions<T> = {},
@@ -244,27 +244,6 @@ export class PluginSettingsSection implements PluginsTabView {
       });
       if (isSure) await controller.removePluginData(id, review);
     });
-  }
-
-  takeBack({ id, name = id, digest }: PluginCandidate, revision: string): void {
-    if (id === undefined || digest === undefined) return;
-    const { controller, showConfirmDialog } = this.ports;
-    const takeBack = async () => {
-      const { revisions } = controller;
-      const [current, earlier] = await Promise.all([revisions.read(id, digest), revisions.read(id, revision)]);
-      if (!current || !earlier) throw new Error("This version is no longer there.");
-      const isSure = await showConfirmDialog({
-        heading: `Take ${name} back?`,
-        message: "It becomes what it was then, and runs. The present version is kept among the earlier ones.",
-        bodyNode: createRevisionReview(current, earlier),
-        confirmText: "Take back",
-        cancelText: "Cancel",
-        width: 620,
-      });
-      if (isSure) await revisions.takeBack(id, digest, revision);
-      return isSure;
-    };
-    void this.run(id, takeBack, { notice: (isBack) => (isBack ? `${name} is as it was.` : null) });
   }
 
   async removeSecrets({ id, name = id }: PluginCandidate): Promise<void> {

@@ -1,21 +1,36 @@
 import { messageOf } from "../../../shared/error-message";
+import type { DisposablePreview } from "../../ai/assistant/plugin-development";
 import { buildElement } from "../../shell/kit/build-element";
-import { createChangedLines } from "../../shell/kit/changed-lines";
-import { createButton } from "../../shell/kit/controls";
+import { type ButtonOptions, createButton } from "../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection } from "../../shell/settings/controls";
+import type { LivePluginBundle } from "../plugin-api/records/live-bundle";
 import type { LivePluginContent } from "../plugin-api/records/live-content";
 import type { LiveRevisionSummary } from "../plugin-api/records/live-records";
-import { liveCodeText } from "../plugin-api/records/live-text";
-import { permissionText } from "./permission-texts";
-import { createList } from "./trust-review";
 
-/** What a live plug-in was before it changed. */
+/** What a live plug-in was before it changed, and what another device made of it. */
 export interface LiveRevisions {
   /** The newest first, with the one that is there. */
   list(pluginId: string): Promise<readonly LiveRevisionSummary[]>;
   read(pluginId: string, revision: string): Promise<LivePluginContent | null>;
+  /** Runs a version beside the one that is there. It reads the vault and changes nothing. */
+  tryOut(content: LivePluginContent): Promise<DisposablePreview>;
   /** Makes the plug-in what it was, and runs it so. Fails when it is another by now than the person has seen. */
   takeBack(pluginId: string, expectedRevision: string, revision: string): Promise<void>;
+  /** Names the choice between the version that is here and that of another device; null when there is none. */
+  findChoice(pluginId: string): string | null;
+  /** Hears when there may be another choice than before. */
+  onChoiceChange(listener: () => void): () => void;
+  readOther(pluginId: string): Promise<LivePluginBundle | null>;
+  /** Ends a choice, and runs what was chosen. */
+  choose(pluginId: string, choice: string, chosen: "here" | LivePluginBundle): Promise<void>;
+}
+
+/** What can be done with a version that isn't the one that is there. */
+export interface VersionActions {
+  compare(read: () => Promise<LivePluginContent | null>): void;
+  tryOut(read: () => Promise<LivePluginContent | null>): void;
+  restore(summary: LiveRevisionSummary): void;
+  keep(choice: string, kept: "here" | "other"): void;
 }
 
 export interface RevisionsPorts {
@@ -23,14 +38,18 @@ export interface RevisionsPorts {
   /** The one that is there. */
   readonly revision: string;
   readonly revisions: LiveRevisions;
+  readonly actions: VersionActions;
   readonly signal: AbortSignal;
-  takeBack(summary: LiveRevisionSummary): void;
 }
 
 const AUTHORS = { user: "you", assistant: "the assistant", system: "Quimbel" } as const;
 
-/** The earlier versions of a live plug-in, each with the way back to it. */
-export function createRevisions({ pluginId, revision, revisions, signal, takeBack }: RevisionsPorts): HTMLElement {
+export function formatVersionTime(time: string): string {
+  return new Date(time).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
+}
+
+/** The earlier versions of a live plug-in, each with what can be done with it. */
+export function createRevisions({ pluginId, revision, revisions, actions, signal }: RevisionsPorts): HTMLElement {
   const element = buildElement("div");
   const show = (...content: readonly HTMLElement[]) => {
     if (!signal.aborted) element.replaceChildren(...content);
@@ -46,20 +65,52 @@ export function createRevisions({ pluginId, revision, revisions, signal, takeBac
 
   function createRow(summary: LiveRevisionSummary): HTMLElement {
     const { authoredAt, authorKind } = summary;
-    const time = new Date(authoredAt).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
-    const button = createButton({ label: "Look and take back", small: true, onClick: () => takeBack(summary) });
-    return createSettingsRow(time, `Written by ${AUTHORS[authorKind]}`, button);
+    const read = () => revisions.read(pluginId, summary.revision);
+    return createSettingsRow(
+      formatVersionTime(authoredAt),
+      `Written by ${AUTHORS[authorKind]}`,
+      createButtons(
+        { label: "Compare", onClick: () => actions.compare(read) },
+        { label: "Try it", onClick: () => actions.tryOut(read) },
+        { label: "Restore", onClick: () => actions.restore(summary) },
+      ),
+    );
   }
 }
 
-/** What somebody sees before a plug-in becomes again what it was. */
-export function createRevisionReview(current: LivePluginContent, earlier: LivePluginContent): HTMLElement {
+/** Both versions of a live plug-in that two devices changed, of which the person keeps one. */
+export function createVersionChoice(
+  choice: string,
+  { pluginId, revision, revisions, actions }: Omit<RevisionsPorts, "signal">,
+): HTMLElement {
+  const here = () => revisions.read(pluginId, revision);
+  const other = () => revisions.readOther(pluginId);
+  return createSettingsSection(
+    "Two versions, choose one",
+    createSettingsRow(
+      "Version on this device",
+      "Current",
+      createButtons(
+        { label: "Try it", onClick: () => actions.tryOut(here) },
+        { label: "Keep this version", onClick: () => actions.keep(choice, "here") },
+      ),
+    ),
+    createSettingsRow(
+      "Version from another device",
+      "",
+      createButtons(
+        { label: "Compare", onClick: () => actions.compare(other) },
+        { label: "Try it", onClick: () => actions.tryOut(other) },
+        { label: "Keep this version", onClick: () => actions.keep(choice, "other") },
+      ),
+    ),
+  );
+}
+
+function createButtons(...buttons: readonly ButtonOptions[]): HTMLElement {
   return buildElement(
     "div",
-    { class: "plugin-review" },
-    createList("It will be able to", earlier.manifest.permissions.map(permissionText), {
-      empty: "Show its own content only",
-    }),
-    createChangedLines(liveCodeText(current), liveCodeText(earlier)),
+    { class: "plugin-notice-actions" },
+    buttons.map((button) => createButton({ ...button, small: true, attributes: { "data-operation": button.label } })),
   );
 }

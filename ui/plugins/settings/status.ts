@@ -21,3 +21,10 @@ export function packageStatusView({ status, enabled, id }: PluginCandidate): Plu
   if (id !== undefined) return { tone: "off", label: "Off", toggle: { on: false } };
   return { tone: "muted", label: "Unavailable" };
 }
+
+/** Of a live plug-in that two devices changed. It runs on as it is here. */
+export const CHOICE_STATUS: PluginStatusView = {
+  tone: "attention",
+  label: "Two versions, choose one",
+  badge: "Choose",
+};

@@ -32,6 +32,13 @@ export interface Outcome {
   readonly offersReload?: boolean;
 }
 
+export interface OperationOptions<T> {
+  readonly progress?: string;
+  /** Said when it went well; nothing without a text. */
+  readonly notice?: (result: T) => string | null;
+  readonly offersReload?: boolean;
+}
+
 /** What the views of the tab show, and what can be done from them. */
 export interface PluginsTabView {
   readonly ports: PluginsTabPorts;
@@ -50,6 +57,6 @@ export interface PluginsTabView {
   removeSecrets(candidate: PluginCandidate): void;
   /** Lets updates of live plug-ins start by themselves on this device, or has each wait. */
   setStartsUpdates(isOn: boolean): void;
-  /** Makes a live plug-in what it was, once the person has seen what that means. */
-  takeBack(candidate: PluginCandidate, revision: string): void;
+  /** Runs one operation at a time; whatever is asked for meanwhile is dropped. A failure is shown, never thrown. */
+  run<T>(pluginId: string, operation: () => Promise<T>, options?: OperationOptions<T>): Promise<void>;
 }

@@ -7,11 +7,13 @@ export function liveCodeText({ javascript, css }: Pick<LivePluginContent, "javas
   return css === "" ? javascript : `${javascript}\n/* Styles */\n${css}`;
 }
 
-/**
- * What a stored live plug-in holds, line by line: its file is a single one. Null for bytes that are no such plug-in.
- */
+/** All of a live plug-in line by line, for whoever compares two of them. */
+export function liveText(content: Pick<LivePluginContent, "manifest" | "javascript" | "css">): string {
+  return `${JSON.stringify(content.manifest, null, 2)}\n\n${liveCodeText(content)}`;
+}
+
+/** The same of a stored one, whose file is a single line. Null for bytes that are no live plug-in. */
 export function storedLiveText(bytes: Uint8Array): string | null {
-  const { manifest, javascript, css } = asPlainObject(parseJsonBytes(bytes));
-  if (typeof javascript !== "string" || typeof css !== "string") return null;
-  return `${JSON.stringify(manifest, null, 2)}\n\n${liveCodeText({ javascript, css })}`;
+  const stored = asPlainObject(parseJsonBytes(bytes)) as unknown as LivePluginContent;
+  return typeof stored.javascript === "string" && typeof stored.css === "string" ? liveText(stored) : null;
 }

@@ -20,7 +20,8 @@ async function openComponents(permissions: readonly string[]) {
   installActiveDataLayer(data);
   const { services, navigation } = createTestServices(new PluginStorage(new IDBFactory()));
   const container = document.body.appendChild(document.createElement("div"));
-  return { methods: activateTestPlugin(services, { permissions }).methods, navigation, container };
+  const { methods, ...activation } = activateTestPlugin(services, { permissions });
+  return { services, activation, methods, navigation, container };
 }
 
 function pressAll(container: HTMLElement): void {
@@ -77,4 +78,13 @@ it.each<[string, Partial<PluginSearchViewOptions>, string]>([
 ])("refuses %s", (_, options, message) => {
   expect(() => checkSearchViewOptions(SEARCH)).not.toThrow();
   expect(() => checkSearchViewOptions({ ...SEARCH, ...options })).toThrow(message);
+});
+
+it("loads no picture of the web for code in a cage: its address could carry away what the code has read", async () => {
+  const { services, activation, container } = await openComponents(["ui.markdown.render"]);
+  const plugin = { ...activation.plugin, runtime: "live-sandboxed" } as const;
+  const { methods } = services.open({ ...activation, plugin, caller: "live-view", preview: false });
+  methods["components.markdown.mount"]!(container, { ...MARKDOWN, markdown: "![Apple](https://a.example/?secret)" });
+  await vi.waitFor(() => expect(container.textContent?.trim()).toBe("Apple"));
+  expect(container.querySelector("img")).toBeNull();
 });

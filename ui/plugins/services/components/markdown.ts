@@ -24,10 +24,16 @@ export function createMarkdownMount(context: ServiceContext): PluginMethods["com
       ? [followPluginLinks(element, context), installPreviewInteractions(element, { sourceNoteId })]
       : [swallowPresses(element)];
     const linkPolicy = createPluginLinkPolicy(context);
+    // The address of a picture could carry what the plug-in has read to anybody.
+    const remoteImages = context.activation.plugin.runtime === "native";
     const draw = (text: string) => {
-      renderMarkdown(element, text, { sourceNoteId, linkPolicy, resolveWikilinks: false, interactive: isAlive }).catch(
-        (error: unknown) => console.warn("[plugins] a text could not be drawn:", error),
-      );
+      renderMarkdown(element, text, {
+        sourceNoteId,
+        linkPolicy,
+        remoteImages,
+        resolveWikilinks: false,
+        interactive: isAlive,
+      }).catch((error: unknown) => console.warn("[plugins] a text could not be drawn:", error));
     };
     draw(markdown);
     return Object.freeze({

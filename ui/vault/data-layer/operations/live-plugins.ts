@@ -42,5 +42,7 @@ export interface LivePluginOperations {
     request: Target & { readonly revision: string },
     author?: LivePluginAuthor,
   ): Promise<LivePluginChange>;
+  /** Puts a version that came another way among those that can be taken back. */
+  keepLivePluginRevision(bundle: LivePluginBundle): Promise<void>;
   deleteLivePlugin(request: Target): Promise<LivePluginDeletion>;
 }

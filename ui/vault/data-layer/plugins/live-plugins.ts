@@ -88,6 +88,7 @@ export function livePluginOperations(data: DataLayerInternals): LivePluginOperat
         const provenance = provenanceOf(author, "restore");
         return createLivePluginBundle({ pluginId, content, parentRevision: current!.revision, provenance });
       }),
+    keepLivePluginRevision: (bundle) => store.keepRevision(bundle),
     deleteLivePlugin: ({ pluginId, expectedRevision }) => store.remove(pluginId, expectedRevision),
   };
 }
@@ -188,7 +189,8 @@ class LivePluginStore {
     });
   }
 
-  private async keepRevision(bundle: LivePluginBundle): Promise<void> {
+  async keepRevision(bundle: LivePluginBundle): Promise<void> {
+    this.assertId(bundle.pluginId);
     const { data } = this;
     const path = revisionPathOf(bundle.pluginId, bundle.revision);
     const bytes = encodeLivePluginBundle(bundle);
