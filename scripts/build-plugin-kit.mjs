@@ -22,6 +22,8 @@ const OFFERED = [
   ...["ui/plugins/host/legacy-manifest.ts", "ui/plugins/host/state-records.ts", "ui/plugins/contracts/errors.ts"],
   ...["ui/plugins/live/refuse-content.ts", "ui/plugins/live/source-check.ts", "ui/plugins/live/style-check.ts"],
   "ui/plugins/live/evaluator-error.ts",
+  // What the history of a property can hold.
+  ...["ui/vault/audit/records/limits.ts", "ui/vault/history/records/"],
   ...["ui/vault/data-layer/workspace-scope.ts", "ui/vault/data-layer/workspace/workspace-context.ts"],
   "node_modules/",
 ];
@@ -32,7 +34,7 @@ const writeJson = (file, value) => writeFileSync(file, `${JSON.stringify(value, 
 /** Every package with its entries, and the platform for which they are built. */
 const PACKAGES = {
   "plugin-api": { entries: ["index"], platform: "neutral" },
-  "plugin-sdk": { entries: ["sandbox", "tables", "testing"], platform: "neutral" },
+  "plugin-sdk": { entries: ["imports", "sandbox", "tables", "testing"], platform: "neutral" },
   "plugin-react": { entries: ["index"], platform: "neutral" },
   "plugin-cli": { entries: ["cli"], platform: "node" },
   "create-quimbel-plugin": { entries: ["cli"], platform: "node" },

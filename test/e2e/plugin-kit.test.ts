@@ -49,7 +49,7 @@ function headingOf(name: string, runtime: string): string {
 }
 
 it("makes plug-ins that run, of each template and example of the kit", async () => {
-  const issues = await readFile(path.join(KIT, "examples/jira-sync/test/fixtures/jira-issues.json"));
+  let issues = await readFile(path.join(KIT, "examples/jira-sync/test/fixtures/jira-issues.json"), "utf8");
   const asked: unknown[] = [];
   const jira = await startTestServer(({ url, headers }, response) => {
     asked.push([url, headers.authorization]);
@@ -168,5 +168,14 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
   await button("5. Apply confirmed preview").click();
   await view.getByText("1 note was changed.").waitFor();
   expect(await application.read("Ada.md")).toContain("JiraAssignee: Ada Lovelace");
-  expect(asked).toEqual([[expect.stringContaining("DEMO-1"), `Basic ${btoa("ada@example.com:sesame")}`]]);
+
+  issues = issues.replace("Done", "Closed");
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Refresh notes from Jira");
+  await page.getByRole("option", { name: "Refresh notes from Jira" }).click();
+  await button("Apply updates").click();
+  await page.getByText("1 of 1 notes follow their issues again.").waitFor();
+  expect(await application.read("Ada.md")).toContain("JiraStatus: Closed");
+  const request = [expect.stringContaining("DEMO-1"), `Basic ${btoa("ada@example.com:sesame")}`];
+  expect(asked).toEqual([request, request]);
 });

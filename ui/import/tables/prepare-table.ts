@@ -8,7 +8,12 @@ export class TableError extends Error {
   override readonly name = "TableError";
 
   constructor(
-    readonly code: "empty-table" | "missing-header-row" | "missing-header-column" | "duplicate-header",
+    readonly code:
+      | "empty-table"
+      | "missing-header-row"
+      | "missing-header-column"
+      | "duplicate-header"
+      | "preview-limit",
     /** The column that it is about. */
     readonly field: string | null = null,
   ) {

@@ -1,5 +1,8 @@
 import type { LiveMountEvent, LiveUiActionEvent, LiveUiView } from "../../../../ui/plugins/live/ui-records";
+import type { ContributionDeclaration } from "../../../../ui/plugins/plugin-api/records/contributions";
+import type { JobDeclaration } from "../../../../ui/plugins/plugin-api/records/jobs";
 import type { Disposable } from "../../../../ui/plugins/plugin-api/records/method-types";
+import type { PluginJobRunContext } from "../../../../ui/plugins/plugin-api/records/method-values";
 import type { PluginMethodName } from "../../../../ui/plugins/plugin-api/records/methods";
 import type { JsonValue } from "../../../../ui/plugins/plugin-api/records/shapes";
 
@@ -23,6 +26,14 @@ export interface LiveViewApiV1 extends LiveRequests {
   };
 }
 
+/** As much of an `AbortSignal` as a live plug-in has. */
+export type LiveSignal = Pick<AbortSignal, "aborted" | "throwIfAborted"> & {
+  addEventListener(type: "abort", listener: () => void): void;
+  removeEventListener(type: "abort", listener: () => void): void;
+};
+
+export type LiveJobRunContext = Omit<PluginJobRunContext, "signal"> & { readonly signal: LiveSignal };
+
 /** What the default export of a live plug-in is given. */
 export interface LivePluginApiV1 extends LiveRequests {
   readonly lifecycle: {
@@ -30,4 +41,15 @@ export interface LivePluginApiV1 extends LiveRequests {
     onMount(listener: (event: LiveMountEvent) => unknown): Disposable;
   };
   forLifecycle(instanceId: string): LiveViewApiV1;
+  /** Offers a command of the manifest. */
+  readonly commands: {
+    register(
+      declaration: ContributionDeclaration,
+      run: (event: { readonly input: JsonValue | null; readonly signal: LiveSignal }) => unknown,
+    ): Promise<Disposable>;
+  };
+  /** Gives a job of the manifest its work. */
+  readonly jobs: {
+    register(declaration: JobDeclaration, run: (context: LiveJobRunContext) => unknown): Promise<Disposable>;
+  };
 }

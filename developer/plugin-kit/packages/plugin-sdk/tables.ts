@@ -4,9 +4,12 @@ export {
   CsvDecodeError,
   type CsvEncoding,
   CsvParseError,
+  type CsvParseOptions,
+  type CsvPrefixResult,
   decodeCsvBytes,
   MAX_RAW_CSV_BYTES,
   parseCsv,
+  parseCsvPrefix,
 } from "../../../../ui/import/csv";
 export { type NormalizedTable, normalizeHeaders } from "../../../../ui/import/normalized-table";
 export { type CellConversion, convertCell } from "../../../../ui/import/tables/convert-cell";
@@ -19,8 +22,11 @@ export {
 export {
   type IdentityType,
   normalizeIdentityScalar,
+  parseIdentityScalar,
   sameTabularValue,
   scalarKey,
   type TabularScalar,
   type TabularValue,
 } from "../../../../ui/import/tables/values";
+export { PROPERTY_AUDIT_LIMITS } from "../../../../ui/vault/audit/records/limits";
+export * from "./plan-updates";

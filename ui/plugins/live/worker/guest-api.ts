@@ -43,25 +43,51 @@ export const GUEST_API_SCRIPT = `"use strict";
   const end = (id) => {
     if (streams.delete(id)) send({ type: "unsubscribe", id });
   };
+  /** As much of an \`AbortSignal\` as long work needs to end in time. */
+  const createSignal = () => {
+    const listeners = new Set();
+    let aborted = false;
+    const signal = Object.freeze({
+      get aborted() {
+        return aborted;
+      },
+      throwIfAborted() {
+        if (aborted) throw new Error("The run was cancelled.");
+      },
+      addEventListener: (_type, listener) => void listeners.add(listener),
+      removeEventListener: (_type, listener) => void listeners.delete(listener),
+    });
+    const abort = () => {
+      aborted = true;
+      for (const listener of [...listeners]) listener();
+    };
+    return { signal, abort };
+  };
   /** Registers what the host runs later, and tells how each run has ended. */
-  const register = (method, completion) => (declaration, run) =>
-    subscribe(null, method, { declaration }, async (event) => {
-      if (event.type !== "invoke") return;
+  const register = (method, completion) => (declaration, run) => {
+    const running = new Map();
+    return subscribe(null, method, { declaration }, async (event) => {
       const { invocationId } = event;
+      if (event.type !== "invoke") return running.get(invocationId)?.();
       const checkpoint = Object.freeze({
         get: () => ask(null, "jobs.checkpointGet", { invocationId }),
         set: (value) => ask(null, "jobs.checkpointSet", { invocationId, value }),
         delete: () => ask(null, "jobs.checkpointDelete", { invocationId }),
       });
+      const { signal, abort } = createSignal();
+      running.set(invocationId, abort);
       let ok = true;
       try {
-        await run({ ...event, checkpoint });
+        await run({ ...event, checkpoint, signal });
       } catch (error) {
         ok = false;
-        report("error", error);
+        if (!signal.aborted) report("error", error);
       }
-      await ask(null, completion, { invocationId, ok });
+      running.delete(invocationId);
+      // Nobody waits any more for what was cancelled.
+      if (!signal.aborted) await ask(null, completion, { invocationId, ok });
     });
+  };
 
   const report = (level, ...values) => {
     const message = values

@@ -2,6 +2,8 @@ import { afterEach, expect, it, vi } from "vitest";
 import { PluginGate } from "../../host/plugin-gate";
 import { createPluginScope } from "../../host/plugin-scope";
 import type { PluginMethods } from "../../plugin-api/records/method-types";
+import type { PluginCaller } from "../../plugin-api/records/methods";
+import type { JsonValue } from "../../plugin-api/records/shapes";
 import { packageOf } from "../../plugin-api/records/test-manifest";
 import { SandboxBrokerSession } from "../../sandbox/session";
 import type { LiveUiView } from "../ui-records";
@@ -14,12 +16,13 @@ afterEach(() => {
 });
 
 /** The other end of a script's port, with a gate like that of a view. */
-function connect(methods: Partial<PluginMethods>): MessagePort {
-  const manifest = packageOf({ "main.js": "" }, { permissions: ["notes.read", "metadata.read"] });
+function connect(methods: Partial<PluginMethods>, caller: PluginCaller = "live-view"): MessagePort {
+  const contributes = { commands: [{ id: "say", title: "Say" }] };
+  const manifest = packageOf({ "main.js": "" }, { permissions: ["notes.read", "metadata.read"], contributes });
   const scope = createPluginScope({ pluginId: "hello", workspaceContext: { kind: "personal" } });
   const plugin = { ...manifest, digest: "" };
   const { port1, port2 } = new MessageChannel();
-  const gate = new PluginGate({ plugin, manifest, scope, caller: "live-view", preview: false }, methods);
+  const gate = new PluginGate({ plugin, manifest, scope, caller, preview: false }, methods);
   const session = new SandboxBrokerSession({ port: port1, gate, onViolation: () => port1.close() });
   port1.start();
   endings.push(() => {
@@ -40,7 +43,7 @@ async function run(source: string, methods: Partial<PluginMethods> = {}) {
     await vi.waitFor(() => expect(find(), JSON.stringify(heard)).toBeGreaterThanOrEqual(0));
     return heard.splice(find(), 1)[0] as Extract<FromLiveWorker, { readonly type: Type }>;
   };
-  const controller = { lifecycleId: "controller", port: connect(methods) };
+  const controller = { lifecycleId: "controller", port: connect(methods, "live-controller") };
   await host.receive({ type: "initialize", requestId: "start", source, controller });
   const started = await next("done");
   const mount = async () => {
@@ -126,6 +129,25 @@ it.each([
 ])("tells of a script %s", async (_, source, code) => {
   const { started } = await run(source);
   expect(started.error?.code).toBe(code);
+});
+
+it("hears when what it runs is to stop", async () => {
+  const source = `export default ({ commands }) =>
+    commands.register({ id: "say", title: "Say" }, async ({ input, signal }) => {
+      await new Promise((resolve) => signal.addEventListener("abort", resolve));
+      console.info(input, signal.aborted);
+    });`;
+  const ending = new AbortController();
+  let running: unknown;
+  const { next } = await run(source, {
+    "commands.register": (_declaration, handler) => {
+      running = (handler as (input: JsonValue, context: object) => unknown)("Hello", { signal: ending.signal });
+      return { dispose: () => undefined };
+    },
+  });
+  ending.abort();
+  await expect(running).rejects.toMatchObject({ code: "cancelled" });
+  expect(await next("diagnostic")).toMatchObject({ message: "Hello true" });
 });
 
 it("reaches nothing but its interface", async () => {

@@ -45,10 +45,10 @@ export function runCsvFromSandbox(
         ...{ confirmLabel: "Apply updates", cancelLabel: "Keep preview only" },
       }),
   };
-  return runCsvImportWorkflow(ports, { reason, signal });
+  return runCsvImportWorkflow(ports, { reason, signal, scheduledAutoApplyConfirmed: false });
 }
 
-async function showPanel(api: SandboxViewApiV1): Promise<() => void> {
+async function showPanel(api: SandboxViewApiV1): Promise<() => Promise<void>> {
   const root = document.getElementById("root");
   if (!root) throw new Error("The sandbox page root is missing.");
   const panel = document.createElement("main");
@@ -60,15 +60,38 @@ async function showPanel(api: SandboxViewApiV1): Promise<() => void> {
   };
   add("h2", TITLE);
   add("p", "The host reads one indexed CSV and confirms a conditional preview before writing.");
-  const button = add("button", "Preview import");
-  const status = add("p", "");
-  status.setAttribute("role", "status");
-  button.addEventListener("click", async () => {
-    await api.jobs.run(JOB.id);
+  add("button", "Preview import").addEventListener("click", () => void api.jobs.run(JOB.id));
+  const guidance = add("p", "");
+  guidance.setAttribute("role", "status");
+  const problems = add("ul", "");
+  const showStatus = async () => {
     const last = (await api.storage.local.get(CSV_STATUS_STORAGE_KEY)) as CsvWorkflowStatus | null;
-    status.textContent = last?.guidance ?? "";
-  });
+    guidance.textContent = last?.guidance ?? "";
+    problems.replaceChildren(
+      ...(last?.diagnostics ?? []).map(({ code, coordinate }) => {
+        const item = document.createElement("li");
+        item.textContent = `Row ${coordinate.row}: ${PROBLEMS[code]}`;
+        return item;
+      }),
+    );
+  };
   root.replaceChildren(panel);
   await api.workspace.setViewTitle(TITLE);
-  return () => panel.remove();
+  // Tells of each run, also of those that the file itself has started.
+  const runs = await api.jobs.subscribe(() => void showStatus());
+  return async () => {
+    await runs.destroy();
+    panel.remove();
+  };
 }
+
+const PROBLEMS: Readonly<Record<CsvWorkflowStatus["diagnostics"][number]["code"], string>> = {
+  "blank-record": "It is empty.",
+  "malformed-record": "It has more or fewer cells than the first.",
+  "missing-identity": "It doesn’t tell which note is meant.",
+  "invalid-identity": "What tells the note can’t be read.",
+  "duplicate-source-identity": "Another row names the same note.",
+  "unmatched-identity": "No note has this.",
+  "duplicate-note-match": "Several notes have this. All of them follow.",
+  "invalid-conversion": "A cell can’t be read.",
+};

@@ -1,6 +1,6 @@
-import type { CsvEncoding, IdentityType } from "@quimbel/plugin-sdk/tables";
-import type { CsvMapping } from "./plan";
+import { type CsvEncoding, type IdentityType, PROPERTY_AUDIT_LIMITS } from "@quimbel/plugin-sdk/tables";
 import { isCsvHeaderIdentifier, isMutablePropertyIdentifier, isReadablePropertyIdentifier } from "./schema";
+import type { CsvMapping } from "./workflow-core";
 
 export interface CsvConfiguration {
   readonly path: string;
@@ -10,6 +10,8 @@ export interface CsvConfiguration {
   readonly identity: { readonly sourceField: string; readonly type: IdentityType };
   readonly identityProperty: string;
   readonly mappings: readonly CsvMapping[];
+  /** When the file has changed, the changes of the notes are offered at once. */
+  readonly autoApply: boolean;
 }
 
 const DELIMITERS: Readonly<Record<string, string>> = { comma: ",", semicolon: ";", tab: "\t" };
@@ -30,6 +32,8 @@ export async function readConfiguration(get: (key: string) => Promise<unknown>):
     .split("\n")
     .flatMap((line) => (line.trim() === "" ? [] : [readMapping(line)]));
   if (mappings.length === 0) throw new Error("Say which columns go to which properties, such as name=Full name.");
+  const { maxPerMutation } = PROPERTY_AUDIT_LIMITS.events;
+  if (mappings.length > maxPerMutation) throw new Error(`An import changes up to ${maxPerMutation} properties.`);
   return {
     path,
     encoding: (await text("encoding")) as CsvEncoding,
@@ -38,6 +42,7 @@ export async function readConfiguration(get: (key: string) => Promise<unknown>):
     identity: { sourceField, type: (await text("identityType")) as IdentityType },
     identityProperty,
     mappings,
+    autoApply: (await get("autoApply")) === true,
   };
 }
 

@@ -1,3 +1,5 @@
+import { PROPERTY_AUDIT_LIMITS } from "@quimbel/plugin-sdk/tables";
+
 // Which names may stand for columns and for properties that an import changes.
 
 const MAX_CHARACTERS = 128;
@@ -29,11 +31,17 @@ export function isReadablePropertyIdentifier(name: unknown): name is string {
 }
 
 export function isMutablePropertyIdentifier(name: unknown): name is string {
-  return isReadablePropertyIdentifier(name) && !PROTECTED.includes(name);
+  return isReadablePropertyIdentifier(name) && !PROTECTED.includes(name) && fitsHistory(name);
 }
 
 export function sameIdentifier(a: string, b: string): boolean {
   return folded(a) === folded(b);
+}
+
+/** The application writes no property whose history it couldn't keep. */
+function fitsHistory(name: string): boolean {
+  const { maxCodeUnits, maxBytes } = PROPERTY_AUDIT_LIMITS.property;
+  return name.length <= maxCodeUnits && new TextEncoder().encode(name).length <= maxBytes;
 }
 
 const folded = (name: string) => name.toLocaleLowerCase("en-US");

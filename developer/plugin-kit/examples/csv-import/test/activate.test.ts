@@ -10,7 +10,7 @@ const SETTINGS: Readonly<Record<string, string>> = {
 
 const NOTE = { id: "ada", title: "Ada", path: "Ada.md", propertiesRevision: "1", updatedAt: "" };
 
-async function run(isAccepted: boolean, settings: Readonly<Record<string, string>> = SETTINGS) {
+async function run(isAccepted: boolean, settings: Readonly<Record<string, unknown>> = SETTINGS, changed = false) {
   const written: unknown[] = [];
   const ports = {
     assets: { readBytes: async () => new Uint8Array(await readFile("test/fixtures/sample.csv")) },
@@ -32,7 +32,10 @@ async function run(isAccepted: boolean, settings: Readonly<Record<string, string
     now: () => "2026-01-01T00:00:00.000Z",
     confirmPreview: async () => isAccepted,
   } as unknown as CsvWorkflowPorts;
-  const status = await runCsvImportWorkflow(ports, { reason: "manual", signal: new AbortController().signal });
+  const status = await runCsvImportWorkflow(ports, {
+    ...{ reason: changed ? "asset-change" : "manual", signal: new AbortController().signal },
+    scheduledAutoApplyConfirmed: false,
+  });
   return { status, written };
 }
 
@@ -49,11 +52,21 @@ test("changes the notes of the rows", async () => {
   ]);
 });
 
+test("changes nothing when only the file has changed, unless that is wished", async () => {
+  const { status, written } = await run(true, SETTINGS, true);
+  assert.deepEqual(
+    [status.outcome, status.previewRows[0]?.changes, written],
+    ["preview", "ImportedName: Ada Lovelace", []],
+  );
+  assert.equal((await run(true, { ...SETTINGS, autoApply: true }, true)).written.length, 1);
+});
+
 test("tells what is missing in the settings, and of a property that nobody may change", async () => {
   for (const [key, value] of [
     ["csvPath", ""],
     ["mappings", "name=title"],
     ["mappings", "name=apiKey"],
+    ["mappings", `name=${"😀".repeat(100)}`],
   ] as const) {
     const { status, written } = await run(true, { ...SETTINGS, [key]: value });
     assert.deepEqual([status.outcome, written], ["configuration-error", []]);

@@ -7,10 +7,16 @@ import type {
   PluginPropertyMutationResult,
   PluginSearchPageDto,
 } from "@quimbel/plugin-api";
-import { type JiraIssueProjection, parseJiraIssuePageResponse } from "./jira-client";
+import { parseJiraIssuePageResponse, searchRequest } from "./jira-client";
+import { registerRefresh } from "./job";
+import { describeStatus, type JiraWorkflowStatus, STATUS_STORAGE_KEY } from "./workflow";
 import {
   buildBoundedPreview,
   collectJiraNotes,
+  confirmationOf,
+  describeSummary,
+  fixedMappings,
+  type JiraIssueProjection,
   type JiraProjectionPlan,
   type PluginSearchRowDto,
   planJiraProjections,
@@ -20,12 +26,15 @@ import {
   toPropertyBatchOperations,
 } from "./workflow-core";
 
-export function activate({ lifecycle, forLifecycle }: LivePluginApiV1): void {
+export async function activate(api: LivePluginApiV1): Promise<void> {
+  const { lifecycle, forLifecycle } = api;
   lifecycle.onMount(async ({ instanceId }) => {
     const view = forLifecycle(instanceId);
-    await view.ui.setView(viewOf(""));
+    const last = await view.request("storage.get", { area: "local", key: STATUS_STORAGE_KEY });
+    await view.ui.setView(viewOf(last ? describeStatus(last as JiraWorkflowStatus) : ""));
     return view.ui.onAction(createJiraActionHandler(view));
   });
+  await registerRefresh(api);
 }
 
 /** What one panel has loaded. It ends with the panel. */
@@ -64,22 +73,23 @@ export async function runJiraAction(view: LiveViewApiV1, state: JiraLiveState, a
     const refused = invalid.length === 0 ? "" : ` ${invalid.length} name no issue.`;
     return `${notes.length} of ${page.total} notes are loaded.${refused}`;
   }
-  const { keys, notes } = collectJiraNotes(state.rows);
+  const { keys, notes, invalid } = collectJiraNotes(state.rows);
   switch (action) {
     case "load-jira-issues":
       state.issues = await loadIssues(view, keys);
       state.confirmed = false;
       return `${state.issues.size} of ${keys.length} issues are loaded.`;
     case "prepare-jira-preview": {
-      state.plans = planJiraProjections(notes, state.issues, new Date().toISOString());
+      const mappings = fixedMappings();
+      state.plans = planJiraProjections(notes, state.issues, mappings, new Date().toISOString());
       const missing = keys.filter((key) => !state.issues.has(key));
-      state.preview = buildBoundedPreview(state.plans, missing);
+      const { message } = buildBoundedPreview(state.plans, { missing, invalid: invalid.length, failed: 0 }, mappings);
+      state.preview = message;
       state.confirmed = false;
       return state.preview;
     }
     case "confirm-jira-preview": {
-      const texts = { title: "Apply Jira property preview?", message: state.preview };
-      const options = { ...texts, confirmLabel: "Apply updates", cancelLabel: "Keep preview only" };
+      const options = confirmationOf(state.preview);
       state.confirmed = (await view.request("dialogs.confirm", { options })) === true;
       return state.confirmed ? "The preview is confirmed." : "Nothing is confirmed.";
     }
@@ -89,7 +99,7 @@ export async function runJiraAction(view: LiveViewApiV1, state: JiraLiveState, a
       state.confirmed = false;
       const params = { operations, options: { operation: "jira-refresh" } };
       const results = (await view.request("notes.updatePropertiesBatch", params)) as PluginPropertyMutationResult[];
-      return summarizeApplyResults(results);
+      return describeSummary(summarizeApplyResults(results));
     }
     default:
       return "";
@@ -101,21 +111,7 @@ async function loadIssues(
   keys: readonly string[],
 ): Promise<ReadonlyMap<string, JiraIssueProjection>> {
   if (keys.length === 0) return new Map();
-  const request = {
-    connection: "atlassian",
-    path: "/rest/api/3/search/jql",
-    method: "GET",
-    query: {
-      jql: `key in (${keys.join(", ")})`,
-      fields: ["key", "status", "assignee", "updated"],
-      maxResults: String(SEARCH_PAGE_SIZE),
-    },
-    headers: { Accept: "application/json" },
-    responseType: "json",
-    timeoutMs: 30_000,
-    // The application fills it in. The plug-in sees neither.
-    credential: { type: "basic", usernameSetting: "email", secret: "apiToken" },
-  };
+  const request = searchRequest(keys);
   const { status, body } = (await view.request("network.request", { request })) as PluginNetworkResponseDto;
   if (status < 200 || status > 299) throw new Error(`Jira refused the request (${status}).`);
   const issues = parseJiraIssuePageResponse(body);
