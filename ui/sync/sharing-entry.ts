@@ -1,3 +1,4 @@
+import { isInFolder } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { windowVault } from "../shell/window-vault";
@@ -11,10 +12,13 @@ import { establishWorkspaceFolder } from "./runner/workspace-folder";
 import { askForSharePassword } from "./screens/share/ask";
 import { openFolderShareDialog } from "./screens/share/folder-share-dialog";
 import type { InviteContext } from "./screens/share/invite-dialog";
+import { keepSharedCopies } from "./screens/share/shared-copies";
 import { openSharedWithMeDialog } from "./screens/share/shared-with-me";
+import type { StopProgress } from "./screens/share/stop-progress";
 import { OWNER_SHARES_PATH } from "./share/owner-shares";
 import { RecipientSharingError } from "./share/recipient-sharing-error";
 import { RecipientSharingManager } from "./share/recipient-sharing-manager";
+import { stopBlockers } from "./share/stop-blockers";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
 import { sharesHere } from "./share-folders";
 import { deviceRecords, getDeviceAccount } from "./sync-entry";
@@ -91,6 +95,8 @@ export async function openOwnedFolders() {
   if (vaultId === null || !(await account.session.getSession())) return null;
   const data = requireVaultData();
   const { key, people, shares, share } = ownerToolsOf({ ...account, ...deviceRecords, vaultId, data });
+  const sync = getGlobalSyncHandle();
+  const blockersIn = (folder: string) => stopBlockers(sync.status()).filter(({ path }) => isInFolder(path, folder));
   return {
     key,
     people,
@@ -98,6 +104,16 @@ export async function openOwnedFolders() {
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
     stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
+    followStopping(folder: string, listener: (progress: StopProgress) => void) {
+      const tell = () => listener({ isOffline: sync.status().kind === "offline", blockers: blockersIn(folder) });
+      tell();
+      return sync.onStatusChange(tell);
+    },
+    async finishStopping(folder: string) {
+      const review = (await sync.ensureController()).review();
+      if (!review) throw new Error("Sync isn’t running here. Try again when it is.");
+      await keepSharedCopies(review, data, blockersIn(folder));
+    },
     onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
   };
 }

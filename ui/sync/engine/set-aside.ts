@@ -57,8 +57,10 @@ export class SetAside {
   }
 
   async dismiss(path: string): Promise<void> {
+    const skipped = this.skipped.get(path);
+    if (skipped) this.skipped.set(path, { ...skipped, dismissed: true });
     const record = this.records.get(path);
-    if (!record) return;
+    if (!record) return skipped && this.changed();
     await this.store.dismiss(path);
     this.records.set(path, { ...record, dismissed: true });
     this.changed();

@@ -10,7 +10,10 @@ import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
+import { keepSharedCopies } from "../screens/share/shared-copies";
+import { OwnerShares } from "../share/owner-shares";
 import { createShareRouteTable } from "../share/route-table";
+import { stopBlockers } from "../share/stop-blockers";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import { readSyncBinding } from "./binding-file";
 import { createSyncedVault } from "./open-vault";
@@ -224,6 +227,38 @@ it("takes what others wrote last under the old key along to the new one, however
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Last.md"]).toContain("my last words");
 });
+
+it("ends a stopped share once both versions of each file are kept, and lets nobody write there meanwhile", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const { data, fs, people, share, engines } = await openVault(core, { "Projects/Scan.pdf": "%PDF-1" });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  await expect.poll(() => hers.texts()["Projects/Scan.pdf"]).toBe("%PDF-1");
+
+  const [engine] = engines();
+  const unseen = vi.spyOn(engine!, "look").mockReturnValue();
+  fs.put("Projects/Scan.pdf", "%PDF-ours");
+  hers.put("Projects/Scan.pdf", "%PDF-theirs");
+  await expect.poll(() => engine!.progress().conflicts, { timeout: 9000 }).toHaveLength(1);
+  unseen.mockRestore();
+
+  const shares = new OwnerShares(data);
+  await shares.giveBack(shareSpaceId);
+  const rolesInside = async () => (await people.load(shareSpaceId)).members.map(({ role }) => role);
+  await expect.poll(rolesInside, { timeout: 9000 }).toEqual(["owner"]);
+  expect(await shares.find(shareSpaceId)).not.toBeNull();
+
+  await keepSharedCopies(engine!, data, stopBlockers(engine!.progress()));
+  await expect.poll(() => shares.find(shareSpaceId), { timeout: 9000 }).toBeNull();
+  const scans = Object.entries(fs.texts()).filter(([path]) => path.endsWith(".pdf"));
+  expect(scans.sort()).toEqual([
+    [expect.stringMatching(/^Projects\/Scan \(shared copy \w{8}\)\.pdf$/), "%PDF-theirs"],
+    ["Projects/Scan.pdf", "%PDF-ours"],
+  ]);
+}, 30_000);
 
 /** Accepts an invitation as the application does, and goes on with each key that the owner gives the folder. */
 async function openInWindow(core: TestCore, person: TestAccount, isWhole = false) {

@@ -6,6 +6,7 @@ import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-r
 import { orWithhold } from "../share/or-withhold";
 import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
 import { stageShareState } from "../share/stage-state";
+import { stopBlockers } from "../share/stop-blockers";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
 import { ShareConnection } from "./share-connection";
@@ -42,6 +43,8 @@ export class OwnedShares implements RunningShares {
   private readonly unconfirmed = new Set<string>();
   /** Folders that are known to have moved to their shares as a whole. */
   private readonly finished = new Set<string>();
+  /** Shares that are ending, and that nobody but the owner is in any more. */
+  private readonly closedToOthers = new Set<string>();
   /** Files that shares don't take, which stay with the vault. */
   private withheld = "";
   private refusalsPause: ReturnType<typeof setTimeout> | undefined;
@@ -104,20 +107,30 @@ export class OwnedShares implements RunningShares {
 
   /** Ends a share whose last words are here, once the vault has all of its files. */
   private finishStopping(shareSpaceId: string): void {
-    const isDone = this.open.get(shareSpaceId)?.endpoint.isSettled;
-    if (!isDone || this.finished.has(shareSpaceId)) return;
+    if (!this.hasAllOf(shareSpaceId) || this.finished.has(shareSpaceId)) return;
     this.finished.add(shareSpaceId);
     const end = async () => {
       await this.ports.vaultSettled();
       if (this.isStopped) return;
       // Others may have written meanwhile: that comes first.
-      if (this.open.get(shareSpaceId)?.endpoint.isSettled) await this.tools.end(shareSpaceId);
+      if (this.hasAllOf(shareSpaceId)) await this.tools.end(shareSpaceId);
       else this.finished.delete(shareSpaceId);
     };
     end().catch((error: unknown) => {
       this.finished.delete(shareSpaceId);
       this.tryAgain(error);
     });
+  }
+
+  /** Whether nothing is lost with a share that nobody writes in any more. */
+  private hasAllOf(shareSpaceId: string): boolean {
+    const share = this.open.get(shareSpaceId);
+    if (!share || !this.closedToOthers.has(shareSpaceId)) return false;
+    const { endpoint, keyStatus } = share;
+    const progress = endpoint.progress();
+    // While its key is being replaced, the share takes nothing from here.
+    const isSettled = keyStatus === "rotating" ? progress.pendingRemote === 0 : endpoint.isSettled;
+    return isSettled && stopBlockers(progress).length === 0;
   }
 
   suspend(): void {
@@ -149,6 +162,19 @@ export class OwnedShares implements RunningShares {
       this.renewKey(id);
     }
     for (const id of wanted) if (!this.open.has(id)) await this.start(id).catch((error) => this.tryAgain(error));
+    for (const id of wanted) if (isStopping(this.entries[id]!)) await this.closeToOthers(id);
+  }
+
+  /** However long it takes until a share can end: the others get nothing new from now on. */
+  private async closeToOthers(shareSpaceId: string): Promise<void> {
+    if (this.closedToOthers.has(shareSpaceId) || !this.open.has(shareSpaceId)) return;
+    try {
+      await this.tools.people.removeEverybody(shareSpaceId);
+      this.closedToOthers.add(shareSpaceId);
+      this.finishStopping(shareSpaceId);
+    } catch (error) {
+      this.tryAgain(error);
+    }
   }
 
   private async start(shareSpaceId: string): Promise<void> {
@@ -174,7 +200,8 @@ export class OwnedShares implements RunningShares {
   /** Asks for people who have set up sharing since the owner named them. */
   private inviteWaiting(shares: readonly string[]): void {
     for (const id of shares) {
-      const people = Object.values(ownValue(this.entries, id)?.people ?? {});
+      const entry = ownValue(this.entries, id);
+      const people = entry && !isStopping(entry) ? Object.values(entry.people) : [];
       if (people.every(({ fingerprint }) => fingerprint !== undefined)) continue;
       this.tools.people.deliverPendingInvites(id).catch((error: unknown) => console.warn("[sync]", error));
     }
@@ -254,6 +281,8 @@ export class OwnedShares implements RunningShares {
 
   /** Somebody has left, or has another sharing key. */
   private renewKey(shareSpaceId: string): void {
+    const entry = ownValue(this.entries, shareSpaceId);
+    if (entry && isStopping(entry)) return;
     void this.rotation.runToCompletion(shareSpaceId).then(async (result: RotationResult) => {
       if (this.isStopped) return;
       if (result.status === "paused") {

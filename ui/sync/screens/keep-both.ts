@@ -32,7 +32,7 @@ export async function saveOtherVersion(data: Files, path: string, review: Active
   if (syncedFileKind(path) === "ink") return copyHandwriting(data, path, bytesOf(review.local)!);
   const filename = fileNameOf(path).replace(/(?=\.[^.]*$)|$/, " (other version)");
   const bytes = bytesOf(review.incoming)!;
-  const content = syncedFileKind(path) === "note" ? asAnotherNote(bytes) : bytes;
+  const content = syncedFileKind(path) === "note" ? asAnotherNote(bytes, "other version") : bytes;
   return { name: fileNameOf(await saveBeside(data, path, filename, content)), resolution: "keep-local" };
 }
 
@@ -40,12 +40,12 @@ function bytesOf({ content }: ReviewedVersion): Uint8Array | null {
   return content.availability === "available" ? content.bytes : null;
 }
 
-/** Two notes can't have one id. This one gets its own when somebody opens it. */
-function asAnotherNote(bytes: Uint8Array): Uint8Array {
+/** Two notes can't have one id. This one gets its own when somebody opens it. `mark` tells their titles apart. */
+export function asAnotherNote(bytes: Uint8Array, mark: string): Uint8Array {
   const { frontmatter, content, rawText, isUtf8 } = parseNoteFile(bytes);
   if (!isUtf8) return bytes;
   const { id: _, title, ...others } = frontmatter;
-  const named = typeof title === "string" && title !== "" ? { title: `${title} (other version)` } : {};
+  const named = typeof title === "string" && title !== "" ? { title: `${title} (${mark})` } : {};
   return new TextEncoder().encode(patchNoteFile(rawText, { ...others, ...named }, content));
 }
 

@@ -154,6 +154,14 @@ export class OwnerPeople {
     await this.call((shares, token) => shares.removeShareMember(token, { shareSpaceId, userId }));
   }
 
+  /** Only the owner is in the share afterwards, and nobody can still come. */
+  async removeEverybody(shareSpaceId: string): Promise<void> {
+    const { members, invites, pendingInvites } = await this.load(shareSpaceId);
+    for (const invite of pendingInvites) await this.cancelPendingInvite(invite);
+    for (const invite of invites) await this.revokeInvite(invite);
+    for (const member of members) if (member.role !== "owner") await this.removeMember(member);
+  }
+
   async setMemberRole({ shareSpaceId, userId }: ShareMember, role: InviteeRole): Promise<void> {
     await this.call((shares, token) => shares.setShareMemberRole(token, { shareSpaceId, userId, role }));
   }

@@ -17,13 +17,14 @@ import { describeHeldBack } from "./held-back";
 import { type PeopleChanges, peopleList } from "./people-list";
 import { ROLES } from "./roles";
 import { securityCode } from "./security-code";
+import { describeStopping, type StoppingFolders } from "./stop-progress";
 import "../dialogs.css";
 import "./share.css";
 
 const KEY_LOOK_MS = 2000;
 
 /** What the owner of a vault does with its shared folders. */
-export interface FolderSharing {
+export interface FolderSharing extends StoppingFolders {
   readonly key: {
     status(): Promise<SharingKeyStatus>;
     canOpenWithoutPassword(): Promise<boolean>;
@@ -254,11 +255,14 @@ class FolderShareDialog {
     const { shareSpaceId, sharing } = this;
     this.form.submit.disabled = true;
     this.list.replaceChildren();
-    this.progress.textContent = "Sharing ends as soon as all that others wrote is here.";
+    const stopProgress = sharing.followStopping(this.folder, (progress) => {
+      this.progress.textContent = describeStopping(progress);
+    });
     const look = async () => {
       const { spaces } = await sharing.shares.read();
       if (shareSpaceId! in spaces || !this.form.submit.disabled) return;
       stop();
+      stopProgress();
       this.form.submit.disabled = false;
       this.progress.textContent = "";
       await this.load();

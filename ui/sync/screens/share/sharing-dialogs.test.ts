@@ -10,6 +10,7 @@ import { OWNER_SHARES_PATH } from "../../share/owner-shares";
 import { openFolderShareDialog } from "./folder-share-dialog";
 import type { InviteContext } from "./invite-dialog";
 import { openSharedWithMeDialog } from "./shared-with-me";
+import type { StopProgress } from "./stop-progress";
 
 afterEach(() => document.body.replaceChildren());
 
@@ -46,6 +47,11 @@ it("leads from a folder's menu to the same folder on the device of somebody else
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
     stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
     onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
+    followStopping(_: string, listener: (progress: StopProgress) => void) {
+      listener({ isOffline: false, blockers: [] });
+      return () => {};
+    },
+    finishStopping: async () => {},
   };
 
   openFolderShareDialog(sharing, "Projects");
@@ -103,7 +109,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   await press("Stop sharing");
   await vi.waitFor(() => expect(texts()).toContain("Stop sharing Projects?"));
   await press("Stop sharing");
-  await vi.waitFor(() => expect(texts()).toContain("Sharing ends as soon as all that others wrote is here."));
+  await vi.waitFor(() => expect(texts()).toContain("Nobody else has access now"));
   // Whatever syncs the vault does this.
   await end(shareSpaceId!);
   await vi.waitFor(() => expect(texts()).toContain("Only you have access."));

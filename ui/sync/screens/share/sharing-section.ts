@@ -4,6 +4,7 @@ import { createButton } from "../../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../../shell/settings/controls";
 import type { ShareHealth } from "../../records/sync-status";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
+import { isStopping } from "../../share/owner-shares";
 import { createPasswordField } from "../dialog-form";
 import { buttons, hint, run } from "../view-parts";
 import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
@@ -11,6 +12,7 @@ import type { InviteContext } from "./invite-dialog";
 import { securityCode } from "./security-code";
 import { createHealthMark, showHealth } from "./share-health";
 import { openSharedWithMeDialog } from "./shared-with-me";
+import { showStopping } from "./stop-progress";
 import "../dialogs.css";
 
 export interface SharingSectionPorts {
@@ -89,14 +91,19 @@ class SharingSection {
     if (!owned) return [account];
     let folders = await this.ownFolders(owned);
     this.stopFollowing();
-    this.stopFollowing = owned.onChange(async () => {
+    const stop = owned.onChange(async () => {
       const next = await this.ownFolders(owned);
       // The same again would take a button away under the pointer.
-      if (next.textContent === folders.textContent) return;
-      folders.replaceWith(next);
+      if (next.element.textContent === folders.element.textContent) return next.stop();
+      folders.element.replaceWith(next.element);
+      folders.stop();
       folders = next;
     });
-    return [account, folders];
+    this.stopFollowing = () => {
+      stop();
+      folders.stop();
+    };
+    return [account, folders.element];
   }
 
   private keyRow(status: "not-registered" | "replacement-required"): HTMLElement {
@@ -143,22 +150,33 @@ class SharingSection {
     );
   }
 
-  private async ownFolders(sharing: FolderSharing): Promise<HTMLElement> {
+  private async ownFolders(sharing: FolderSharing): Promise<{ readonly element: HTMLElement; stop(): void }> {
     const { spaces } = await sharing.shares.read();
-    const folders = Object.entries(spaces).flatMap(([id, { roots }]) =>
-      Object.values(roots).map((root) => ({ ...root, id })),
+    const folders = Object.entries(spaces).flatMap(([id, entry]) =>
+      Object.values(entry.roots).map((root) => ({ ...root, id, isEnding: isStopping(entry) })),
     );
+    const endings: (() => void)[] = [];
     const section = createSettingsSection(
       "Your shared folders",
       folders.length === 0 && hint("None yet. “Share…” in a folder’s menu lets others have it, too."),
-      ...folders.map(({ id, name, sourcePath }) => {
+      ...folders.map(({ id, name, sourcePath, isEnding }) => {
         const people = createButton({ label: "People…", onClick: () => openFolderShareDialog(sharing, sourcePath) });
         const row = createSettingsRow(name, sourcePath || "The whole vault", people);
-        row.querySelector(".settings-label-desc")!.append(createHealthMark(id));
+        const description = row.querySelector(".settings-label-desc")!;
+        if (isEnding) {
+          const stopping = showStopping(sharing, sourcePath);
+          endings.push(stopping.stop);
+          description.append(stopping.element);
+        } else description.append(createHealthMark(id));
         return row;
       }),
     );
     showHealth(section, this.health);
-    return section;
+    return {
+      element: section,
+      stop() {
+        for (const end of endings) end();
+      },
+    };
   }
 }

@@ -1,0 +1,16 @@
+import type { EngineProgress } from "../engine/progress";
+
+/** A file that keeps a share from ending once its owner has stopped it. */
+export interface StopBlocker {
+  readonly path: string;
+  /** Missing for a version of the others that can't be used here: there is nothing to choose from. */
+  readonly conflictId?: string;
+}
+
+/** What a person has to look at before nothing that others wrote is lost with the share. */
+export function stopBlockers({
+  conflicts = [],
+  quarantinedRevisions = [],
+}: Partial<Pick<EngineProgress, "conflicts" | "quarantinedRevisions">>): readonly StopBlocker[] {
+  return [...conflicts, ...quarantinedRevisions.map(({ path }) => ({ path }))];
+}
