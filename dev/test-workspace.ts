@@ -57,6 +57,7 @@ export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts):
       ...UNCHECKED_SHARING,
       inFileTurns: vault.inTurn.bind(vault),
       preserveSyncPreimage: vault.keep.bind(vault),
+      isOwnWrite: vault.isOwnWrite.bind(vault),
       applySyncedPathChanges: vault.changed.bind(vault),
       ...data,
     },

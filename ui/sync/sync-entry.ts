@@ -107,6 +107,11 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
       isForeground: () => document.hasFocus(),
     },
     holdName,
+    onReturn(listener) {
+      const leaving = new AbortController();
+      window.addEventListener("focus", listener, { signal: leaving.signal });
+      return () => leaving.abort();
+    },
     createEngine: (options) =>
       createVaultEngine({
         ...options,

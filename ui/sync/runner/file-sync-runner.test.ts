@@ -40,6 +40,7 @@ function openFolder() {
     const log: string[] = [];
     const engines: SyncEngineOptions[] = [];
     let line: Line | null = null;
+    let comeBack = () => {};
     let storageChanged = (_now: StorageAvailability) => {};
     const authority = createVaultWriterAuthority(async () => {
       if (writer !== null) return null;
@@ -66,7 +67,13 @@ function openFolder() {
         localStateId: "records-1",
         takeNewLocalStateId: async () => "records-2",
         serverUrl: "https://sync.example.org",
-        storage: { fs: folder, watcher, vaultRoot: "", sourceWriteRuntime: { authority } },
+        storage: {
+          fs: folder,
+          watcher,
+          vaultRoot: "",
+          sourceWriteRuntime: { authority },
+          fileSyncBackgroundReconcile: true,
+        },
         state,
         secrets: { get: async () => (hasKey ? new Uint8Array(32).fill(7) : null) },
         session: { requireValidSession: async () => "token", withSession: async () => {} },
@@ -80,6 +87,12 @@ function openFolder() {
         }),
         identity: { runnerLabel: name, runnerSessionId: name, ownerLiveness: null },
         holdName: async () => async () => {},
+        onReturn(listener) {
+          comeBack = listener;
+          return () => {
+            comeBack = () => {};
+          };
+        },
         createOwnedShares: () => ({
           engines: () => [],
           health: () => ({}),
@@ -133,6 +146,7 @@ function openFolder() {
       accept: () => line!.receive(ACCEPTED),
       endLine: (reason: string) => line!.end(reason),
       storage: (now: StorageAvailability) => storageChanged(now),
+      comeBack: () => comeBack(),
     };
   };
   return { fs, openWindow };
@@ -179,6 +193,20 @@ it("syncs in one window at a time, and passes on at somebody's wish once all is 
   ]);
   await laptop.runner.stop();
   expect([laptop.runner.status().kind, laptop.notes.isLive]).toEqual(["idle", false]);
+});
+
+it("goes through the vault now and then when somebody comes back to the window", async () => {
+  const { runner, log, comeBack } = openFolder().openWindow("desk");
+  await runner.start();
+  await settle();
+  const looks = () => log.filter((step) => step === "look at ").length;
+  comeBack();
+  expect(looks()).toBe(0);
+  vi.setSystemTime(Date.now() + 20 * 60_000);
+  comeBack();
+  comeBack();
+  expect(looks()).toBe(1);
+  await runner.stop();
 });
 
 it("doesn't count the records of a folder for an older copy of it", async () => {

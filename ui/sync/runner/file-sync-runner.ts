@@ -26,6 +26,8 @@ export interface RunnerWindow {
   readonly identity: Pick<VaultLockOptions, "runnerLabel" | "runnerSessionId" | "ownerLiveness" | "isForeground">;
   /** Has a name to itself among the windows of this device, until the answer is called. Null while another has it. */
   holdName(name: string): Promise<(() => Promise<void>) | null>;
+  /** Calls whenever the person comes back to the window. */
+  onReturn(listener: () => void): () => void;
   readonly createEngine: CreateSyncEngine;
   readonly createOwnedShares: CreateOwnedShares;
   readonly handwriting: HandwritingMerger;
@@ -36,6 +38,9 @@ const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satis
 
 /** Whoever quits waits at most so long for the last words to arrive. What hasn't left goes with the next start. */
 const DELIVERY_PATIENCE_MS = 3000;
+
+/** On some drives nobody hears of changes. Going through the vault takes a moment, so it isn't done at each return. */
+const RECONCILE_MS = 10 * 60_000;
 
 /** Hundreds of files may go by in a second. */
 const PROGRESS_MS = 100;
@@ -230,6 +235,7 @@ export class FileSyncRunner implements SyncRunner {
     });
     const { engine, line, presence } = sync;
     if (this.isSuspended) line.suspend();
+    if (storage.fileSyncBackgroundReconcile) this.endings.push(this.reconcileOnReturn(engine));
     if (presence) {
       data.setSharePresenceProvider(presence);
       this.endings.push(() => data.setSharePresenceProvider(null));
@@ -244,6 +250,16 @@ export class FileSyncRunner implements SyncRunner {
     this.sync = sync;
     this.startup = { ...this.startup, phase: "connecting" };
     this.showProgress();
+  }
+
+  private reconcileOnReturn(engine: RunningSync["engine"]): () => void {
+    let last = Date.now();
+    return this.window.onReturn(() => {
+      if (Date.now() - last < RECONCILE_MS) return;
+      last = Date.now();
+      // The whole vault.
+      engine.look([""]);
+    });
   }
 
   private async end(): Promise<void> {

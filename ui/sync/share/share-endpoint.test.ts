@@ -138,6 +138,11 @@ it("keeps a folder equal for those who share it, whatever they do at the same ti
   await mine.endpoint.settled();
   await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "In/c.md": "one\nmore\n", "In/b.md": "two\n" });
   await expect.poll(() => his.files, { timeout: 9000 }).toEqual(mine.files);
+
+  // Something changed in the vault, and nobody could say what.
+  mine.fs.put("Projects/d.md", "four\n");
+  mine.endpoint.look([""]);
+  await expect.poll(() => his.files["d.md"], { timeout: 9000 }).toBe("four\n");
 });
 
 it("has a person choose between versions that can't be joined", async () => {

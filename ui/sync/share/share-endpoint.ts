@@ -125,7 +125,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
 
   look(paths: readonly string[]): void {
     for (const { vault, engine } of this.roots) {
-      const inside = paths.flatMap((path) => vault.inside(path) ?? (vault.outside("") === path ? [""] : []));
+      // Of the whole vault nobody may know more than that something changed.
+      const isAll = (path: string) => path === "" || path === vault.outside("");
+      const inside = paths.flatMap((path) => (isAll(path) ? "" : (vault.inside(path) ?? [])));
       if (inside.length > 0) engine.look(inside);
     }
   }
