@@ -1,3 +1,4 @@
+import { runningPlugins } from "../../ui/shell/plugins";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import { getGlobalSyncHandle } from "../../ui/sync/sync-handle";
 import type { SettingsTabContent } from "./tab";
@@ -10,9 +11,23 @@ export const syncTab: SettingsTabContent = {
       import("../../ui/sync/screens/sync-section"),
       import("../../ui/sync/sync-entry"),
     ]);
-    return mountSyncSection(panel, {
+    const sync = mountSyncSection(panel, {
       openAccount: openSyncSettings,
       serverChanged: () => getGlobalSyncHandle().restart(),
     });
+    const secrets = await mountPluginSecrets(panel);
+    return {
+      destroy() {
+        secrets?.destroy();
+        sync.destroy();
+      },
+    };
   },
 };
+
+async function mountPluginSecrets(panel: HTMLElement): Promise<{ destroy(): void } | null> {
+  const { secrets } = runningPlugins()?.controller.services ?? {};
+  if (!secrets) return null;
+  const { mountPluginSecretSync } = await import("../../ui/plugins/settings/secret-sync");
+  return mountPluginSecretSync(panel, secrets);
+}

@@ -84,4 +84,8 @@ it("lets a plug-in reach an address with a secret, write a note and run a job on
   await button("Revoke").click();
   await dialog.getByRole("button", { name: "Revoke approval" }).click();
   await expect.poll(() => seen).toEqual(["Bearer sesame", "ended"]);
+
+  await page.getByRole("tab", { name: "Sync" }).click();
+  await page.getByRole("switch", { name: "Sync plugin secrets" }).click();
+  await page.getByText("Secrets stay on this device.", { exact: true }).waitFor();
 });

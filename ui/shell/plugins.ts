@@ -27,6 +27,11 @@ export function openPlugins(): Promise<Plugins> {
   return running;
 }
 
+/** The plug-ins of this window, without loading any. */
+export function runningPlugins(): Plugins | null {
+  return plugins;
+}
+
 /** With what a plug-in's viewer shows a file. Null while there are no plug-ins. */
 export function pluginViewerRoute(path: string, viewerId: string | null): PageParams | null {
   return plugins?.viewerRoute(path, viewerId) ?? null;

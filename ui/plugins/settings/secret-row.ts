@@ -15,7 +15,8 @@ export interface SecretRowPorts {
   readonly signal: AbortSignal;
 }
 
-const PLACES: Readonly<Record<PluginSecretStorageState["mode"], string>> = {
+/** Where secrets are kept, for people. */
+export const SECRET_PLACES: Readonly<Record<PluginSecretStorageState["mode"], string>> = {
   "synced-encrypted": "Secrets are encrypted and go with the vault to your other devices.",
   "device-local": "Secrets stay on this device.",
   unavailable: "Secrets can’t be kept here.",
@@ -74,7 +75,7 @@ export class SecretRow {
     this.isSet = present || corrupt;
     this.saveButton.textContent = this.isSet ? "Replace" : "Add";
     this.removeButton.hidden = !this.isSet;
-    this.status.textContent = describe(presence, PLACES[secrets.getStorageState().mode]);
+    this.status.textContent = describe(presence, SECRET_PLACES[secrets.getStorageState().mode]);
   }
 
   private async save(): Promise<void> {

@@ -104,6 +104,11 @@ export class PluginSecretController {
     this.service?.declare(pluginId, keys);
   }
 
+  /** Whether any plug-in that has run keeps secrets. */
+  hasDeclarations(): boolean {
+    return this.declared.size > 0;
+  }
+
   async inspect(pluginId: string, key: string): Promise<SecretPresence> {
     return (await this.requireService()).inspect(pluginId, key);
   }
