@@ -43,9 +43,7 @@ export interface IVaultFs {
   walk(root?: string): AsyncIterable<VaultFsEntry>;
   /** `stat` of many paths; the map holds only those that exist. */
   statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>>;
-  /**
-   * Whether `renameDir` moves a folder in one step: this one, or else any. Folders are only moved where it does.
-   */
+  /** Whether `renameDir` can move a folder: this one, or else any. `moveFolderByFiles` moves the others. */
   supportsNativeDirectoryMove(from?: string, to?: string): boolean;
   /** Whether this storage can hold a path at all. Missing means yes. */
   canRepresentPath?(path: string): boolean;

@@ -90,6 +90,11 @@ it("has shortcuts beside the text of a phone, which leave the keyboard where it 
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByText("Write as it will read").tap();
   const bar = page.getByRole("toolbar", { name: "Editor shortcuts" });
+  const covered = async () => {
+    const [lines, buttons] = await Promise.all([text.boundingBox(), bar.boundingBox()]);
+    return lines && buttons && lines.x + lines.width > buttons.x;
+  };
+  await expect.poll(covered).toBe(false);
   await bar.getByRole("button", { name: "Task" }).tap();
   await text.getByRole("checkbox").waitFor();
   await bar.getByRole("button", { name: "More" }).tap();

@@ -16,7 +16,14 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import { indentSelection, outdentSelection } from "../kit/commands/indentation";
 import { insertTagCommand, insertWikilinkCommand } from "../kit/commands/insertions";
-import { COLLAPSED_CLASS, forgetCollapsedPlace, type Place, placeAccessoryBar, placePopover } from "./accessory-place";
+import {
+  COLLAPSED_CLASS,
+  forgetCollapsedPlace,
+  type Place,
+  placeAccessoryBar,
+  placePopover,
+  roomBesideBar,
+} from "./accessory-place";
 import { deleteTouchedLines, toggleTaskLines } from "./line-commands";
 import "./accessory-bar.css";
 
@@ -102,6 +109,18 @@ export class AccessoryBar {
   private leave(): void {
     this.closePopover();
     this.element.remove();
+    this.makeRoom();
+  }
+
+  /** Keeps the lines clear of a bar that stands at the edge; one that was dragged into the text is wanted there. */
+  private makeRoom(): void {
+    const { dom } = this.view;
+    const isOpen = this.element.isConnected && !this.element.classList.contains(COLLAPSED_CLASS);
+    const room = isOpen ? roomBesideBar(this.element, dom) : 0;
+    const padding = room > 0 ? `${Math.ceil(room)}px` : "";
+    if (dom.style.paddingRight === padding) return;
+    dom.style.paddingRight = padding;
+    this.view.requestMeasure();
   }
 
   destroy(): void {
@@ -160,6 +179,7 @@ export class AccessoryBar {
   private place(wanted: Place | null): Place {
     const place = placeAccessoryBar(this.element, wanted);
     if (this.popover) placePopover(this.popover.element, this.popover.button);
+    this.makeRoom();
     return place;
   }
 

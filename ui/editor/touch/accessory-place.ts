@@ -59,6 +59,13 @@ export function placeAccessoryBar(bar: HTMLElement, wanted: Place | null, option
   return place;
 }
 
+/** How much of a text at its right a bar covers that stands at the right edge of what can be seen. */
+export function roomBesideBar(bar: HTMLElement, text: HTMLElement): number {
+  const { left: start, right: end } = bar.getBoundingClientRect();
+  const isAtEdge = end >= visibleViewportRect().right - OUTER_MARGIN - 1;
+  return isAtEdge ? Math.max(0, text.getBoundingClientRect().right - start) : 0;
+}
+
 function naturalHeight(bar: HTMLElement): number {
   const buttons = Math.max(1, bar.querySelectorAll(`.${BUTTON_CLASS}:not([hidden])`).length);
   return 2 * EDGE_INSET + buttons * BUTTON_SIZE + (buttons - 1) * BUTTON_GAP;

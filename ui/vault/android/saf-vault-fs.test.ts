@@ -6,6 +6,7 @@ import { recoverAtomicWriteJournal } from "../../../shared/fs/recovery";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
 import { AndroidSafVaultFs } from "./saf-vault-fs";
 import { createTestSaf, TREE_URI } from "./test-saf";
+import { addVerifiedWrites } from "./test-saf-writes";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 
@@ -18,6 +19,15 @@ describeVaultFs("a folder granted on Android", async () => open(new MemoryVaultF
   checksIdentity: false,
   caseFolding: false,
 });
+
+describeVaultFs(
+  "a folder granted on Android, whose shell checks what it writes",
+  async () => {
+    const disk = new MemoryVaultFs();
+    return { fs: new AndroidSafVaultFs(addVerifiedWrites(createTestSaf(disk), disk), TREE_URI) };
+  },
+  { checksIdentity: false, caseFolding: false },
+);
 
 describe("a vault in a granted folder", () => {
   let removeJournal: (() => void) | undefined;

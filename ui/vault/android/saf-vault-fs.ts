@@ -81,6 +81,15 @@ export class AndroidSafVaultFs extends SafFiles {
     }
   }
 
+  /** The native side puts a file in its place in one call, for which this side would have to send it twice. */
+  override write(path: string, bytes: Uint8Array, condition?: VaultCondition): Promise<void> {
+    return this.turns.run(path, async () => {
+      assertCanonicalPath("write", path, "Vault write");
+      const written = this.canCommit() && (await this.writeNatively(path, bytes, await hashOf(bytes), condition));
+      if (!written) await this.writeWhole(path, bytes, condition);
+    });
+  }
+
   /** Replaces nothing unless the content has the expected hash. */
   writeVerified(
     path: string,
@@ -106,6 +115,10 @@ export class AndroidSafVaultFs extends SafFiles {
     return { size: stat.size, modifiedAt: stat.modifiedAt, sha256 };
   }
 
+  private canCommit(): boolean {
+    return this.native.writes && this.calls.plugin.commitVerifiedWrite !== undefined;
+  }
+
   private async writeNatively(
     path: string,
     bytes: Uint8Array,
@@ -113,7 +126,7 @@ export class AndroidSafVaultFs extends SafFiles {
     condition: VaultCondition | undefined,
   ): Promise<VerifiedWriteResult | null> {
     const { plugin, treeUri } = this.calls;
-    if (!this.native.writes || !plugin.commitVerifiedWrite) return null;
+    if (!this.canCommit()) return null;
     const text = toBase64(bytes);
     const target = { isWhole: true };
     const commit = async (tempPath: string, destinationPath: string) => {

@@ -1,7 +1,7 @@
-import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
-import type { VaultFsStat } from "../../../shared/fs/types";
+import type { VaultFsStat, VaultWriterGrant } from "../../../shared/fs/types";
 import { sha256Hex } from "../../../shared/json/digest";
 import type { DirectChange, DirectStoragePlugin } from "./direct-plugin";
+import type { TestDisk } from "./test-saf";
 
 export const ROOT_ID = "root-1";
 
@@ -11,8 +11,8 @@ export interface TestDirect extends DirectStoragePlugin {
   readonly calls: (readonly [operation: string, request: Readonly<Record<string, unknown>>])[];
 }
 
-/** What direct access to Android's shared storage does, over a vault in memory. */
-export function createTestDirect(disk: MemoryVaultFs): TestDirect {
+/** What direct access to Android's shared storage does, over other files. */
+export function createTestDirect(disk: TestDisk): TestDirect {
   const listeners: TestDirect["listeners"] = new Set();
   const calls: TestDirect["calls"] = [];
   const statOf = ({ kind, size, modifiedAt }: VaultFsStat) => ({ kind, size, lastModified: modifiedAt });
@@ -37,7 +37,7 @@ export function createTestDirect(disk: MemoryVaultFs): TestDirect {
     activateRoot: async () => ({ state: "available" }),
     probeRootHealth: async () => ({ state: "available" }),
     async acquireWriterGrant() {
-      const grant = await disk.acquireWriterGrant();
+      const grant = (await disk.acquireWriterGrant?.()) ?? null;
       held = grant ?? held;
       return { version: 1, grantId: grant && "grant-1" };
     },
@@ -94,7 +94,7 @@ export function createTestDirect(disk: MemoryVaultFs): TestDirect {
     startObserving: async () => {},
     stopObserving: async () => {},
   };
-  let held: Awaited<ReturnType<MemoryVaultFs["acquireWriterGrant"]>> = null;
+  let held: VaultWriterGrant | null = null;
   const codes: Readonly<Record<string, string>> = {
     NotFoundError: "not-found",
     AlreadyExistsError: "already-exists",

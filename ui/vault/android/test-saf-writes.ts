@@ -1,12 +1,11 @@
-import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { tempName } from "../../../shared/fs/temp-names";
 import { sha256Hex } from "../../../shared/json/digest";
 import type { SafBatchPlugin } from "./saf-plugin";
-import { documentUri, type TestSaf } from "./test-saf";
+import { documentUri, type TestDisk, type TestSaf } from "./test-saf";
 
 /** The same granted folder in a newer shell, which checks what it writes. It copies in place, too. */
-export function addVerifiedWrites(saf: TestSaf, disk: MemoryVaultFs): TestSaf & SafBatchPlugin {
+export function addVerifiedWrites(saf: TestSaf, disk: TestDisk): TestSaf & SafBatchPlugin {
   const writtenAt = async (path: string) => {
     const bytes = await disk.read(path);
     const lastModified = (await disk.stat(path))?.modifiedAt ?? 0;

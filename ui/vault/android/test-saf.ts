@@ -1,10 +1,12 @@
-import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { fileNameOf, folderOf, joinPath } from "../../../shared/fs/paths";
-import type { VaultFsStat } from "../../../shared/fs/types";
+import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import type { SafChange, SafPlugin } from "./saf-plugin";
 
 export const TREE_URI = "content://com.android.externalstorage.documents/tree/primary%3ANotes";
 const DOCUMENTS = `${TREE_URI}/document/`;
+
+/** The files behind the native side. */
+export type TestDisk = IVaultFs & Required<Pick<IVaultFs, "rawWrite">>;
 
 export interface TestSaf extends SafPlugin {
   readonly listeners: Set<(change: SafChange) => void>;
@@ -19,8 +21,8 @@ export function documentUri(path: string): string {
   return DOCUMENTS + encodeURIComponent(joinPath("primary:Notes", path).replace(/\/$/, ""));
 }
 
-/** What Android does with a granted folder, over a vault in memory: it writes in place, and replaces nothing on a rename. */
-export function createTestSaf(disk: MemoryVaultFs): TestSaf {
+/** What Android does with a granted folder, over other files: it writes in place, and replaces nothing on a rename. */
+export function createTestSaf(disk: TestDisk): TestSaf {
   const pathOf = (uri: string) => decodeURIComponent(uri.slice(DOCUMENTS.length)).replace(/^primary:Notes\/?/, "");
   const documentOf = ({ kind, size, modifiedAt }: VaultFsStat) => ({
     isDirectory: kind === "dir",

@@ -1,3 +1,4 @@
+import { moveFolderByFiles } from "../../../../shared/fs/move-folder";
 import { isInFolder, joinPath, splitPath } from "../../../../shared/fs/paths";
 import { inSlices, Slices } from "../../../../shared/slices";
 import { createIndexChangeBatch, recordFolderChange } from "../../index/change-batch";
@@ -77,9 +78,6 @@ async function moveFolderTo(
   const stat = await fs.stat(from);
   if (!stat) throw new Error("Folder not found");
   if (stat.kind !== "dir") throw new Error("Not a folder");
-  if (!fs.supportsNativeDirectoryMove(from, to)) {
-    throw new Error("Directory rename is not supported by this filesystem");
-  }
 
   const notes = index.listNoteMeta().filter((meta) => isInFolder(notePath(meta), from));
   const newPath = (path: string) => to + path.slice(from.length);
@@ -90,7 +88,7 @@ async function moveFolderTo(
     for (const { id } of notes) index.markNoteWriteStarted(id);
     try {
       if (parent !== "") await fs.mkdir(parent);
-      await fs.renameDir(from, to);
+      await (fs.supportsNativeDirectoryMove(from, to) ? fs.renameDir(from, to) : moveFolderByFiles(fs, from, to));
       data._recordFileMove(from, to);
       await moveInIndex(data, from, newPath, batch);
     } finally {

@@ -218,3 +218,15 @@ it("has new notes go to the folder that was renamed, wherever it was chosen", as
   expect(definitions["book"]?.folder).toBe("Out/Books");
   expect(builtinOverrides).toEqual({ journal: { folder: "Diary" } });
 });
+
+it("moves a folder in a storage that can only move files, and its links follow", async () => {
+  const vault = await open({
+    "Work/Plan.md": noteText("a", "Plan", "[[Work/Deep/Other]]"),
+    "Work/Deep/Other.md": noteText("b", "Other", ""),
+    "Past/Old.md": noteText("c", "Old", ""),
+  });
+  vi.spyOn(vault.fs, "supportsNativeDirectoryMove").mockReturnValue(false);
+  await vault.data.moveFolder("Work/Deep", "Past");
+  expect(await vault.text("Work/Plan.md")).toContain("[[Past/Deep/Other]]");
+  expect(await foldersIn(vault, true)).toEqual(["Past", "Past/Deep", "Work"]);
+});

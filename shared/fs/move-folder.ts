@@ -1,0 +1,36 @@
+import type { IVaultFs } from "./types";
+
+/**
+ * Moves a folder where the storage can't do that in one step: file by file, each of which is whole in one place or the
+ * other at any moment. When a step fails, what was moved goes back.
+ */
+export async function moveFolderByFiles(fs: IVaultFs, from: string, to: string): Promise<void> {
+  if (from.toLowerCase() === to.toLowerCase()) {
+    // Both names may lead to one folder.
+    const between = `${to}-${Date.now().toString(36)}`;
+    await moveFolderByFiles(fs, from, between);
+    return moveFolderByFiles(fs, between, to);
+  }
+  const folders = [from];
+  const files: string[] = [];
+  for await (const { kind, path } of fs.walk(from)) (kind === "dir" ? folders : files).push(path);
+  const newPath = (path: string) => to + path.slice(from.length);
+  const moved: string[] = [];
+  try {
+    for (const folder of folders) await fs.mkdir(newPath(folder));
+    for (const file of files) {
+      await fs.rename(file, newPath(file), { isNew: true });
+      moved.push(file);
+    }
+  } catch (error) {
+    for (const file of moved) await fs.rename(newPath(file), file, { isNew: true }).catch(() => {});
+    await removeIfEmpty(fs, folders.map(newPath));
+    throw error;
+  }
+  await removeIfEmpty(fs, folders);
+}
+
+/** What another program has put there meanwhile stays, with its folder. `folders` has each before those in it. */
+async function removeIfEmpty(fs: IVaultFs, folders: readonly string[]): Promise<void> {
+  for (const folder of folders.toReversed()) await fs.deleteDir(folder).catch(() => {});
+}
