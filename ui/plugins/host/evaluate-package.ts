@@ -30,10 +30,10 @@ import { isCanonicalPluginId } from "../plugin-api/records/text-rules";
 import { convertLegacyPluginManifest } from "./legacy-manifest";
 import type { PersonalPluginPackageSource } from "./package-source";
 import type { PluginSnapshotCache } from "./snapshot-cache";
-import type { ApprovedIdentity, PluginStateRecord } from "./state-records";
+import { type ApprovedIdentity, DEFAULT_RECORD, type PluginStateRecord } from "./state-records";
 
 export interface EvaluationPorts {
-  readonly source: Omit<PersonalPluginPackageSource, "readLiveParent">;
+  readonly source: Omit<PersonalPluginPackageSource, "readLiveParent" | "readLiveIntents" | "writeLiveIntent">;
   readonly cache: Pick<PluginSnapshotCache, "findDigest" | "has" | "put">;
   readonly platform: PluginPlatform;
   /** What this device decided about a plug-in. */
@@ -157,7 +157,8 @@ class Evaluation {
     }
     const incompatibility = this.findIncompatibility(manifest);
     if (incompatibility) return this.refuse("incompatible", [incompatibility]);
-    if (!this.ports.stateOf(manifest.id).enabled && !selected) return this.candidate("off", { manifest });
+    const state = this.ports.stateOf(manifest.id);
+    if (!state.enabled && !selected) return this.candidate(statusWhenOff(manifest, state), { manifest, digest });
     const { source, cache } = this.ports;
     // What the cache holds was read before it came there.
     if (!cache.has(source.vaultIdentity, digest)) {
@@ -299,10 +300,15 @@ export function judgePackage(read: ReadPackage, state: PluginStateRecord): ReadP
   const { activeSnapshot: _activeSnapshot, ...known } = read;
   const { enabled, failure, approval, activeSnapshot } = state;
   const judged = { ...known, enabled, executable: false, diagnostics: [], ...(activeSnapshot && { activeSnapshot }) };
-  if (!enabled) return { ...judged, status: "off" };
+  if (!enabled) return { ...judged, status: statusWhenOff(read.manifest, state) };
   if (failure) return { ...judged, status: "failed", diagnostics: [{ code: failure.code, message: failure.message }] };
   const isApproved = approval !== undefined && isSameIdentity(approval, identityOf(read.manifest, read.digest));
   return { ...judged, status: isApproved ? "admitted" : "approval-required", executable: isApproved };
+}
+
+/** A live plug-in comes from another device of the person, and waits until they have decided about it here as well. */
+function statusWhenOff({ runtime }: PluginManifestV2, state: PluginStateRecord): "off" | "approval-required" {
+  return runtime === "live-sandboxed" && state === DEFAULT_RECORD ? "approval-required" : "off";
 }
 
 /** What an approval of these bytes says. */

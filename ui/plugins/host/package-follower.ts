@@ -33,7 +33,15 @@ export class PackageFollower {
       this.onDiscovered();
       return;
     }
-    this.stopListening = dataLayer.onPersonalPluginChange((path) => this.notice(path));
+    const listening = [
+      dataLayer.onPersonalPluginChange((path) => this.notice(path)),
+      dataLayer.onLivePluginEnabledIntentChange(() => {
+        void nextTurn().then(() => this.manager.refreshLiveIntents());
+      }),
+    ];
+    this.stopListening = () => {
+      for (const stop of listening) stop();
+    };
     try {
       this.manager.setWorkspace(createPersonalPluginPackageSource());
       await this.manager.discover();

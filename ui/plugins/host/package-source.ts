@@ -1,5 +1,6 @@
 import type { PluginCandidates, PluginPackageEntry } from "../../vault/data-layer/operations/plugins";
 import { PluginHostError } from "../contracts/errors";
+import type { LiveEnabledIntents } from "../live/records/enabled-intent";
 import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { ScopedVault } from "../services/scoped-vault";
 
@@ -13,6 +14,9 @@ export interface PersonalPluginPackageSource {
   readLiveBundle(directoryName: string, maxBytes: number): Promise<Uint8Array | null>;
   /** The revision that a revision of a live plug-in has replaced; null when it is the first, or isn't there. */
   readLiveParent(pluginId: string, revision: string): Promise<string | null>;
+  /** What the person wants of all their devices, by live plug-in. */
+  readLiveIntents(): Promise<LiveEnabledIntents>;
+  writeLiveIntent(pluginId: string, enabledIntent: boolean): Promise<void>;
   listPackageEntries(
     directoryName: string,
     limits: { readonly maxEntries: number; readonly maxBytes: number },
@@ -35,6 +39,9 @@ export function createPersonalPluginPackageSource(): PersonalPluginPackageSource
       (await read(directoryName, LIVE_BUNDLE_FILE, maxBytes))?.bytes ?? null,
     readLiveParent: (pluginId, revision) =>
       vault.run(async (data) => (await data.readLivePluginRevision(pluginId, revision))?.parentRevision ?? null),
+    readLiveIntents: () => vault.run((data) => data.getLivePluginEnabledIntents()),
+    writeLiveIntent: (pluginId, enabledIntent) =>
+      vault.run((data) => data.setLivePluginEnabledIntent({ pluginId, enabledIntent })),
     listPackageEntries: (directoryName, limits) =>
       vault.run((data) => data.listPersonalPluginPackage(directoryName, limits)),
     readPackageFile: async (directoryName, path, maxBytes) => {

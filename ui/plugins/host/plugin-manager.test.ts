@@ -130,6 +130,28 @@ it("starts updates of live plug-ins by itself where somebody wants that, if they
   expect(await update({ manifest: more })).toEqual(["hello approval-required"]);
 });
 
+it("asks about a live plug-in of another device, and follows when it is turned off on all of them", async () => {
+  const device = deviceStorage();
+  const { manager, statuses, vault } = await openPackages({}, device);
+  const content = { manifest: liveManifest(), javascript: "1", css: "" };
+  await vault.data.createLivePlugin({ pluginId: "hello", content });
+  await manager.discover();
+  expect(statuses()).toEqual(["hello approval-required"]);
+  expect(manager.inventory.candidates).toMatchObject([{ enabled: false, executable: false }]);
+  await manager.setEnabled("hello", true);
+  await manager.approve("hello");
+  expect(statuses()).toEqual(["hello admitted"]);
+  // As another device would write it.
+  await vault.data.setLivePluginEnabledIntent({ pluginId: "hello", enabledIntent: false });
+  await manager.refreshLiveIntents();
+  expect(statuses()).toEqual(["hello off"]);
+  expect(manager.mayRun("hello")).toBe(false);
+  await manager.setEnabledEverywhere("hello", true);
+  expect(statuses()).toEqual(["hello admitted"]);
+  await manager.setEnabled("hello", false);
+  expect(statuses()).toEqual(["hello off"]);
+});
+
 describe("packages", () => {
   it("with one id are all refused, until only one is left", async () => {
     const { manager, statuses, fs } = await openPackages({ hello, copy: hello });

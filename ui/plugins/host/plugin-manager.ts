@@ -11,6 +11,7 @@ import type {
   PluginReview,
   PluginSnapshotLease,
 } from "../contracts/inventory";
+import type { LiveEnabledIntents } from "../live/records/enabled-intent";
 import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER, type PluginPlatform } from "../plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import type { LivePluginContent } from "../plugin-api/records/live-content";
@@ -63,6 +64,8 @@ interface Attachment {
   readonly source: PersonalPluginPackageSource;
   readonly packages: VaultPackages;
   readonly readings: Map<string, JoinedRuns>;
+  /** What the person wants of all their devices, by live plug-in. */
+  liveIntents: LiveEnabledIntents;
   discovery: Promise<PluginInventory> | null;
 }
 
@@ -99,6 +102,7 @@ export class PluginManager {
       source,
       packages: this.packagesOf(source.vaultIdentity),
       readings: new Map(),
+      liveIntents: new Map(),
       discovery: null,
     };
     if (source && before?.vaultIdentity === source.vaultIdentity) return;
@@ -155,6 +159,7 @@ export class PluginManager {
     packages.overflow = listing.overflow;
     // After a listing that stopped early, a folder that it lacks may still be there.
     if (!listing.overflow) await this.forgetMissing(attached, new Set(names));
+    await this.readLiveIntents(attached);
     await runWithConcurrency(names, PACKAGES_AT_ONCE, (name) => this.read(attached, name, false));
     if (attached !== this.attached) return this.current;
     return this.publishPackages(this.overflowDiagnostics(packages));
@@ -228,7 +233,7 @@ export class PluginManager {
         source,
         cache: this.cache,
         platform: this.platform,
-        stateOf: (pluginId) => this.trustStore.get(source.vaultIdentity, pluginId),
+        stateOf: (pluginId) => this.stateIn(attached, pluginId),
         ...{ findEntryImports: this.findEntryImports, checkLiveContent: this.checkLiveContent },
       },
       { selected },
@@ -267,7 +272,7 @@ export class PluginManager {
       // It waits for the person, as it would have.
       return null;
     }
-    return judgePackage(found, this.trustStore.get(vaultIdentity, id));
+    return judgePackage(found, this.stateOf(id)!);
   }
 
   get startsUpdates(): boolean {
@@ -341,10 +346,7 @@ export class PluginManager {
     const found = this.find(pluginId);
     if (attached !== this.attached || !found) return this.current;
     if (!isReadPackage(found)) return this.refreshCandidates([found.directoryName], { selected });
-    attached.packages.candidates.set(
-      found.directoryName,
-      judgePackage(found, this.trustStore.get(vaultIdentity, pluginId)),
-    );
+    attached.packages.candidates.set(found.directoryName, judgePackage(found, this.stateIn(attached, pluginId)));
     return this.publishPackages(this.current.diagnostics);
   }
 
@@ -426,7 +428,44 @@ export class PluginManager {
   }
 
   private stateOf(pluginId: string): PluginStateRecord | null {
-    return this.attached && this.trustStore.get(this.attached.source.vaultIdentity, pluginId);
+    return this.attached && this.stateIn(this.attached, pluginId);
+  }
+
+  /** What this device decided, unless the plug-in is off on all of them. */
+  private stateIn({ source, liveIntents }: Attachment, pluginId: string): PluginStateRecord {
+    const state = this.trustStore.get(source.vaultIdentity, pluginId);
+    return liveIntents.get(pluginId) === false ? { ...state, enabled: false } : state;
+  }
+
+  /** Whether the person turned a live plug-in off on all of their devices. */
+  isOffEverywhere(pluginId: string): boolean {
+    return this.attached?.liveIntents.get(pluginId) === false;
+  }
+
+  /** Has all devices run a live plug-in that approved it, or none. */
+  async setEnabledEverywhere(pluginId: string, isEnabled: boolean): Promise<void> {
+    await this.attached?.source.writeLiveIntent(pluginId, isEnabled);
+    await this.refreshLiveIntents();
+  }
+
+  /** Call it when another device may have turned live plug-ins off or on. */
+  async refreshLiveIntents(): Promise<void> {
+    const { attached } = this;
+    if (!attached) return;
+    const before = attached.liveIntents;
+    await this.readLiveIntents(attached);
+    const ids = [...new Set([...before.keys(), ...attached.liveIntents.keys()])];
+    const changed = ids.filter((id) => before.get(id) !== attached.liveIntents.get(id) && this.find(id));
+    if (changed.length > 0) await this.refreshCandidates(changed);
+  }
+
+  private async readLiveIntents(attached: Attachment): Promise<void> {
+    try {
+      attached.liveIntents = await attached.source.readLiveIntents();
+    } catch (error) {
+      // Each device goes on with what was decided there.
+      console.warn("[plugins] what is wanted of all devices could not be read:", error);
+    }
   }
 
   /** Whether it is on and didn't fail. The inventory says so too, but a little later. */

@@ -100,6 +100,7 @@ export class PluginManagementController {
       const message = "This version of Quimbel can’t run this kind of plugin.";
       throw new PluginHostError("plugin.runtime-unavailable", message);
     }
+    if (this.manager.isOffEverywhere(pluginId)) await this.manager.setEnabledEverywhere(pluginId, true);
     await this.manager.setEnabled(pluginId, true);
     if (this.find(pluginId)?.executable) await runtime.start(pluginId);
     return this.find(pluginId);
@@ -137,6 +138,16 @@ export class PluginManagementController {
     const runtime = this.runtimeOf(pluginId);
     if (runtime) await runtime.disable(pluginId);
     else await this.manager.setEnabled(pluginId, false);
+  }
+
+  /** Ends a live plug-in on all devices of the person. What each has approved stays. */
+  async disableEverywhere(pluginId: string): Promise<void> {
+    await this.manager.setEnabledEverywhere(pluginId, false);
+    await this.runtimeOf(pluginId)?.start(pluginId);
+  }
+
+  isOffEverywhere(pluginId: string): boolean {
+    return this.manager.isOffEverywhere(pluginId);
   }
 
   async retry(pluginId: string): Promise<void> {

@@ -10,10 +10,9 @@ import { drawDeveloperReport } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
 import { createJobs } from "./jobs";
 import { permissionText } from "./permission-texts";
-import { createError, createNotice, createStatusControl } from "./plugin-list";
+import { createError, createNotice, createStatusControl, statusOf } from "./plugin-list";
 import { createRevisions, createVersionChoice } from "./revisions";
 import { createSettingsForm } from "./settings-form";
-import { packageStatusView } from "./status";
 import type { PluginsTabView } from "./tab-view";
 import { createFact, createList } from "./trust-review";
 import { VersionDialogs } from "./version-dialogs";
@@ -140,7 +139,7 @@ const KINDS: Readonly<Record<PluginRuntime, string>> = {
 
 function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: string, isBusy: boolean): HTMLElement {
   const { description, version, runtime } = candidate;
-  const status = packageStatusView(candidate);
+  const status = statusOf(view, candidate);
   const isLive = runtime === "live-sandboxed";
   const badges = [
     buildElement("span", {

@@ -6,7 +6,7 @@ import type { PluginCandidate } from "../contracts/inventory";
 import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { drawDeveloperResources } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
-import { CHOICE_STATUS, type PluginStatusView, packageStatusView } from "./status";
+import { CHOICE_STATUS, OFF_EVERYWHERE, type PluginStatusView, packageStatusView } from "./status";
 import type { Outcome, PluginsTabView } from "./tab-view";
 
 export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
@@ -101,7 +101,7 @@ function createFinding(message: string): HTMLElement {
 function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElement {
   const { id, directoryName, name = id ?? directoryName } = candidate;
   const hasChoice = id !== undefined && view.ports.controller.revisions.findChoice(id) !== null;
-  const status = hasChoice ? CHOICE_STATUS : packageStatusView(candidate);
+  const status = hasChoice ? CHOICE_STATUS : statusOf(view, candidate);
   const open = () => view.showDetails(directoryName);
   const progress = view.busy && view.busy.pluginId === id ? view.busy.progress : null;
   const line = progress ?? [
@@ -134,6 +134,12 @@ function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElemen
     createStatusControl(view, candidate, status),
     createIcon("chevron-right"),
   );
+}
+
+export function statusOf({ ports }: PluginsTabView, candidate: PluginCandidate): PluginStatusView {
+  const { id, status } = candidate;
+  const isOffEverywhere = status === "off" && id !== undefined && ports.controller.isOffEverywhere(id);
+  return isOffEverywhere ? OFF_EVERYWHERE : packageStatusView(candidate);
 }
 
 /** The switch of a plug-in, or what it needs in place of one. The switch moves only when the plug-in has followed. */

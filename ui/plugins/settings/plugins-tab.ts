@@ -23,6 +23,19 @@ const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
   "live-sandboxed": "It runs in a cage of its own, and reaches nothing but what is listed here.",
 };
 
+const PACKAGE_TURN_OFF = {
+  message:
+    "This closes open plugin views and removes active registrations on this device. Settings and secrets are retained.",
+  confirmText: "Disable plugin",
+};
+
+const LIVE_TURN_OFF = {
+  message:
+    "It stops running here and its views close. Its versions and settings are kept, and your other devices are not affected.",
+  confirmText: "Turn off",
+  extraChoices: [{ text: "Turn off on all devices", value: "everywhere" as const }],
+};
+
 /** The Plugins tab of the settings: a list, and the details of one plug-in. */
 export class PluginSettingsSection implements PluginsTabView {
   busy: RunningOperation | null = null;
@@ -160,19 +173,20 @@ export class PluginSettingsSection implements PluginsTabView {
 
   async turnOff({ id, name = id, runtime }: PluginCandidate): Promise<void> {
     if (id === undefined || this.busy) return;
-    const isSure = await this.ports.showConfirmDialog({
-      heading: `Disable ${name}?`,
-      message:
-        "This closes open plugin views and removes active registrations on this device. Settings and secrets are retained.",
-      confirmText: "Disable plugin",
+    const { controller, showConfirmDialog } = this.ports;
+    const isLive = runtime === "live-sandboxed";
+    const answer = await showConfirmDialog<"everywhere">({
+      ...(isLive ? LIVE_TURN_OFF : PACKAGE_TURN_OFF),
+      heading: isLive ? `Turn off ${name} on this device?` : `Disable ${name}?`,
       cancelText: "Cancel",
       danger: true,
     });
-    if (!isSure) return;
-    const wasRunning = this.ports.controller.isRunning(id);
-    await this.run(id, () => this.ports.controller.disable(id), {
+    if (answer === false) return;
+    const wasRunning = controller.isRunning(id);
+    const isEverywhere = answer === "everywhere";
+    await this.run(id, () => (isEverywhere ? controller.disableEverywhere(id) : controller.disable(id)), {
       progress: "Turning off…",
-      notice: () => `${name} is off.`,
+      notice: () => `${name} is off${isEverywhere ? " on all your devices" : ""}.`,
       offersReload: wasRunning && runtime === "native",
     });
   }

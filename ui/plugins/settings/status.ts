@@ -22,6 +22,9 @@ export function packageStatusView({ status, enabled, id }: PluginCandidate): Plu
   return { tone: "muted", label: "Unavailable" };
 }
 
+/** The same of a plug-in that people turned off on all of their devices. */
+export const OFF_EVERYWHERE: PluginStatusView = { tone: "off", label: "Off on all devices", toggle: { on: false } };
+
 /** Of a live plug-in that two devices changed. It runs on as it is here. */
 export const CHOICE_STATUS: PluginStatusView = {
   tone: "attention",

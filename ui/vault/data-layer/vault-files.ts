@@ -27,6 +27,8 @@ export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.j
 export const PLUGIN_DATA_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-data`;
 /** Earlier revisions of those that are scripts of the vault. */
 export const PLUGIN_REVISIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-revisions`;
+/** Which of those the person's devices are to run. */
+export const LIVE_PLUGIN_INTENTS_PATH = `${VAULT_CONFIG_FOLDER}/live-plugins.json`;
 /** Their secrets, each encrypted with the vault's key. */
 export const PLUGIN_SECRETS_PATH = `${VAULT_CONFIG_FOLDER}/plugin-secrets.json`;
 /** Which device is expected to run each of them by itself. */

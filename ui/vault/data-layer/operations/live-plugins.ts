@@ -1,3 +1,4 @@
+import type { LiveEnabledIntents } from "../../../plugins/live/records/enabled-intent";
 import type { LivePluginBundle } from "../../../plugins/plugin-api/records/live-bundle";
 import type { LivePluginProvenance } from "../../../plugins/plugin-api/records/live-content";
 import type { LiveRevisionSummary } from "../../../plugins/plugin-api/records/live-records";
@@ -45,4 +46,9 @@ export interface LivePluginOperations {
   /** Puts a version that came another way among those that can be taken back. */
   keepLivePluginRevision(bundle: LivePluginBundle): Promise<void>;
   deleteLivePlugin(request: Target): Promise<LivePluginDeletion>;
+
+  /** What the person wants of all their devices. Whether a plug-in may run, each device decides for itself. */
+  getLivePluginEnabledIntents(): Promise<LiveEnabledIntents>;
+  setLivePluginEnabledIntent(request: { readonly pluginId: string; readonly enabledIntent: boolean }): Promise<void>;
+  onLivePluginEnabledIntentChange(listener: () => void): () => void;
 }

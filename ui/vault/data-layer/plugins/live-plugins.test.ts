@@ -53,3 +53,22 @@ it("takes the place of no package, and reads no file that says it is another plu
   await fs.write(FILE, await fs.read(".quimbel/plugins/other/plugin.live.json"));
   await expect(data.readLivePlugin("hello")).rejects.toThrow("does not match");
 });
+
+it("keeps what is wanted of all devices as long as the live plug-in is there, and writes over nothing it can't read", async () => {
+  const path = ".quimbel/live-plugins.json";
+  const { data, text, fs } = await open();
+  const expectedRevision = revisionOf(await data.createLivePlugin({ pluginId: "hello", content: content("1") }));
+  await data.setLivePluginEnabledIntent({ pluginId: "hello", enabledIntent: false });
+  await data.setLivePluginEnabledIntent({ pluginId: "other", enabledIntent: true });
+  expect([...(await data.getLivePluginEnabledIntents())]).toEqual([
+    ["hello", false],
+    ["other", true],
+  ]);
+  await data.deleteLivePlugin({ pluginId: "hello", expectedRevision });
+  expect(JSON.parse((await text(path))!)).toEqual({ schemaVersion: 1, plugins: { other: { enabledIntent: true } } });
+  const later = '{"schemaVersion":2,"plugins":{}}';
+  await fs.write(path, new TextEncoder().encode(later));
+  const change = data.setLivePluginEnabledIntent({ pluginId: "other", enabledIntent: false });
+  await expect(change).rejects.toMatchObject({ code: "live-plugin.state-corrupt" });
+  expect(await text(path)).toBe(later);
+});

@@ -1,5 +1,11 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import type { VaultFsEntry } from "../../../../shared/fs/types";
+import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import {
+  type LiveEnabledIntents,
+  parseLiveEnabledIntentState,
+  writeLiveEnabledIntents,
+} from "../../../plugins/live/records/enabled-intent";
 import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../plugins/plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import {
@@ -19,10 +25,10 @@ import type {
   LivePluginDeletion,
   LivePluginOperations,
 } from "../operations/live-plugins";
-import { PLUGIN_REVISIONS_FOLDER } from "../vault-files";
+import { LIVE_PLUGIN_INTENTS_PATH, PLUGIN_REVISIONS_FOLDER } from "../vault-files";
 import { isPlainFile } from "../writing/file-comparison";
 import { ifStill, untilReplaced } from "../writing/replacing";
-import { readOrNull, reviseInTurn } from "../writing/vault-documents";
+import { readOrNull, reviseInTurn, updateDocument } from "../writing/vault-documents";
 import { assertPersonal } from "./stored-data";
 
 /** What is asked of a live plug-in can't be done. */
@@ -89,8 +95,41 @@ export function livePluginOperations(data: DataLayerInternals): LivePluginOperat
         return createLivePluginBundle({ pluginId, content, parentRevision: current!.revision, provenance });
       }),
     keepLivePluginRevision: (bundle) => store.keepRevision(bundle),
-    deleteLivePlugin: ({ pluginId, expectedRevision }) => store.remove(pluginId, expectedRevision),
+    async deleteLivePlugin({ pluginId, expectedRevision }) {
+      const answer = await store.remove(pluginId, expectedRevision);
+      if (answer.status === "deleted") await changeIntent(data, pluginId, null);
+      return answer;
+    },
+    async getLivePluginEnabledIntents() {
+      assertPersonal(data);
+      return readIntents((await data._readJson<PlainObject>(LIVE_PLUGIN_INTENTS_PATH, {})) as PlainObject);
+    },
+    setLivePluginEnabledIntent: ({ pluginId, enabledIntent }) => changeIntent(data, pluginId, enabledIntent),
+    onLivePluginEnabledIntentChange: (listener) => data.index.subscribeVaultFile(LIVE_PLUGIN_INTENTS_PATH, listener),
   };
+}
+
+function readIntents(document: PlainObject): LiveEnabledIntents {
+  const intents = isPlainObject(document) ? parseLiveEnabledIntentState(document) : null;
+  if (intents) return intents;
+  const message = "Live plugin intent state must be a strict bounded versioned object.";
+  throw new LivePluginStoreError("live-plugin.state-corrupt", message);
+}
+
+/** With null, nothing more is said of the plug-in. */
+async function changeIntent(data: DataLayerInternals, pluginId: string, intent: boolean | null): Promise<void> {
+  assertPersonal(data);
+  if (!isCanonicalPluginId(pluginId)) {
+    throw new LivePluginStoreError("live-plugin.invalid-request", "Invalid live plugin enabled intent.");
+  }
+  await updateDocument(data, LIVE_PLUGIN_INTENTS_PATH, (document) => {
+    const intents = new Map(readIntents(document));
+    if ((intents.get(pluginId) ?? null) === intent) return { changed: false, value: undefined };
+    if (intent === null) intents.delete(pluginId);
+    else intents.set(pluginId, intent);
+    writeLiveEnabledIntents(document, intents);
+    return { changed: true, value: undefined };
+  });
 }
 
 function provenanceOf(author: LivePluginAuthor, operation: LivePluginProvenance["operation"]): LivePluginProvenance {
