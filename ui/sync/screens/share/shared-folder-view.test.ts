@@ -14,13 +14,16 @@ function show(status: Partial<SharedFolderStatus>) {
 }
 
 it("says of a shared folder that doesn't sync why, and never that all is well", () => {
-  expect(show({ state: "running", role: "viewer" })).toEqual({
-    text: expect.stringContaining("Everything is in sync. You can read this folder, but not change it."),
-    buttons: 1,
-  });
-  for (const state of ["starting", "wrong-share-space", "wrong-origin-vault", "revoked"] as const) {
-    const { text, buttons } = show({ state, role: "editor" });
-    expect(text).not.toContain("in sync");
-    expect(buttons).toBe(2);
+  const all = expect.stringMatching(/Viewer workspace — read-only.*Everything is in sync/);
+  expect(show({ state: "running", role: "viewer" })).toEqual({ text: all, buttons: 1 });
+  for (const [state, heading, buttons] of [
+    ["starting", "Checking your access", 1],
+    ["wrong-share-space", "This is another shared folder now", 2],
+    ["wrong-origin-vault", "This folder comes from another vault now", 2],
+    ["revoked", "Access removed — local copy retained", 2],
+  ] as const) {
+    const shown = show({ state, role: "editor" });
+    expect(shown).toEqual({ text: expect.stringContaining(heading), buttons });
+    expect(shown.text).not.toMatch(/in sync|connected/);
   }
 });

@@ -1,32 +1,14 @@
 import { createButton } from "../../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../../shell/settings/controls";
-import type { SharedWorkspaceState, WorkspaceSyncStatus } from "../../records/sync-handle";
+import type { WorkspaceSyncStatus } from "../../records/sync-handle";
 import { heldFiles } from "../held-files";
 import { describeSyncStatus } from "../status-text";
 import type { SyncViewContext } from "../view-context";
 import { accountRow, buttons, run } from "../view-parts";
 import { exportCopy } from "./export-copy";
+import { describeSharedWorkspaceStatus } from "./shared-workspace-status";
 
 export type SharedFolderStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
-
-/** Why a shared folder doesn't sync, and what becomes of it. */
-const REASONS: Readonly<Record<Exclude<SharedWorkspaceState, "running">, string>> = {
-  starting: "Asking the server whether you still have access…",
-  offline: "The account server can’t be reached. What you write stays on this device until it can.",
-  revoked: "You no longer have access. Your copy stays on this device, and can only be read.",
-  inactive: "This copy is no longer connected to its share. It can only be read.",
-  "signed-out": "Sign in with the account that opened this folder to go on. Your copy can only be read until then.",
-  "account-mismatch":
-    "Another account opened this folder. Sign in with that one to go on. The copy can only be read until then.",
-  "missing-key": "This device doesn’t have the folder’s key. Open the folder again from “Shared with me”.",
-  "rotation-pending":
-    "The folder is getting a new key, as soon as a device of its owner is online. What you write goes out afterwards.",
-  "stale-generation": "The folder has a new key. Reconnect to get it; this device may ask for your password.",
-  "wrong-share-space": "The server has another folder under this name. Nothing is sent or fetched.",
-  "wrong-origin-vault": "The folder now comes from another vault of its owner. Nothing is sent or fetched.",
-  "authorization-error": "The server’s answer about this folder couldn’t be used. Your files are unharmed.",
-  "runner-error": "Sync couldn’t start here. Your files are unharmed.",
-};
 
 /** The open folder is somebody else's. */
 export function sharedFolderView(
@@ -34,12 +16,13 @@ export function sharedFolderView(
   { state, role }: SharedFolderStatus,
 ): readonly HTMLElement[] {
   const { controller, live, record } = context;
+  const describe = () => describeSharedWorkspaceStatus(state, role, controller.status());
   const failure = createSettingsStatus();
   const reconnect = createButton({
     label: "Reconnect",
     onClick: () => run(reconnect, failure, () => controller.start()),
   });
-  const row = createSettingsRow("", " ", buttons(state !== "running" && reconnect), {
+  const row = createSettingsRow("", " ", buttons(state !== "running" && describe().reconnect && reconnect), {
     id: "sync-vault",
     keywords: "shared",
   });
@@ -54,10 +37,13 @@ export function sharedFolderView(
         exported.textContent = await exportCopy(controller);
       }),
   });
-  const isOnlyRead = state === "running" && role === "viewer";
   description.replaceChildren(
-    live(() => (state === "running" ? describeSyncStatus(controller.status()) : REASONS[state])),
-    isOnlyRead ? " You can read this folder, but not change it." : "",
+    live(() => {
+      const { heading, message } = describe();
+      return `${heading}. ${message}`;
+    }),
+    " ",
+    live(() => (state === "running" ? describeSyncStatus(controller.status()) : "")),
   );
   return [
     createSettingsSection(
