@@ -1,11 +1,13 @@
 import { isErrorNamed } from "../../shared/fs/errors";
+import type { IVaultFs } from "../../shared/fs/types";
 import { openAndroidDeviceStore } from "../vault/android/android-device-store";
 import { type DirectStoragePlugin, getDirectStoragePlugin } from "../vault/android/direct-plugin";
 import { getSafPlugin } from "../vault/android/saf-plugin";
 import { AndroidStorageRuntime } from "../vault/android/storage-runtime-state";
 import { AndroidVaultBindings } from "../vault/android/vault-bindings";
+import { chooseAndroidVaultFolder } from "../vault/android/vault-folder-choice";
 import type { AndroidVaultPort } from "../vault/startup/ports";
-import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
+import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { showToast } from "./kit/toast";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 import type { RecentVaults } from "./vault-folder";
@@ -47,8 +49,7 @@ export async function requestAndroidVaultFolder(): Promise<void> {
 export const androidVaults: RecentVaults = {
   async status() {
     const binding = await bindings.peekAndroidVaultBinding();
-    const recent = binding && (await bindings.findRecentAndroidVaultKey(binding.vaultKey));
-    return recent === null ? null : selectionOf(recent);
+    return binding && selectionOf(binding.vaultKey);
   },
   async select() {
     try {
@@ -60,16 +61,25 @@ export const androidVaults: RecentVaults = {
     return androidVaults.status();
   },
   listRecent: async () =>
-    (await bindings.listRecentAndroidVaults()).map(({ key, ...vault }) => ({ identity: key, ...vault })),
+    (await bindings.listRecentAndroidVaults()).map(({ vaultKey, ...vault }) => ({ ...vault, identity: vaultKey })),
   async activateRecent(identity) {
-    await bindings.activateRecentAndroidVault(identity);
+    await bindings.activateRecentAndroidVault(await entryOf(identity));
     return selectionOf(identity);
   },
-  forgetRecent: (identity) => bindings.forgetRecentAndroidVault(identity),
-  renameRecent: (identity, name) => bindings.renameRecentAndroidVault(identity, name),
+  forgetRecent: async (identity) => bindings.forgetRecentAndroidVault(await entryOf(identity)),
+  renameRecent: async (identity, name) => bindings.renameRecentAndroidVault(await entryOf(identity), name),
 };
 
+/** A vault goes by the key under which this device keeps what it knows of it. */
+async function entryOf(vaultKey: string): Promise<string> {
+  return (await bindings.findRecentAndroidVaultKey(vaultKey)) ?? "";
+}
+
 async function selectionOf(identity: string) {
-  const vault = (await bindings.listRecentAndroidVaults()).find(({ key }) => key === identity);
-  return { identity, displayName: vault?.displayName ?? "" };
+  return { identity, displayName: (await bindings.findRecentAndroidVaultName(identity)) ?? "" };
+}
+
+/** What somebody shares goes into a folder that the person grants for it. */
+export function chooseAndroidShareFolder<T extends EstablishedWorkspace>(establish: (fs: IVaultFs) => Promise<T>) {
+  return chooseAndroidVaultFolder(establish, { plugin: getSafPlugin(), bindings });
 }

@@ -1,11 +1,13 @@
 import { isErrorNamed } from "../../shared/fs/errors";
+import type { IVaultFs } from "../../shared/fs/types";
 import { DeviceStateStore } from "../platform/state-store";
 import { forgetSearchCache } from "../search/index/installed";
+import { FsAccessFs } from "../vault/adapters/fs-access-fs";
 import { BrowserVaultFolder, requestAccess } from "../vault/startup/browser-vault-folder";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { KnownVaults } from "../vault/startup/known-vaults";
 import type { BrowserVaultPort } from "../vault/startup/ports";
-import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
+import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { type KnownVaultRecord, openVaultHandleDatabase } from "../vault/startup/vault-handle-database";
 import { showToast } from "./kit/toast";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
@@ -70,6 +72,14 @@ export const browserVaults: RecentVaults = {
   forgetRecent: (key) => vaults.forgetVault(key),
   renameRecent: (key, name) => vaults.renameVault(key, name),
 };
+
+/** What somebody shares goes into a folder of its own, below one that the person chooses once. */
+export function chooseBrowserShareFolder<T extends EstablishedWorkspace>(
+  establish: (fs: IVaultFs) => Promise<T>,
+  names: readonly string[],
+) {
+  return browserVaultFolder.chooseBrowserVaultFolder(establish, names, (folder) => new FsAccessFs(folder));
+}
 
 function selectionOf({ key, displayName }: KnownVaultRecord) {
   return { identity: key, displayName };

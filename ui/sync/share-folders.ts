@@ -1,6 +1,12 @@
+import type { IVaultFs } from "../../shared/fs/types";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { leaveForVault } from "../shell/navigation-drawer/switch-vault";
+import { getRecentVaults, loadAndroidVault, loadBrowserVault } from "../shell/vault-folder";
 import { activeVaultKey, windowVault } from "../shell/window-vault";
+import { chooseDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
+import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../vault/startup/device-keys";
+import type { EstablishedWorkspace, VaultFolderChoice } from "../vault/startup/vault-folder";
 import type { SyncStatus } from "./records/sync-status";
 import { markSyncBindingDisconnected } from "./runner/binding-file";
 import { readSyncMeta, writeSyncMeta } from "./runner/sync-meta";
@@ -10,11 +16,12 @@ import { removeLocalCopyFiles } from "./share/local-copy";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
 import { deviceRecords } from "./sync-entry";
 import { getGlobalSyncHandle } from "./sync-handle";
+import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 
 /** The folders of this device that hold what others share. */
 export const sharesHere: SharesHere = {
   async folders() {
-    const recent = (await getDesktopPlatform()?.vault.listRecent()) ?? [];
+    const recent = (await getRecentVaults()?.listRecent()) ?? [];
     const found = new Map<string, string>();
     for (const { identity } of recent) {
       const meta = await readSyncMeta(deviceRecords.device, identity);
@@ -30,10 +37,15 @@ export const sharesHere: SharesHere = {
     return { shareSpaceId: workspace.shareSpaceId, unsentEdits: countUnsent(sync.status()) };
   },
   async open(folder) {
-    const { vault } = getDesktopPlatform()!;
-    await leaveForVault(() => vault.activateRecent(folder));
+    const vaults = getRecentVaults()!;
+    await leaveForVault(() => vaults.activateRecent(folder));
   },
-  forgetPlace: async () => getDesktopPlatform()?.vault.forgetShareFolder(),
+  async forgetPlace() {
+    const desktop = getDesktopPlatform();
+    if (desktop) await desktop.vault.forgetShareFolder();
+    // Android asks each time.
+    else if (!getMobileShell()) await (await loadBrowserVault()).browserVaultFolder.forgetSharedFoldersParent();
+  },
   removeCurrent: (leave) =>
     leaveForVault(async () => {
       await leave();
@@ -42,6 +54,30 @@ export const sharesHere: SharesHere = {
       return true;
     }),
 };
+
+/** Has a folder of this device chosen or made for what somebody shares, and puts it there. */
+export async function chooseShareFolder<T extends EstablishedWorkspace>(
+  establish: (fs: IVaultFs) => Promise<T>,
+  names: readonly [string, string],
+): Promise<VaultFolderChoice<T>> {
+  const vault = getDesktopPlatform()?.vault;
+  if (vault) return chooseDesktopVaultFolder(establish, names, { vault, store: localStorage, quiesceForVaultSwitch });
+  const choice =
+    getMobileShell()?.platform === "android"
+      ? await (await loadAndroidVault()).chooseAndroidShareFolder(establish)
+      : await (await loadBrowserVault()).chooseBrowserShareFolder(establish, names);
+  const activate = async () => {
+    const pause = await quiesceForVaultSwitch();
+    try {
+      await choice.activate();
+    } catch (error) {
+      await pause.resume();
+      throw error;
+    }
+    writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, null);
+  };
+  return { ...choice, activate };
+}
 
 /** Also what may not leave, or can't: it is nowhere else. */
 function countUnsent(status: SyncStatus): number {
@@ -74,14 +110,14 @@ async function removeOpenFolder(): Promise<void> {
 
 /** Without any, the window goes on with the folder that is empty now. */
 async function openAnotherVault(): Promise<void> {
-  const { vault } = getDesktopPlatform()!;
+  const vaults = getRecentVaults()!;
   const removed = activeVaultKey();
-  for (const { identity } of await vault.listRecent()) {
+  for (const { identity } of await vaults.listRecent()) {
     if (identity === removed) continue;
-    const isOpen = await vault.activateRecent(identity).then(
+    const isOpen = await vaults.activateRecent(identity).then(
       () => true,
       () => false,
     );
-    if (isOpen) return vault.forgetRecent(removed);
+    if (isOpen) return vaults.forgetRecent(removed);
   }
 }

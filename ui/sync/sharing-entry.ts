@@ -1,9 +1,7 @@
 import { isInFolder } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
-import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { windowVault } from "../shell/window-vault";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
-import { chooseDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
 import type { ShareHealth, SyncStatus } from "./records/sync-status";
 import { readSyncBinding } from "./runner/binding-file";
 import { ownerToolsOf } from "./runner/owner-tools";
@@ -20,10 +18,9 @@ import { RecipientSharingError } from "./share/recipient-sharing-error";
 import { RecipientSharingManager } from "./share/recipient-sharing-manager";
 import { stopBlockers } from "./share/stop-blockers";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
-import { sharesHere } from "./share-folders";
+import { chooseShareFolder, sharesHere } from "./share-folders";
 import { deviceRecords, getDeviceAccount } from "./sync-entry";
 import { getGlobalSyncHandle } from "./sync-handle";
-import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 
 /** What others share with the account of this device. */
 export function openInvites(): InviteContext {
@@ -36,15 +33,12 @@ export function openInvites(): InviteContext {
       establishFolder: establishWorkspaceFolder,
     }),
     async chooseFolder(establish, names) {
-      const vault = getDesktopPlatform()?.vault;
-      if (!vault) throw new Error("Shared folders can be opened in the desktop application.");
-      const ports = { vault, store: localStorage, quiesceForVaultSwitch };
       const establishNamed = async (fs: IVaultFs) => {
         const { binding, display } = await establish(fs);
         // Among the vaults of this device it goes by what was shared: one owner may share many folders of one vault.
         return { binding, display: { ...display, name: display.roots.join(", ") || display.name } };
       };
-      const choice = await chooseDesktopVaultFolder(establishNamed, names, ports);
+      const choice = await chooseShareFolder(establishNamed, names);
       const { binding, display } = choice.result;
       const { shareSpaceId: vaultId, serverUrl } = binding;
       // Without this, it would be a folder that somebody else has sent.

@@ -128,6 +128,7 @@ export class AndroidVaultBindings {
       const location = locationFromSafUri(binding.selectionUri);
       return {
         key,
+        vaultKey: binding.vaultKey,
         displayName: customName ?? displayName,
         folderName: displayName,
         ...(location !== null && { location }),

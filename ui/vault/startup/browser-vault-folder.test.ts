@@ -69,7 +69,7 @@ it("keeps using an earlier folder in private storage", async () => {
 });
 
 it("gives each shared workspace a folder below the one chosen once", async () => {
-  const { open, vaults } = setUp([folder("Shared")]);
+  const { open, vaults } = setUp([folder("Shared"), folder("Elsewhere")]);
   const establish = async () => ({ display: { name: "Team" } });
   const first = await open().chooseBrowserVaultFolder(establish, ["ann", "team"], () => ({}) as never);
   const second = await open().chooseBrowserVaultFolder(establish, ["ben", "team"], () => ({}) as never);
@@ -77,4 +77,7 @@ it("gives each shared workspace a folder below the one chosen once", async () =>
   expect(vaults.getActiveVaultKey()).toBeNull();
   await second.activate();
   expect(vaults.getActiveVaultKey()).toBe(second.record.key);
+  expect((await open().ensureSharedFoldersParent()).name).toBe("Shared");
+  await open().forgetSharedFoldersParent();
+  expect((await open().ensureSharedFoldersParent()).name).toBe("Elsewhere");
 });

@@ -98,6 +98,11 @@ export class BrowserVaultFolder {
     return chosen;
   }
 
+  /** The next shared folder asks again where those of others go. */
+  forgetSharedFoldersParent(): Promise<void> {
+    return this.ports.database.deleteHandle(SHARED_FOLDERS_PARENT);
+  }
+
   /** Sets a shared workspace up in a folder of its own, below the one for shared folders. */
   async chooseBrowserVaultFolder<T extends EstablishedWorkspace>(
     establish: (fs: IVaultFs) => Promise<T>,

@@ -7,6 +7,7 @@ export function memoryHandleDatabase(): VaultHandleDatabase {
   return {
     getHandle: async (key) => handles.get(key) ?? null,
     putHandle: async (key, handle) => void handles.set(key, handle),
+    deleteHandle: async (key) => void handles.delete(key),
     listVaults: async () => [...vaults.values()],
     getVault: async (key) => vaults.get(key) ?? null,
     putVault: async (record) => void vaults.set(record.key, record),

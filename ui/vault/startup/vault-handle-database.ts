@@ -11,6 +11,7 @@ export interface KnownVaultRecord {
 export interface VaultHandleDatabase {
   getHandle(key: string): Promise<FileSystemDirectoryHandle | null>;
   putHandle(key: string, handle: FileSystemDirectoryHandle): Promise<void>;
+  deleteHandle(key: string): Promise<void>;
   listVaults(): Promise<KnownVaultRecord[]>;
   getVault(key: string): Promise<KnownVaultRecord | null>;
   putVault(record: KnownVaultRecord): Promise<void>;
@@ -53,6 +54,7 @@ export function openVaultHandleDatabase(factory: IDBFactory = indexedDB): VaultH
     putHandle: async (key, handle) => {
       await run(HANDLES, "readwrite", (store) => store.put(handle, key));
     },
+    deleteHandle: (key) => run(HANDLES, "readwrite", (store) => store.delete(key)),
     listVaults: () => run(VAULTS, "readonly", (store) => store.getAll()),
     getVault: async (key) => (await run(VAULTS, "readonly", (store) => store.get(key))) ?? null,
     putVault: async (record) => {
