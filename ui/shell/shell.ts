@@ -204,6 +204,11 @@ async function openWorkspace(): Promise<void> {
     import("./android-access")
       .then(({ followAndroidAccess }) => followAndroidAccess(workspaceState.vaultReady))
       .catch((error: unknown) => console.warn("[shell]", error));
+    if (getMobileShell()?.isForValidation) {
+      import("./android-validation")
+        .then(({ installAndroidValidation }) => installAndroidValidation())
+        .catch((error: unknown) => console.warn("[shell]", error));
+    }
   }
   if (!workspaceState.vaultReady && !isDesktop() && !getMobileShell()) {
     void loadBrowserVault().then(({ offerLastFolder }) => offerLastFolder());

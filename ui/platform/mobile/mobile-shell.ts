@@ -3,6 +3,8 @@ import type { MobileFilesPlugin } from "./mobile-files";
 /** What the native shell of a phone gives the interface. */
 export interface QuimbelMobile {
   readonly platform: "ios" | "android";
+  /** A shell for trying out how a phone keeps files. None that people install says so. */
+  readonly isForValidation?: boolean;
   readonly files?: MobileFilesPlugin;
   /** What else the shell offers, by name. */
   readonly plugins?: Readonly<Record<string, object>>;

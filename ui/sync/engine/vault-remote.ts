@@ -38,7 +38,7 @@ export interface VaultRemoteOptions extends SealOptions {
 /** A person's own vault on the server, in which files are told apart by their paths. */
 export class VaultRemote extends VaultWire implements SyncRemote {
   readonly addressing = "by-path";
-  readonly isReadOnly = false;
+  readonly isReadOnly: boolean = false;
   private readonly questions: Questions;
   private readonly lineages: Lineages;
 

@@ -1,4 +1,5 @@
 import type { IVaultFs, IVaultWatcher } from "../../../shared/fs/types";
+import { getMobileShell } from "../../platform/mobile/mobile-shell";
 import type { AndroidVaultBinding } from "../android/binding-records";
 import { getDirectStoragePlugin } from "../android/direct-plugin";
 import { AndroidDirectVaultFs } from "../android/direct-vault-fs";
@@ -85,7 +86,10 @@ interface Adapters {
 
 async function openSaf(vault: AndroidVaultPort, { selectionUri }: AndroidVaultBinding): Promise<Adapters> {
   const plugin = getSafPlugin();
-  const fs = new AndroidSafVaultFs(plugin, selectionUri, { onUnreachable: vault.onUnreachable });
+  const controls = getMobileShell()?.isForValidation
+    ? (await import("../android/validation/controls")).takeStorageControls(localStorage)
+    : {};
+  const fs = new AndroidSafVaultFs(plugin, selectionUri, { ...controls, onUnreachable: vault.onUnreachable });
   await fs.initializeStorageHealth();
   return { fs, watcher: new AndroidSafWatcher(plugin, selectionUri, fs) };
 }
