@@ -105,7 +105,16 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
     }
   };
   await openTab();
-  for (const { name } of plugins) {
+  for (const { name, runtime } of plugins) {
+    if (runtime === "live-sandboxed") {
+      // It may come from another device, and so asks by itself.
+      await button(`${name}: Needs your OK to run. Open details`).click();
+      await button("Review and turn on").click();
+      await button("Turn on").click();
+      await page.getByText(`${name} is on.`).waitFor();
+      await button("Plugins").click();
+      continue;
+    }
     await page.getByRole("switch", { name: `Turn on ${name}`, exact: true }).click();
     await button("Approve and enable").click();
     await page.getByText(`${name} is on.`).waitFor();

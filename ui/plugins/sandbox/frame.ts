@@ -110,10 +110,11 @@ export class SandboxFrame {
     this.end.abort();
     const message = "The sandbox frame was disposed before bootstrap completed.";
     this.settle?.reject(new PluginHostError("plugin.sandbox.disposed", message));
-    this.session.dispose();
-    this.keys.dispose();
-    this.channel.port1.close();
+    // First what must be gone, whatever goes wrong with the rest.
     this.frame.remove();
     this.options.place.dispose();
+    this.channel.port1.close();
+    this.keys.dispose();
+    this.session.dispose();
   }
 }

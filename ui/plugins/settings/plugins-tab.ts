@@ -20,7 +20,7 @@ import "./plugins-tab.css";
 const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
   native: "Review the exact native package before enabling it.",
   "sandboxed-page": "Review the exact isolated page package and enforced capabilities before enabling it.",
-  "live-sandboxed": "It runs in a cage of its own, and reaches nothing but what is listed here.",
+  "live-sandboxed": "Check what this plugin will be able to do. Your OK applies to this device only.",
 };
 
 const PACKAGE_TURN_OFF = {
@@ -35,6 +35,10 @@ const LIVE_TURN_OFF = {
   confirmText: "Turn off",
   extraChoices: [{ text: "Turn off on all devices", value: "everywhere" as const }],
 };
+
+const PACKAGE_REMOVAL = "Quimbel turns the plugin off and deletes its package.";
+const LIVE_REMOVAL =
+  "This deletes the plugin and its version history from your vault on all your devices. Notes that show its blocks will show a placeholder instead. This can’t be undone.";
 
 /** The Plugins tab of the settings: a list, and the details of one plug-in. */
 export class PluginSettingsSection implements PluginsTabView {
@@ -153,11 +157,12 @@ export class PluginSettingsSection implements PluginsTabView {
     // Whoever takes the place of a plug-in that was removed finds what that one stored.
     const stored = review.update ? null : await controller.previewPluginDataRemoval(id!);
     const inherited = stored && createInheritedData(stored, await controller.listStoredSecrets(id!));
+    const isLive = runtime === "live-sandboxed";
     const answer = await showConfirmDialog({
-      heading: `Trust ${name}?`,
+      heading: isLive ? `Turn on ${name}?` : `Trust ${name}?`,
       message: REVIEW_TEXTS[runtime ?? "native"],
       bodyNode: createTrustReview(review, inherited?.element),
-      confirmText: "Approve and enable",
+      confirmText: isLive ? "Turn on" : "Approve and enable",
       // Nobody trusts a stranger by a hasty Enter.
       extraChoices: [{ text: "Cancel", value: "cancel" }],
       safeChoice: "cancel",
@@ -224,12 +229,11 @@ export class PluginSettingsSection implements PluginsTabView {
     this.parts.element("updates")?.querySelector("input")?.focus();
   }
 
-  async remove({ id, name = id }: PluginCandidate): Promise<void> {
+  async remove({ id, name = id, runtime }: PluginCandidate): Promise<void> {
     if (id === undefined || this.busy) return;
     const isSure = await this.ports.showConfirmDialog({
       heading: `Remove ${name}?`,
-      message:
-        "Quimbel turns the plugin off and deletes its package. Its settings, stored data, and secrets are kept until you remove them separately.",
+      message: `${runtime === "live-sandboxed" ? LIVE_REMOVAL : PACKAGE_REMOVAL} Its settings, stored data, and secrets are kept until you remove them separately.`,
       confirmText: "Remove plugin",
       cancelText: "Cancel",
       danger: true,

@@ -12,9 +12,13 @@ export interface PluginStatusView {
   readonly badge?: string;
 }
 
-export function packageStatusView({ status, enabled, id }: PluginCandidate): PluginStatusView {
+export function packageStatusView(candidate: PluginCandidate): PluginStatusView {
+  const { status, enabled, id } = candidate;
   if (status === "failed") return { tone: "error", label: "Couldn’t start", badge: "Fix" };
-  if (status === "approval-required") return { tone: "attention", label: "Needs your OK to run", badge: "Review" };
+  if (status === "approval-required") {
+    const label = wantsMore(candidate) ? "Wants new access" : "Needs your OK to run";
+    return { tone: "attention", label, badge: "Review" };
+  }
   if (status === "invalid") return { tone: "error", label: "Package is damaged or incomplete" };
   if (status === "incompatible") return { tone: "error", label: "Can’t run in this version of Quimbel" };
   if (enabled) return { tone: "on", label: "On", toggle: { on: true } };
@@ -24,6 +28,11 @@ export function packageStatusView({ status, enabled, id }: PluginCandidate): Plu
 
 /** The same of a plug-in that people turned off on all of their devices. */
 export const OFF_EVERYWHERE: PluginStatusView = { tone: "off", label: "Off on all devices", toggle: { on: false } };
+
+/** Whether an update asks for what the version that runs may not do. */
+function wantsMore({ permissions = [], activeSnapshot }: PluginCandidate): boolean {
+  return activeSnapshot !== undefined && permissions.some((wanted) => !activeSnapshot.permissions.includes(wanted));
+}
 
 /** Of a live plug-in that two devices changed. It runs on as it is here. */
 export const CHOICE_STATUS: PluginStatusView = {

@@ -12,6 +12,7 @@ export function createTrustReview(review: PackageReview, inherited: HTMLElement 
     "div",
     { class: "plugin-review" },
     isNative && createWarning(),
+    candidate.runtime === "live-sandboxed" && buildElement("p", { text: LIVE_CAGE }),
     update && createUpdate(review, update),
     createList(isNative ? "It says that it will" : "It will be able to", permissions.map(permissionText), {
       empty: "Show its own content only",
@@ -33,6 +34,9 @@ export function createTrustReview(review: PackageReview, inherited: HTMLElement 
     ]),
   );
 }
+
+const LIVE_CAGE =
+  "The plugin runs in a sandbox with no direct access to the app. It syncs to your other devices, but each device asks for your OK before running it.";
 
 function createWarning(): HTMLElement {
   return buildElement("div", { class: "kit-notice kit-notice--warning" }, [

@@ -97,7 +97,11 @@ export function livePluginOperations(data: DataLayerInternals): LivePluginOperat
     keepLivePluginRevision: (bundle) => store.keepRevision(bundle),
     async deleteLivePlugin({ pluginId, expectedRevision }) {
       const answer = await store.remove(pluginId, expectedRevision);
-      if (answer.status === "deleted") await changeIntent(data, pluginId, null);
+      if (answer.status !== "deleted") return answer;
+      // The plug-in has gone, whether or not the wish for it can go too.
+      await changeIntent(data, pluginId, null).catch((error: unknown) => {
+        console.warn(`[vault] what was wanted of the plug-in ${pluginId} stays in the vault:`, error);
+      });
       return answer;
     },
     async getLivePluginEnabledIntents() {
