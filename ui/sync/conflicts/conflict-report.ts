@@ -1,8 +1,12 @@
 import { toBase64 } from "../../../shared/base64";
+import { countOf } from "../../../shared/count-of";
 import type { SyncConflictRecord } from "../records/conflict";
 import { REPORT_ID_LINE, REPORT_SECTION_START } from "../records/conflict";
 import type { ConflictEvidenceSide } from "../records/conflict-inspection";
+import { syncedFileKind } from "../records/path-kinds";
 import type { ConflictVersions } from "./evidence";
+import { inspectConflictEvidence } from "./inspection";
+import { describeInspectionEntry, summarizeInspection } from "./inspection-text";
 
 const BASE64_LINE_LENGTH = 76;
 
@@ -25,6 +29,7 @@ export function reportSection(path: string, conflict: SyncConflictRecord, versio
     `- Reason: \`${conflict.reason}\``,
     `- Remote revision: \`${conflict.remoteRevId}\``,
     `- Source path: \`${path}\``,
+    ...inspectionLines(path, versions),
     "",
     "### Exact recovery evidence",
     "",
@@ -35,6 +40,35 @@ export function reportSection(path: string, conflict: SyncConflictRecord, versio
     "",
   ];
   return REPORT_SECTION_START + lines.join("\n");
+}
+
+/** What differs, for whoever reads the report without the application. */
+function inspectionLines(path: string, versions: ConflictVersions): string[] {
+  const inspection = inspectConflictEvidence(path, versions);
+  const { kind } = inspection;
+  const { entries, total, truncated } =
+    "entries" in inspection ? inspection : { entries: [], total: 0, truncated: false };
+  const phrases = [
+    evidencePhrase("Base", versions.ancestor),
+    evidencePhrase("Ours", versions.local),
+    evidencePhrase("Theirs", versions.incoming),
+  ];
+  return [
+    `- Adapter route: \`${syncedFileKind(path)}\``,
+    `- Format: \`${kind}\``,
+    `- Semantic review: \`${kind === "opaque" ? "unavailable" : "available"}\``,
+    `- Evidence: ${phrases.join("; ")}`,
+    `- Summary: ${summarizeInspection(inspection)}`,
+    `- Inspection truncated: \`${truncated ? "yes" : "no"}\``,
+    `- Report entries: ${entries.length} of ${total}`,
+    ...(entries.length > 0 ? ["", "### Changes", ""] : []),
+    ...entries.map((entry) => `- ${describeInspectionEntry(entry, kind === "markdown")}`),
+    ...(truncated ? ["- Additional bounded inspection entries are available in the app."] : []),
+  ];
+}
+
+function evidencePhrase(label: string, side: ConflictEvidenceSide): string {
+  return `${label} ${side.availability === "available" ? countOf(side.bytes.length, "byte") : side.availability}`;
 }
 
 function branch(label: string, side: ConflictEvidenceSide): string[] {

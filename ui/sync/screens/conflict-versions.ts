@@ -9,10 +9,10 @@ import { formatSize } from "../../shell/kit/format-size";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
 import { looksBinary } from "../../viewers/decode-text";
+import { compareTexts, MAX_SHOWN, markEdits, type TextPiece } from "../conflicts/compare-texts";
 import type { ReviewedVersion } from "../records/conflict-review";
 import { syncedFileKind } from "../records/path-kinds";
 import { compareCards } from "./compare-cards";
-import { compareTexts, MAX_SHOWN, markEdits, type TextPiece } from "./compare-texts";
 import { hint } from "./view-parts";
 
 interface Side {

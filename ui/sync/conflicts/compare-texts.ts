@@ -49,6 +49,19 @@ export function compareTexts(ours: string, theirs: string): TextComparison {
   return { differences, isCut };
 }
 
+/** Where two texts differ: the first line of each place in both, and how many lines it takes with those around it. */
+export function differingPlaces(
+  ours: string,
+  theirs: string,
+): readonly { readonly lines: TextDifference["lines"]; readonly count: number }[] {
+  const [ourLines, theirLines] = [linesOf(ours), linesOf(theirs)];
+  return joinNear(changesOf(ourLines, theirLines)).map((change) => {
+    const [[from, to], [first, last]] = [change.ours, change.theirs];
+    const around = Math.min(from, CONTEXT) + Math.min(ourLines.length - to, CONTEXT);
+    return { lines: [lineOf(change.ours), lineOf(change.theirs)], count: around + to - from + last - first };
+  });
+}
+
 /** With their ends. A regular expression would take ten times as long over a few megabytes. */
 function linesOf(text: string): string[] {
   const lines: string[] = [];
