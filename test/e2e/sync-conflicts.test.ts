@@ -37,6 +37,11 @@ it("shows both versions of a file that two computers changed offline, and keeps 
   await Promise.all(computers.map(({ page }) => page.getByText("The account server can’t be reached.").waitFor()));
   await server.resume();
 
+  /** Each choice ends its dialog before the next one opens. */
+  const choose = async ({ page }: Application, choice: string) => {
+    await page.getByRole("button", { name: choice }).click();
+    await page.getByRole("dialog").waitFor({ state: "hidden" });
+  };
   // Whoever came second has to choose.
   const review = (name: string) =>
     Promise.any(
@@ -50,12 +55,12 @@ it("shows both versions of a file that two computers changed offline, and keeps 
   const mine = await second.read("sky.svg");
   const other = picture(mine === picture("teal") ? "orange" : "teal");
   for (const name of ["Local", "Incoming"]) await page.getByRole("img", { name: `${name}: sky.svg` }).waitFor();
-  await page.getByRole("button", { name: "Keep incoming" }).click();
+  await choose(second, "Keep incoming");
   await expect.poll(() => second.read("sky.svg")).toBe(other);
   expect(await keptFiles(second)).toContain(mine);
 
   const keeperOfBoth = await review("sea.svg");
-  await keeperOfBoth.page.getByRole("button", { name: "Keep both" }).click();
+  await choose(keeperOfBoth, "Keep both");
   await keeperOfBoth.page.getByText("Both are kept.").waitFor();
   const seas = ["sea (other version).svg", "sea.svg"];
 
@@ -65,7 +70,7 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     .getByRole("group", { name: "Local" })
     .filter({ hasText: chosen!.split("\n")[1]! })
     .waitFor();
-  await chooser.page.getByRole("button", { name: "Keep local" }).click();
+  await choose(chooser, "Keep local");
   // What one computer deleted and the other changed can be had again.
   const keeper = await review("Old.md");
   const isGone = (await keeper.read("Old.md")) === null;
@@ -74,7 +79,7 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     .getByRole("group", { name: isGone ? "Incoming" : "Local" })
     .filter({ hasText: "Second" })
     .waitFor();
-  await keeper.page.getByRole("button", { name: isGone ? "Keep incoming" : "Keep local" }).click();
+  await choose(keeper, isGone ? "Keep incoming" : "Keep local");
 
   for (const computer of computers) {
     await expect.poll(() => computer.read("Old.md")).toBe(note("Second"));
