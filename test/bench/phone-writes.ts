@@ -53,6 +53,7 @@ export default async function measure(bench: Bench): Promise<void> {
   const copy = async (name: string) => {
     await writeFlushed(temp, TEXT);
     await writeFlushed(path.join(plain, name), TEXT);
+    rmSync(temp);
   };
   const compare = async (title: string, reference: typeof replace, openFiles: (disk: PhoneDisk) => IVaultFs) => {
     const files = openFiles(new PhoneDisk(await bench.folder()));

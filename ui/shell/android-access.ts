@@ -3,9 +3,10 @@ import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
 import { AndroidBackendSwitch } from "../vault/android/backend-switch";
 import type { AndroidStorageAccessState } from "../vault/android/vault-bindings";
 import { readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
-import { androidPlugins, androidVault } from "./android-vault";
+import { androidPlugins, androidVault, androidVaults } from "./android-vault";
 import { showConfirmDialog } from "./kit/dialogs";
 import { showToast } from "./kit/toast";
+import { showMissingVaultNotice } from "./missing-vault-notice";
 import { vaultSettings } from "./vault-settings";
 import { windowVault } from "./window-vault";
 
@@ -45,6 +46,9 @@ export async function followAndroidAccess(isVaultOpen: boolean): Promise<void> {
   const isStuck = state.manualChoiceRequired || state.binding?.backend === "direct-shared";
   if (!isVaultOpen && state.binding && isStuck) await askForAccess(state);
   else if (notice !== null) showToast({ message: notice, duration: 0 });
+  else if (!isVaultOpen && state.binding) {
+    await showMissingVaultNotice({ vaults: androidVaults, vaultKey: state.binding.vaultKey, window, showToast });
+  }
 }
 
 async function askForAccess(state: AndroidStorageAccessState): Promise<void> {

@@ -334,6 +334,10 @@ function followVaultFolder(): void {
         opening = null;
       });
   });
+  // Notices about the folder go with this event, too.
+  window.addEventListener("quimbel:vault-storage-recovered", () => {
+    if (!workspaceState.vaultReady) window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED));
+  });
   window.addEventListener("quimbel:welcome-complete", async () => {
     await opening;
     if (workspaceState.vaultReady && workspace?.getActivePageId() === "welcome") workspace.openInActiveLeaf("notes");

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { NoteLockedError } from "../../vault/data-layer/notes/note-files";
+import { changedBy } from "../../vault/index/changed-by";
 import type { NotePropertyWriteContext, PropertyDataApi } from "./note-property-write";
 import { writeNoteProperty } from "./note-property-write";
 
@@ -18,7 +19,9 @@ function recordingData(failures: Partial<Record<(typeof OPERATIONS)[number], Err
   const data = {
     ...Object.fromEntries(entries),
     get: async () => ({ status: "todo" }),
-    async setValues(_, revise) {
+    async setValues(_, revise, { origin }) {
+      // Without one, it would pass for another program's.
+      expect(changedBy(origin as string).kind).toBe("person");
       const fields = revise({ due: "theirs" });
       calls.push(["setValues", fields]);
       return {};
@@ -44,7 +47,13 @@ it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]
     ],
   ],
   ["the first tags", "tags", [], { creating: true, currentValue: [] }, [["setValues", { tags: [] }]]],
-  ["a repeating task", "status", "done", { note: repeating }, [["completeTaskOccurrence", { source: "manual" }]]],
+  [
+    "a repeating task",
+    "status",
+    "done",
+    { note: repeating },
+    [["completeTaskOccurrence", { source: "manual", origin: "manual" }]],
+  ],
   [
     "a task whose rule is off",
     "status",

@@ -3,6 +3,7 @@ import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records"
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { completesRepeatingTask } from "../../routines/records/task-repeat";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { BY_HAND } from "../../vault/index/changed-by";
 import type { PropertySnapshot } from "../kit/contracts/property-port";
 import { tellUnreadableRepeat } from "../kit/unreadable-repeat";
 
@@ -88,7 +89,7 @@ export async function writeNoteProperty(
   };
   const task = context.note ?? { type: context.noteType, repeat: context.repeat };
   if (key === "status" && completesRepeatingTask(task, value) && data.completeTaskOccurrence) {
-    await data.completeTaskOccurrence(noteId, { source: "manual" });
+    await data.completeTaskOccurrence(noteId, BY_HAND);
     return { ...written, occurrence: true, ...(data.get && { note: await data.get(noteId) }) };
   }
   try {
@@ -120,7 +121,7 @@ export async function patchNote(
     precondition?.(held);
     return fields;
   };
-  await data.setValues(noteId, revise, { source: "manual" });
+  await data.setValues(noteId, revise, BY_HAND);
 }
 
 async function findConflict(

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue } from "../../note/text/records";
 import { keepTyping, openWhenLoaded } from "../../shell/kit/keep-typing";
+import { BY_HAND } from "../../vault/index/changed-by";
 import type { PropertyDialogRequest } from "../properties/contracts";
 import { showRecurrenceDialog } from "../properties/repeat-dialog";
 import type { EditorPaneOptions } from "./contracts";
@@ -117,7 +118,7 @@ export class PropertyActions {
       task ? showRecurrenceDialog({ repeat: value, ...task }) : undefined,
     );
     if (rule === undefined) return undefined;
-    if (data.updateTaskRepeat) await data.updateTaskRepeat(id, rule, { source: "manual" });
+    if (data.updateTaskRepeat) await data.updateTaskRepeat(id, rule, BY_HAND);
     else await patchNote(data, id, { repeat: (rule ?? undefined) as FrontmatterValue | undefined });
     if (isOwn) {
       this.ports.getProperties().takeValue("repeat", rule ?? undefined);

@@ -1,6 +1,9 @@
 import { CALENDAR_CHANGE_ORIGIN } from "../data-layer/operations/calendar-events";
 import { IMPORT_CHANGE_ORIGIN } from "../data-layer/operations/imports";
 
+/** For what a person does outside of any text, such as in the panel of properties. */
+export const BY_HAND = { source: "manual", origin: "manual" } as const;
+
 /** Whose change it is: "device" is another device of the person's, "program" any other program. */
 export interface ChangedBy {
   readonly kind: "person" | "assistant" | "import" | "plugin" | "device" | "program";

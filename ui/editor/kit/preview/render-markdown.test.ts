@@ -177,7 +177,7 @@ it("completes a repeating task by one occurrence, and puts the box back when tha
   const box = element.querySelector<HTMLInputElement>(".task-link-toggle")!;
   box.click();
   await vi.waitFor(() => expect(box.disabled).toBe(false));
-  expect(completeTaskOccurrence).toHaveBeenCalledWith("task", { source: "manual" });
+  expect(completeTaskOccurrence).toHaveBeenCalledWith("task", { source: "manual", origin: "manual" });
 
   note.repeat = null;
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});

@@ -2,6 +2,7 @@ import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
 import { isTaskDone } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
+import { BY_HAND } from "../../../vault/index/changed-by";
 import { tellUnreadableRepeat } from "../unreadable-repeat";
 import { openLinkData } from "./asset-links";
 import type { LinkData, LinkedMeta } from "./ports";
@@ -115,7 +116,7 @@ export async function setTaskLinkComplete(
   if (note && declaredTypeOfMeta(note) !== "task") return null;
   const task = { ...note, type: "task" };
   if (completesRepeatingTask(task, status) && data.completeTaskOccurrence) {
-    await data.completeTaskOccurrence(noteId, { source: "manual" });
+    await data.completeTaskOccurrence(noteId, BY_HAND);
   } else {
     await data.update?.(noteId, { status }, undefined, "manual");
     tellUnreadableRepeat(task, status);

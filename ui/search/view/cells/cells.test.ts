@@ -31,7 +31,8 @@ it("patches a row without touching what the index holds", () => {
   const row = { id: "a", status: "todo", tags: [], custom } as unknown as ViewRow;
   patchRowValue(row, "custom:Area", "b");
   patchRowValue(row, "status", "done");
-  expect(row).toMatchObject({ status: "done", custom: { Area: "b" } });
+  patchRowValue(row, "attendees", ["Ann"]);
+  expect(row).toMatchObject({ status: "done", attendees: ["Ann"], custom: { Area: "b" } });
   expect(custom.Area).toBe("a");
   const repeating = withRowValue(row, "repeat", { enabled: true, frequency: "weekly" });
   expect(repeating).toMatchObject({ isRecurring: true, repeatFrequency: "weekly" });

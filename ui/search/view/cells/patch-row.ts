@@ -13,6 +13,8 @@ const OWN_FIELDS: readonly string[] = [
   "start",
   "end",
   "date",
+  "allDay",
+  "attendees",
   "habitQuantity",
   "habitUnit",
   "habitMode",

@@ -135,7 +135,7 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
   // The note gets its old title back, and its file the name that goes with it.
   const title = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
   if (!meta || typeof title !== "string") return restore();
-  await data._withInkReferenceChange(meta, title, undefined, restore);
+  await data._withReferenceChange(meta, title, undefined, restore);
 }
 
 function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {

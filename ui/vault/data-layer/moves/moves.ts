@@ -39,6 +39,6 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
     moveVaultFile: (...args) => moveVaultFile(data, ...args),
     renameVaultFile: (...args) => renameVaultFile(data, ...args),
     _moveFileCore: (...args) => moveFileCore(data, ...args),
-    _withInkReferenceChange: (...args) => withReferenceChange(data, ...args),
+    _withReferenceChange: (...args) => withReferenceChange(data, ...args),
   };
 }

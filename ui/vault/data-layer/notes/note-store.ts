@@ -99,7 +99,7 @@ export async function updateNote(
   if (changesType && type !== declaredTypeOfMeta(meta)) throw typeChangeError();
   data.triggerDeferredScan();
   const title = fields["title"];
-  await data._withInkReferenceChange(meta, typeof title === "string" ? title : undefined, undefined, () =>
+  await data._withReferenceChange(meta, typeof title === "string" ? title : undefined, undefined, () =>
     data._lockedWrite(noteId, () =>
       data._doUpdate(noteId, {
         ...options,

@@ -57,7 +57,7 @@ export interface MoveOperations extends FileOperations {
   renameVaultFile(path: string, newName: string): Promise<string>;
   _moveFileCore(noteId: string, folder: string, options?: MoveOptions, context?: RenameContext): Promise<void>;
   /** Wraps a change of a note's title or folder, so that what names its file follows. */
-  _withInkReferenceChange<T>(
+  _withReferenceChange<T>(
     meta: NoteMeta,
     title: string | undefined,
     folder: string | undefined,
