@@ -55,6 +55,19 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await bob.page.reload();
   await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
 
+  await bob.page.getByRole("treeitem", { name: "Projects" }).press("ArrowRight");
+  await bob.page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
+  await bob.page.getByRole("menuitem", { name: "Delete" }).click();
+  await bob.page.getByRole("dialog").getByRole("button", { name: "Delete", exact: true }).click();
+  const original = path.join(ada.vault, "Projects/Plan.md");
+  await expect.poll(() => readFile(original, "utf8").catch(() => null)).toBeNull();
+  await ada.page.getByRole("button", { name: "Deleted files" }).click();
+  await ada.page.getByRole("button", { name: "Restore Plan.md" }).click();
+  await ada.page.getByText("Plan.md is back in Projects.").waitFor();
+  await ada.page.getByRole("button", { name: "Close" }).last().click();
+  expect(await readFile(original, "utf8")).toContain("xylophone");
+  await expect.poll(() => readFile(copy, "utf8").catch(() => null)).toContain("xylophone");
+
   await ada.page.getByRole("button", { name: "Stop sharing" }).click();
   await ada.page
     .getByRole("dialog", { name: "Stop sharing Projects?" })

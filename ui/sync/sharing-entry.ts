@@ -90,6 +90,7 @@ export async function openOwnedFolders() {
   const data = requireVaultData();
   const { key, people, shares, share } = ownerToolsOf({ ...account, ...deviceRecords, vaultId, data });
   const sync = getGlobalSyncHandle();
+  const controller = await sync.ensureController();
   const blockersIn = (folder: string) => stopBlockers(sync.status()).filter(({ path }) => isInFolder(path, folder));
   return {
     key,
@@ -104,10 +105,11 @@ export async function openOwnedFolders() {
       return sync.onStatusChange(tell);
     },
     async finishStopping(folder: string) {
-      const review = (await sync.ensureController()).review();
+      const review = controller.review();
       if (!review) throw new Error("Sync isn’t running here. Try again when it is.");
       await keepSharedCopies(review, data, blockersIn(folder));
     },
+    trash: () => controller.sharedTrash(),
     onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
   };
 }

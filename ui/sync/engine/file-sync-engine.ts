@@ -5,6 +5,7 @@ import type { ConflictResolutionRequest, ConflictResolutionResult } from "../rec
 import type { ConflictReview } from "../records/conflict-review";
 import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
+import type { ManifestEntry } from "../records/manifest";
 import type { SyncConflictSummary } from "../records/sync-status";
 import { FileOutbox, type PutDelay } from "../safety/file-outbox";
 import { isDirty } from "../safety/manifest-entry";
@@ -99,6 +100,15 @@ export class FileSyncEngine implements SyncEndpoint {
   /** The content of a file on which this device and the server agreed last. */
   baseHashOf(path: string): string | null {
     return this.engine.manifest.at(path)?.baseHash ?? null;
+  }
+
+  /** Whether the note lies in this vault, or a file with this content. */
+  hasLike({ noteId, baseHash }: Pick<ManifestEntry, "noteId" | "baseHash">): boolean {
+    for (const entry of this.engine.manifest.entries()) {
+      const isLike = noteId === null ? entry.contentHash === baseHash : entry.noteId === noteId;
+      if (isLike && entry.path !== null) return true;
+    }
+    return false;
   }
 
   /** Shares have more files than before: what they have may go from here. */

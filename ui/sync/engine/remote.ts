@@ -59,7 +59,7 @@ export interface SyncRemote extends OutboxWire {
   sealContent(content: ContentOfFile): Promise<SealedContent>;
   /** The same for a video, whose bytes are gone afterwards. */
   sealLongContent(content: ContentOfFile): Promise<SealedContent>;
-  /** Null content for a deletion. */
+  /** Null content for a deletion. What is sealed of its content all the same keeps the file for whoever wants it back. */
   sealRevision(revision: RevisionToSeal, content: SealedContent | null): Promise<EncodedFilePayload<SealedBytes>>;
   sealMove(
     move: Omit<MovePayloadInput, "vaultId">,

@@ -82,14 +82,16 @@ export async function sealDeletion(
     ...(movedTo !== undefined && { movedTo }),
     ...(moved && { moved }),
   };
-  const { encryptedMeta, compression } = await remote.sealRevision(deletion, null);
+  const { encryptedMeta, compression, encryptedContent } = await remote.sealRevision(deletion, null);
   const what = { path, baseRevId, deleted: true, contentHash: null, size: 0, compression, baseBytesRef: null };
   const put: OutgoingPut = {
     ...common(engine, file),
     ...{ kind: "put", encryptedMeta, ...what, ...settles },
     ...(moved && { moved }),
+    ...(encryptedContent && { trashed: true }),
   };
-  await manifest.write({ outbox: new Map([[file, put]]) });
+  const sealed = encryptedContent && new Map([[file, encryptedContent]]);
+  await manifest.write({ outbox: new Map([[file, put]]), ...(sealed && { sealed }) });
 }
 
 export async function sealMove(engine: EngineInternals, { entry, from, to }: Move): Promise<void> {

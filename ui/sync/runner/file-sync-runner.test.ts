@@ -111,6 +111,7 @@ function openFolder() {
             letGo() {},
             leaving: 0,
             baseHashOf: () => null,
+            hasLike: () => false,
             setConnected() {},
             handleServerMessage() {},
             progress: () => ({

@@ -3,6 +3,7 @@ import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/ty
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
+import type { SharedTrash } from "../records/shared-trash";
 import type { SyncStartup, SyncStatus } from "../records/sync-status";
 import { Batch } from "./batch";
 import { FolderRecords } from "./folder-records";
@@ -134,6 +135,10 @@ export class FileSyncRunner implements SyncRunner {
 
   get review(): SyncReview | null {
     return this.sync?.engine ?? null;
+  }
+
+  get trash(): SharedTrash | null {
+    return this.sync?.trash ?? null;
   }
 
   status(): SyncStatus {

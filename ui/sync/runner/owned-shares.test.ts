@@ -64,6 +64,7 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
       onProgress: () => {},
       routes: createShareRouteTable(),
       hashBefore: () => null,
+      livesElsewhere: () => false,
       onSettled() {},
       vaultSettled: async () => {},
     },

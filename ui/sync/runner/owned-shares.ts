@@ -5,6 +5,7 @@ import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
 import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
+import type { ShareEndpoint } from "../share/share-endpoint";
 import { stageShareState } from "../share/stage-state";
 import { stopBlockers } from "../share/stop-blockers";
 import type { ShareKeys } from "../share/workspace-metadata";
@@ -12,7 +13,7 @@ import { type OwnerTools, ownerToolsOf } from "./owner-tools";
 import { ShareConnection } from "./share-connection";
 import { SharesPresence } from "./shares-presence";
 import type { SyncRunnerOptions } from "./sync-runner";
-import type { OwnedSharesPorts, RunningEngine, RunningShares } from "./sync-source";
+import type { OwnedSharesPorts, RunningShares } from "./sync-source";
 
 /** Whatever keeps a share from working is tried again after so long. */
 const RETRY_MS = 60_000;
@@ -85,7 +86,7 @@ export class OwnedShares implements RunningShares {
   }
 
   /** Of all shares that are connected now. */
-  engines(): readonly RunningEngine[] {
+  engines(): readonly ShareEndpoint[] {
     return [...this.open.values()].map(({ endpoint }) => endpoint);
   }
 
@@ -208,7 +209,8 @@ export class OwnedShares implements RunningShares {
   }
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
-    const { vault, handwriting, records, localStateId, onProgress, askForDeletions, hashBefore } = this.ports;
+    const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
+    const { hashBefore, livesElsewhere } = this.ports;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
     const prepare = (path: string, bytes: Uint8Array) =>
@@ -234,6 +236,7 @@ export class OwnedShares implements RunningShares {
         },
         askForDeletions,
         hashBefore,
+        livesElsewhere,
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       admit: (path, bytes) => orWithhold(prepare(path, bytes)),
@@ -317,6 +320,8 @@ export class OwnedShares implements RunningShares {
       await next.until(({ line }) => line.state.kind === "open", STAGING_MS);
       await next.endpoint.settled();
       await next.until(({ endpoint }) => endpoint.progress().pendingLocal === 0, STAGING_MS);
+      // Everything that is there has to go on, with or without what isn't.
+      await present.endpoint.carryTrashTo(next.endpoint).catch((error: unknown) => console.warn("[sync]", error));
     } finally {
       await next.stop();
     }

@@ -38,7 +38,13 @@ export async function openShareSource(
           if (status.role !== role) onOutdated();
         },
       });
-      return { engine: connection.endpoint, line: connection.line, remaining: () => 0, presence };
+      return {
+        engine: connection.endpoint,
+        line: connection.line,
+        remaining: () => 0,
+        presence,
+        trash: connection.endpoint,
+      };
     },
     close: () => connection?.forgetKey(),
   };

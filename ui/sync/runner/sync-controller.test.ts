@@ -21,6 +21,7 @@ class Runner implements SyncRunner {
   isRunning = false;
   current: SyncStatus = { kind: "idle" };
   readonly review = null;
+  readonly trash = null;
   readonly writes = { beginLocalWrite: vi.fn(), commitLocalWrite: vi.fn(), abortLocalWrite: vi.fn() };
   private tell = (_status: SyncStatus) => {};
   constructor(readonly options: SyncRunnerOptions) {}

@@ -7,6 +7,7 @@ import type { AccountApiClient } from "../account/account-client";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnector } from "../account/socket-connector";
 import type { AuthSessionStore } from "../records/auth-session";
+import type { SharedTrash } from "../records/shared-trash";
 import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
 import type { SyncStateStore } from "../records/state-store";
 import type {
@@ -150,6 +151,11 @@ export class SyncController implements SyncHandle {
   /** What can be done about conflicts; null while the folder doesn't sync. */
   review(): SyncReview | null {
     return this.inUse?.runner.review ?? null;
+  }
+
+  /** What was deleted from shared folders; null while the folder doesn't sync. */
+  sharedTrash(): SharedTrash | null {
+    return this.inUse?.runner.trash ?? null;
   }
 
   start(): Promise<void> {

@@ -2,6 +2,7 @@ import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../.
 import type { EngineProgress } from "../engine/progress";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
+import type { ManifestEntry } from "../records/manifest";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { ShareRouteTable } from "../records/share-routes";
 import type { SyncStateStore } from "../records/state-store";
@@ -43,6 +44,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview {
   letGo(): void;
   /** The content of a file on which this device and the server agreed last. */
   baseHashOf(path: string): string | null;
+  /** Whether the note lies in this vault, or a file with this content. */
+  hasLike(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
   /** How many files still have to go from here to shared folders. */
   readonly leaving: number;
   setConnected(isConnected: boolean): void;

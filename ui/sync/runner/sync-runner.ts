@@ -7,6 +7,7 @@ import type { SocketConnector } from "../account/socket-connector";
 import type { AuthSessionStore } from "../records/auth-session";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
+import type { SharedTrash } from "../records/shared-trash";
 import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
 import type { SyncStateStore } from "../records/state-store";
 import type { SharedWorkspaceBinding } from "../records/sync-binding";
@@ -69,6 +70,8 @@ export interface SyncRunner {
   readonly writes: RunnerWrites | null;
   /** Null while there is nothing that could be looked into. */
   readonly review: SyncReview | null;
+  /** What was deleted from shared folders. Null while nobody can say. */
+  readonly trash: SharedTrash | null;
 }
 
 /** The rest of the hook tells of conflicts, which the status knows. */

@@ -2,8 +2,10 @@ import type { SharePresenceProvider } from "../../vault/data-layer/operations/sh
 import type { EngineProgress } from "../engine/progress";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
+import type { ManifestEntry } from "../records/manifest";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { ShareRouteTable } from "../records/share-routes";
+import type { SharedTrash } from "../records/shared-trash";
 import type { SyncStateStore } from "../records/state-store";
 import type { ShareHealth } from "../records/sync-status";
 import type { SyncedVault } from "../records/synced-vault";
@@ -31,6 +33,8 @@ export interface RunningSync {
   remaining(): number;
   /** Who else is there; missing for files that nobody else has. */
   readonly presence?: FilePresence;
+  /** What was deleted from folders that others have, too. */
+  readonly trash?: SharedTrash;
 }
 
 export interface FilePresence extends SharePresenceProvider {
@@ -68,6 +72,8 @@ export type OwnedSharesPorts = Pick<
   readonly routes: ShareRouteTable;
   /** The content of a file on which the vault's devices agreed last. */
   hashBefore(path: string): string | null;
+  /** Whether a file that was taken out of a shared folder is still in the vault. */
+  livesElsewhere(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
   /** A share has everything that it can have for now. */
   onSettled(): void;
   /** Once the server has what the vault itself carries. */
@@ -77,9 +83,9 @@ export type OwnedSharesPorts = Pick<
 /** Folders of the vault that others have, too. */
 export interface RunningShares {
   readonly presence?: FilePresence;
-  engines(): readonly RunningEngine[];
   /** How sync goes with each of them, by the ids of their shares. */
   health(): Readonly<Record<string, ShareHealth>>;
+  engines(): readonly (RunningEngine & SharedTrash)[];
   /** Opens what is shared now. */
   refresh(): void;
   /** Nothing of the shared folders is left with the vault. */

@@ -6,6 +6,7 @@ import { OwnerShares } from "../share/owner-shares";
 import { createShareRouteTable } from "../share/route-table";
 import { CatchUpCount } from "./batch";
 import { JoinedEngine } from "./joined-engine";
+import { JoinedTrash } from "./joined-trash";
 import type { RewriteWarnings } from "./rewrite-warnings";
 import { ServerLine } from "./server-line";
 import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
@@ -53,6 +54,7 @@ export async function openVaultSource(
       ...ports,
       ...{ localStateId, routes, records: records.apart() },
       hashBefore: (path) => engine.baseHashOf(path),
+      livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
       vaultSettled: () => engine.settled(),
     });
@@ -99,6 +101,7 @@ export async function openVaultSource(
         close: () => line.close(),
       },
       remaining: () => catchUp.remaining,
+      trash: new JoinedTrash(() => shares.engines()),
       ...(shares.presence && { presence: shares.presence }),
     };
   };

@@ -171,6 +171,7 @@ export class FileOutbox {
         await this.store(withoutBlob(current));
         return "retry";
       }
+      if (isKeptByMembers(current)) return "remove";
       await this.store(this.withoutRoom(current));
       return "keep";
     });
@@ -212,8 +213,9 @@ export class FileOutbox {
     if (blockedReason) await this.store(entry);
     const { wire } = this.options;
     if (entry.kind === "move") return { bytes: await wire.encode(entry, null), entry };
-    const content = entry.deleted || entry.blobRef ? null : await this.options.manifest.sealedContent(entry.file);
-    if (!entry.deleted && !entry.blobRef && content === null) {
+    const hasContent = !entry.blobRef && (!entry.deleted || entry.trashed);
+    const content = hasContent ? await this.options.manifest.sealedContent(entry.file) : null;
+    if (hasContent && content === null) {
       // It is being replaced, or its content is gone: then the file is sealed anew.
       await this.store(entry, null);
       return null;
@@ -251,13 +253,19 @@ export class FileOutbox {
       if (isCurrent()) await this.store({ ...entry, ...blob });
     } catch (error) {
       const attempts = entry.attempts + 1;
-      const next = this.blockedBy(entry, error) ?? { ...entry, attempts, nextAttemptAt: now() + retryDelay(attempts) };
-      if (isCurrent()) await this.store(next).catch(() => {});
+      const blocked = this.blockedBy(entry, error);
+      const next = blocked ?? { ...entry, attempts, nextAttemptAt: now() + retryDelay(attempts) };
+      if (isCurrent()) await this.store(entry, blocked && isKeptByMembers(entry) ? null : next).catch(() => {});
     } finally {
       this.uploads.delete(entry.file);
       this.delivery.schedule();
     }
   }
+}
+
+/** Deleting makes room. It never waits for some: the deletion is sealed anew, without the content. */
+function isKeptByMembers(entry: FileOutboxEntry): boolean {
+  return entry.kind === "put" && entry.trashed === true;
 }
 
 /** The places on the server that an entry changes. */

@@ -112,6 +112,7 @@ const isOutgoingPut = holding<OutgoingPut>({
   baseRevId: orNull(isPath),
   deleted: isFlag,
   moved: optional(oneOf("share")),
+  trashed: optional(isTrue),
   blobRef: optional(isPath),
   blobSize: optional(isPositive),
   contentHash: orNull(isSha256),

@@ -182,7 +182,7 @@ export class StoredManifest implements ManifestStore {
     for (const [path, head] of heads) records.set(STATE_KEYS.head + path, head);
     for (const [file, entry] of outbox ?? []) {
       records.set(STATE_KEYS.outbox + file, entry ?? undefined);
-      if (entry?.kind !== "put" || entry.deleted) records.set(STATE_KEYS.sealed + file, undefined);
+      if (entry?.kind !== "put" || (entry.deleted && !entry.trashed)) records.set(STATE_KEYS.sealed + file, undefined);
       // Numbers must not come twice, also when their entries are gone by the next start.
       if (entry) records.set(STATE_KEYS.nextSequence, this.lastSeq);
     }

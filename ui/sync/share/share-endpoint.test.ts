@@ -187,6 +187,24 @@ it("keeps what was changed and not sent yet when another device of the owner has
   expect(his.files).toEqual(mine.files);
 });
 
+it("gives back to everybody what one of them has deleted, unless something else is in its place", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "one", "Projects/b.png": "drawn" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one", "b.png": "drawn" });
+  for (const path of ["Projects/a.md", "Projects/b.png"]) await mine.fs.delete(path);
+  mine.endpoint.look(["Projects/a.md", "Projects/b.png"]);
+  await expect.poll(() => his.files, { timeout: 9000 }).toEqual({});
+
+  const deleted = await his.endpoint.listDeleted();
+  expect(deleted.map(({ path }) => path).sort()).toEqual(["Work/Anna's/a.md", "Work/Anna's/b.png"]);
+  const refOf = (path: string) => deleted.find((file) => file.path.endsWith(path))!.ref;
+  his.put("a.md", "another");
+  await expect(his.endpoint.restoreDeleted(refOf("a.md"))).rejects.toThrow("Another file now has that name");
+  await his.endpoint.restoreDeleted(refOf("b.png"));
+  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "another", "b.png": "drawn" });
+  await mine.endpoint.purgeDeleted(refOf("a.md"));
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual([]);
+});
+
 it("takes in what lies beside notes after them, and nothing that belongs to none", async () => {
   const { mine, forge } = await openFolder();
   await mine.stop();

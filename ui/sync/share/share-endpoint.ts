@@ -12,6 +12,7 @@ import type {
 } from "../../../shared/account/share-frames";
 import type { ShareRole } from "../../../shared/account/share-records";
 import type { FileRevision } from "../../../shared/account/vault-frames";
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { WriteQueues } from "../../../shared/write-queues";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import type { BlobTransfer } from "../engine/blobs";
@@ -24,6 +25,7 @@ import type { ConflictReview } from "../records/conflict-review";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { FileOutboxEntry } from "../records/outbox";
 import type { ShareHoldings } from "../records/share-routes";
+import { type DeletedFile, type SharedTrash, SharedTrashError, type TrashedFile } from "../records/shared-trash";
 import type { ShareFileCodec } from "./file-codec";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
@@ -31,7 +33,8 @@ import { ShareCursor } from "./share-cursor";
 import { ShareLinks, type ShareLinksOptions } from "./share-links";
 import { type PresentFile, SharePresence } from "./share-presence";
 import { NUMBERS_IN_ROW, ShareQuestions } from "./share-questions";
-import { ShareRemote } from "./share-remote";
+import { type SeenRevision, ShareRemote, type ShareRemoteOptions } from "./share-remote";
+import { ShareTrash } from "./share-trash";
 
 /** A shared folder as it lies in this vault. */
 export interface MountedRoot {
@@ -42,7 +45,8 @@ export interface MountedRoot {
 
 export interface ShareEndpointOptions
   extends Omit<EngineOptions, "vaultId" | "send" | "askForDeletions">,
-    Pick<ShareLinksOptions, "describeLinks" | "takeLinks"> {
+    Pick<ShareLinksOptions, "describeLinks" | "takeLinks">,
+    Pick<ShareRemoteOptions, "livesElsewhere"> {
   readonly shareSpaceId: string;
   readonly keyGeneration: number;
   /** What the names of this generation's records begin with. */
@@ -84,12 +88,13 @@ const WRITES: readonly ShareOperation[] = ["put", "delete", "blob-put"];
  * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
  * from one to another is deleted there and new here, as for everybody who has only one of them.
  */
-export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
+export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private readonly roots: readonly SyncedRoot[];
   private readonly cursor: ShareCursor;
   private readonly questions: ShareQuestions;
   private readonly presence: SharePresence;
   private readonly links: ShareLinks | null;
+  private readonly trash: ShareTrash;
   /** Revisions are opened one after the other, so that they stay in the server's order. */
   private readonly frames = new WriteQueues();
   /** Grows with each line: what an older one brought comes again. */
@@ -109,6 +114,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
     );
     this.questions = new ShareQuestions(options);
     this.presence = new SharePresence({ ...options, onChange: () => options.onPresence?.() });
+    this.trash = new ShareTrash({
+      ...options,
+      remoteOf: (rootScopeId) => this.rootOf(rootScopeId)?.remote,
+      bringBack: (file, bytes) => this.bringBack(file, bytes),
+    });
     this.roots = ordered.map((root, index) => this.open(root, index));
     const [first] = ordered;
     this.links = first ? new ShareLinks({ ...options, ...first, ask: this.questions.ask }) : null;
@@ -116,9 +126,12 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
 
   /** Links lead elsewhere than before: the members are told, or this one asks. */
   refreshLinks(): void {
-    if (!this.isConnected) return;
-    this.links?.refresh().catch((error: unknown) => {
-      // The next line brings it.
+    if (this.isConnected && this.links) this.untilNextLine(this.links.refresh());
+  }
+
+  /** Nobody waits for it: the next line begins it anew. */
+  private untilNextLine(work: Promise<void>): void {
+    work.catch((error: unknown) => {
       if (!(error instanceof LineLostError)) this.options.onError(error);
     });
   }
@@ -183,6 +196,30 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
   refused(path: string): boolean {
     const at = this.find(path);
     return at?.engine.isWithheld(at.path) ?? false;
+  }
+
+  async listDeleted(): Promise<readonly DeletedFile[]> {
+    const files = await this.trash.list();
+    return files.flatMap(({ rootScopeId, path, ref, deletedAt, size }) => {
+      const root = this.rootOf(rootScopeId);
+      return root ? [{ ref, path: root.vault.outside(path), deletedAt, size }] : [];
+    });
+  }
+
+  restoreDeleted(ref: string): Promise<void> {
+    return this.trash.restore(ref);
+  }
+
+  purgeDeleted(ref: string): Promise<void> {
+    return this.trash.purge(ref);
+  }
+
+  /** Has the share's next key open what was deleted under this one, too. */
+  async carryTrashTo(next: ShareEndpoint): Promise<void> {
+    for (const file of await this.trash.list()) {
+      const bytes = await this.trash.read(file);
+      if (bytes) await next.rootOf(file.rootScopeId)?.remote.putTrashed(file, bytes);
+    }
   }
 
   async inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
@@ -311,7 +348,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
       const nothing = { changes: [], missingLocal: [], capabilities: [] };
       root.engine.handleServerMessage({ type: "file-sync-ok", vaultId, ...nothing });
     }
-    if (page.done) this.refreshLinks();
+    if (!page.done) return;
+    this.refreshLinks();
+    if (this.role === "owner") this.untilNextLine(this.trash.purgeOld());
   }
 
   private writeRefused({ operation, clientSeq, code }: ShareError): void {
@@ -323,7 +362,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
     }
     const answer = { type: "error", vaultId, message: code, path: "", clientSeq: this.localSeq(clientSeq) } as const;
     const known = code === "storage-full" ? "storageFull" : "blobMissing";
-    this.rootOfSeq(clientSeq)?.engine.handleServerMessage({ ...answer, code: known });
+    const root = this.rootOfSeq(clientSeq);
+    if (code === "storage-full") root?.remote.refusedForRoom();
+    root?.engine.handleServerMessage({ ...answer, code: known });
   }
 
   private delayed(clientSeq: number, retryAfterMs: number): void {
@@ -351,6 +392,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
       takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,
+      onSeen: (seen: SeenRevision) => this.trash.see(seen),
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
     };
     const { hashBefore } = options;
@@ -364,6 +406,18 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings {
       },
     );
     return { rootScopeId, vault, remote: remotes[0]!, engine };
+  }
+
+  private async bringBack({ rootScopeId, path }: TrashedFile, bytes: Uint8Array): Promise<void> {
+    const { vault, engine } = this.rootOf(rootScopeId)!;
+    await vault.inTurn([path], async () => {
+      await vault.fs.writeNew(path, bytes).catch((error: unknown) => {
+        const isTaken = isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError");
+        throw isTaken ? new SharedTrashError("restore-path-taken") : error;
+      });
+      await vault.changed([{ kind: "upsert", path, bytes }]);
+    });
+    engine.look([path]);
   }
 
   /** The engine that has a file of the vault, with the file's path there. */

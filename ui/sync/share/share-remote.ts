@@ -19,6 +19,7 @@ import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import type { FilePayloadMeta } from "../records/file-payload";
 import type { ManifestEntry, ManifestStore } from "../records/manifest";
 import type { FileOutboxEntry, OutgoingPut } from "../records/outbox";
+import type { TrashedFile } from "../records/shared-trash";
 import { BlobRefusedError } from "../safety/blobs";
 import { WireCapacityError } from "../safety/delivery";
 import type { StoredBlob } from "../safety/file-outbox";
@@ -26,7 +27,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { type DecodedFilePayload, FilePayloadError, type SealedBytes, type SealedContent } from "../safety/payload";
 import type { SuppressionReason } from "../safety/set-aside";
 import { encodeFrame } from "../safety/vault-wire";
-import type { ShareFileCodec } from "./file-codec";
+import type { ShareFileCodec, ShareRevisionInput, ShareSealedRevision } from "./file-codec";
 import { ShareCodecError, type ShareFileMetadata } from "./file-metadata";
 import { travelsInShare } from "./shared-paths";
 
@@ -38,7 +39,8 @@ export type ShareQuestion = Extract<
       | "share-file-heads-get"
       | "share-file-blob-upload-request"
       | "share-file-blob-download-request"
-      | "share-file-revision-put";
+      | "share-file-revision-put"
+      | "share-file-revision-delete";
   }
 >;
 
@@ -61,6 +63,10 @@ export interface ShareRemoteOptions {
   admit(path: string, bytes: Uint8Array): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
   takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
+  /** Whether a file that is gone here is still somewhere else in the vault: then it was taken out of the folder. */
+  livesElsewhere?(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
+  /** Called for each revision that is read, and each file that is deleted here. */
+  onSeen(seen: SeenRevision): void;
   /** The number of a write on the line, which all folders of the share have together. */
   clientSeqOf(entry: FileOutboxEntry): number;
   /** Fails with the line. */
@@ -68,7 +74,12 @@ export interface ShareRemoteOptions {
   pageTaken(page: string, isWhole: boolean): Promise<void>;
 }
 
+/** What somebody has to say of a file, and where the server has it. */
+export type SeenRevision = Pick<ShareFileScope, "rootScopeId" | "pathToken"> & { readonly meta: ShareFileMetadata };
+
 const EMPTY_HASH = sha256Hex("");
+/** Longer files would have to travel twice once more, only to be deleted. */
+const MAX_TRASHED_BYTES = 16 * 1024 * 1024;
 
 /** One shared folder on the server. Not even names can be read there: each file has an address made of its number. */
 export class ShareRemote implements SyncRemote {
@@ -80,6 +91,9 @@ export class ShareRemote implements SyncRemote {
   >();
   /** By the numbers of their files. */
   private readonly addresses = new Map<string, Promise<string>>();
+
+  /** The owner's account has no room over this line. */
+  private isFull = false;
 
   constructor(
     private readonly options: ShareRemoteOptions,
@@ -120,6 +134,7 @@ export class ShareRemote implements SyncRemote {
       ...{ revId, parentRevId, encryptedContent, blobRef, encryptedMeta, deleted, serverClock, createdAt },
     };
     this.received.set(received, { revision, meta });
+    if (isOpen) this.options.onSeen({ rootScopeId: revision.rootScopeId, pathToken, meta });
     return received;
   }
 
@@ -158,16 +173,82 @@ export class ShareRemote implements SyncRemote {
   }
 
   async sealRevision({ file, path, baseRevId, now }: RevisionToSeal, content: SealedContent | null) {
-    const { codec, shareSpaceId, rootScopeId, keyGeneration } = this.options;
-    const editedBy = this.options.memberLabel?.() ?? null;
-    const sealed = await codec.sealShareRevision({
-      ...{ shareSpaceId, rootScopeId, keyGeneration, parentRevId: baseRevId, mergeParentRevId: null },
-      ...{ relativePath: path, fileId: file, createdAt: now },
-      bytes: content && (await bytesOf(content.content)),
-      ...(editedBy !== null && { editedBy }),
+    const last = content ? null : await this.lastContent(file, baseRevId);
+    const sealed = await this.seal({
+      ...{ file, path, parentRevId: baseRevId, createdAt: now },
+      bytes: content ? await bytesOf(content.content) : last,
+      ...(last && { trashedAt: now, trashReason: "deleted" as const }),
     });
     const { contentHash, originalSize: size, compression } = sealed.meta;
+    if (last) this.options.onSeen({ ...(await this.scopeOf(file)), meta: sealed.meta });
     return { encryptedContent: sealed.content, encryptedMeta: sealed.encryptedMeta, contentHash, size, compression };
+  }
+
+  /** What a file held that is deleted here. Null for one that nobody should get back, or that is too long for that. */
+  private async lastContent(file: string, baseRevId: string | null): Promise<Uint8Array | null> {
+    const entry = this.manifest.get(file);
+    const isTooLong = !entry || entry.baseSize > MAX_TRASHED_BYTES;
+    if (this.isFull || isTooLong || baseRevId === null || this.options.livesElsewhere?.(entry)) return null;
+    const head = await this.headOf(file);
+    if (head?.revId !== baseRevId) return null;
+    return this.contentOf(head).catch((error: unknown) => {
+      if (error instanceof ShareCodecError || error instanceof BlobRefusedError) return null;
+      throw error;
+    });
+  }
+
+  /** What a revision holds, also one of a file in the trash. */
+  async contentOf(revision: ShareFileRevision): Promise<Uint8Array | null> {
+    const blob = revision.blobRef === null ? null : await this.fetch(revision);
+    if (blob === undefined) return null;
+    const encryptedContent = blob ? await bytesOf(blob) : revision.encryptedContent;
+    return (await this.options.codec.decodeShareRevision({ ...revision, encryptedContent })).bytes;
+  }
+
+  /** What the server has of a file that is in the trash; null for any other. */
+  async trashedHeadOf(file: string): Promise<ShareFileRevision | null> {
+    const head = await this.headOf(file);
+    if (!head || head.deleted) return null;
+    return (await this.options.codec.openShareMetadata(head)).trashedAt === undefined ? null : head;
+  }
+
+  /** Takes a file out of the trash for good. */
+  async purge(file: string): Promise<void> {
+    const head = await this.trashedHeadOf(file);
+    if (!head) return;
+    const parents = { baseRevId: head.revId, mergeParentRevId: null };
+    const { relativePath } = await this.options.codec.openShareMetadata(head);
+    const { encryptedMeta } = await this.seal({ file, path: relativePath, parentRevId: head.revId, bytes: null });
+    const write = { ...(await this.scopeOf(file)), ...parents, encryptedMeta };
+    expected(await this.options.ask({ type: "share-file-revision-delete", ...write }), "share-file-revision-ack");
+  }
+
+  /** Puts a file into the trash that was in the share's trash under its former key. */
+  async putTrashed({ file, path, deletedAt }: TrashedFile, bytes: Uint8Array): Promise<void> {
+    const trash = { trashedAt: deletedAt, trashReason: "deleted" } as const;
+    const { content, encryptedMeta, meta } = await this.seal({ file, path, parentRevId: null, bytes, ...trash });
+    if (!content || this.travelsAsBlob(path, content.length)) return;
+    const scope = await this.scopeOf(file);
+    const write = { ...scope, baseRevId: null, mergeParentRevId: null, encryptedMeta };
+    await this.options.ask({ type: "share-file-revision-put", ...write, encryptedContent: toBase64(content) });
+    this.options.onSeen({ ...scope, meta });
+  }
+
+  private seal({
+    file,
+    path,
+    ...revision
+  }: Pick<ShareRevisionInput, "parentRevId" | "bytes" | "createdAt" | "trashedAt" | "trashReason"> & {
+    readonly file: string;
+    readonly path: string;
+  }): Promise<ShareSealedRevision> {
+    const { codec, shareSpaceId, rootScopeId, keyGeneration } = this.options;
+    const editedBy = this.options.memberLabel?.() ?? null;
+    return codec.sealShareRevision({
+      ...{ shareSpaceId, rootScopeId, keyGeneration, mergeParentRevId: null, relativePath: path, fileId: file },
+      ...revision,
+      ...(editedBy !== null && { editedBy }),
+    });
   }
 
   sealMove(): Promise<never> {
@@ -206,10 +287,10 @@ export class ShareRemote implements SyncRemote {
 
   async encode(entry: FileOutboxEntry, content: Uint8Array | null): Promise<Uint8Array> {
     if (entry.kind === "move") throw new TypeError("A shared file moves with a revision of its own.");
-    const { baseRevId, encryptedMeta, blobRef, deleted } = entry;
+    const { baseRevId, encryptedMeta, blobRef, deleted, trashed } = entry;
     const clientSeq = this.options.clientSeqOf(entry);
     const write = { ...(await this.scopeOf(entry.file)), clientSeq, baseRevId, mergeParentRevId: null, encryptedMeta };
-    if (deleted) return encodeFrame({ type: "share-file-revision-delete", ...write });
+    if (deleted && !trashed) return encodeFrame({ type: "share-file-revision-delete", ...write });
     if (blobRef !== undefined) return encodeFrame({ type: "share-file-blob-put", ...write, blobRef });
     return encodeFrame({ type: "share-file-revision-put", ...write, encryptedContent: content && toBase64(content) });
   }
@@ -222,6 +303,7 @@ export class ShareRemote implements SyncRemote {
       ...{ ciphertextSize: bytes.length, ciphertextHash: await hashOf(bytes) },
     });
     if (answer.type === "share-file-error" && answer.code === "storage-full") {
+      this.refusedForRoom();
       throw new BlobRefusedError("blobLimitExceeded");
     }
     const { uploadUrl, blobRef } = expected<ShareBlobUpload>(answer, "share-file-blob-upload");
@@ -230,7 +312,11 @@ export class ShareRemote implements SyncRemote {
   }
 
   async download(received: FileRevision): Promise<SealedBytes | undefined> {
-    const { shareSpaceId, rootScopeId, pathToken, keyGeneration, revId, blobRef } = this.origin(received).revision;
+    return this.fetch(this.origin(received).revision);
+  }
+
+  private async fetch(revision: ShareFileRevision): Promise<SealedBytes | undefined> {
+    const { shareSpaceId, rootScopeId, pathToken, keyGeneration, revId, blobRef } = revision;
     const scope = { shareSpaceId, rootScopeId, pathToken, keyGeneration };
     const answer = await this.options.ask({
       ...{ type: "share-file-blob-download-request", ...scope, revId, blobRef: blobRef! },
@@ -245,14 +331,18 @@ export class ShareRemote implements SyncRemote {
 
   async askForHead(path: string): Promise<FileRevision | null> {
     const file = this.manifest.head(path)?.file;
-    if (file == null) return null;
+    const revision = file == null ? null : await this.headOf(file);
+    return revision && this.read(revision);
+  }
+
+  /** What the server has of a file now. */
+  async headOf(file: string): Promise<ShareFileRevision | null> {
     const { keyGeneration, ...address } = await this.scopeOf(file);
     const { shareSpaceId } = address;
     const answer = await this.options.ask({
       ...{ type: "share-file-heads-get", shareSpaceId, keyGeneration, addresses: [address] },
     });
-    const { revision } = expected<ShareHead>(answer, "share-file-head");
-    return revision && this.read(revision);
+    return expected<ShareHead>(answer, "share-file-head").revision;
   }
 
   acknowledge(page: string, isWhole: boolean): Promise<void> {
@@ -264,7 +354,14 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
-  lineLost(): void {}
+  lineLost(): void {
+    this.isFull = false;
+  }
+
+  /** What is deleted from now on can't be kept for anybody. */
+  refusedForRoom(): void {
+    this.isFull = true;
+  }
 
   private origin(received: FileRevision): { readonly revision: ShareFileRevision; readonly meta: ShareFileMetadata } {
     const origin = this.received.get(received);

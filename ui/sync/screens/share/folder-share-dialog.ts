@@ -7,12 +7,14 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField, createSelect } from "../../../shell/kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
 import type { ShareContentPreview } from "../../../vault/data-layer/operations/sharing";
+import type { SharedTrash } from "../../records/shared-trash";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import { MAX_OFFER_MESSAGE_LENGTH, type OwnerPeople, type SharePeople } from "../../share/owner-people";
 import { isStopping, type OwnerShares } from "../../share/owner-shares";
 import { OwnerSharingError } from "../../share/owner-sharing-error";
 import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
 import { confirmSharingChange } from "./ask";
+import { openDeletedFiles } from "./deleted-files";
 import { describeHeldBack } from "./held-back";
 import { type PeopleChanges, peopleList } from "./people-list";
 import { ROLES } from "./roles";
@@ -37,6 +39,8 @@ export interface FolderSharing extends StoppingFolders {
   create(folder: string, name: string): Promise<string>;
   /** The folder syncs with the vault again, and its share ends. */
   stop(shareSpaceId: string): Promise<void>;
+  /** What was deleted from shared folders; null while the vault doesn't sync. */
+  trash(): SharedTrash | null;
   /** Tells of each change of what is shared. Gives the way to end that. */
   onChange(listener: () => void): () => void;
 }
@@ -64,6 +68,11 @@ class FolderShareDialog {
     kind: "quiet",
     onClick: () => this.stopSharing(),
     attributes: { class: "kit-button kit-button--quiet share-footer-start" },
+  });
+  private readonly deletedButton = createButton({
+    label: "Deleted files",
+    kind: "quiet",
+    onClick: () => this.showDeleted(),
   });
   private readonly form;
   private password: PasswordField | null = null;
@@ -103,8 +112,9 @@ class FolderShareDialog {
       }),
     );
     this.stopButton.hidden = true;
+    this.deletedButton.hidden = true;
     const done = createButton({ label: "Done", onClick: () => this.shell.close() });
-    this.shell.footer.append(this.stopButton, done, this.form.submit);
+    this.shell.footer.append(this.stopButton, this.deletedButton, done, this.form.submit);
     this.email.focus();
   }
 
@@ -123,6 +133,7 @@ class FolderShareDialog {
       }
       const entry = this.shareSpaceId === null ? null : spaces[this.shareSpaceId]!;
       this.stopButton.hidden = entry === null || isStopping(entry);
+      this.deletedButton.hidden = this.stopButton.hidden || this.sharing.trash() === null;
       if (entry && isStopping(entry)) return this.waitForEnd();
       if (!(await this.sharing.key.canOpenWithoutPassword())) this.askForPassword();
       this.show(this.shareSpaceId === null ? null : await this.loadPeople(this.shareSpaceId));
@@ -236,6 +247,12 @@ class FolderShareDialog {
     }
     await people.createInvite({ shareSpaceId, invitee, role, message, acknowledgeFingerprint: true });
     return true;
+  }
+
+  private showDeleted(): void {
+    const trash = this.sharing.trash();
+    const { folder, name: folderName } = this;
+    if (trash) openDeletedFiles({ trash, folder, folderName, canRestore: true, canPurge: true });
   }
 
   private async stopSharing(): Promise<void> {

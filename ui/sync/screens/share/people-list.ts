@@ -28,14 +28,14 @@ export function peopleList(
   return [
     ...members.map((member) => memberRow(member, changes)),
     ...pendingInvites.map((invite) =>
-      row(
+      shareRow(
         invite.email,
         `${ROLES[invite.role]} · Waiting for them to set up`,
         cancel(invite.email, () => people.cancelPendingInvite(invite)),
       ),
     ),
     ...invites.map((invite) =>
-      row(
+      shareRow(
         invite.inviteeEmail,
         `${ROLES[invite.role]} · ${invite.awaitingApproval ? "Waiting for approval" : "Invited"}`,
         cancel(invite.inviteeEmail, () => people.revokeInvite(invite)),
@@ -46,7 +46,7 @@ export function peopleList(
 
 function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLElement {
   const { email, role } = member;
-  if (role === "owner") return row(email, "Owner");
+  if (role === "owner") return shareRow(email, "Owner");
   const access = createSelect({
     choices: Object.entries(ROLES),
     value: role,
@@ -86,7 +86,7 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
     onClick: () => void run(() => confirmKey()),
   });
   const acts = buildElement("div", { class: "share-person-acts" }, code, remove, member.keyStale === true && confirm);
-  return row(email, null, access, acts);
+  return shareRow(email, null, access, acts);
 
   async function confirmKey(): Promise<void> {
     const { fingerprint } = await people.reviewMemberKey(member);
@@ -101,10 +101,11 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
   }
 }
 
-function row(email: string, note: string | null, ...controls: ElementChild[]): HTMLElement {
+/** Somebody or something of a share, with what can be done about it. */
+export function shareRow(title: string, note: string | null, ...controls: ElementChild[]): HTMLElement {
   return buildElement("li", { class: "share-person" }, [
     buildElement("span", { class: "share-person-text" }, [
-      buildElement("strong", { text: email }),
+      buildElement("strong", { text: title }),
       note !== null && buildElement("span", { class: "share-person-note", text: note }),
     ]),
     ...controls,

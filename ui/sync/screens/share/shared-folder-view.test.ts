@@ -15,7 +15,7 @@ function show(status: Partial<SharedFolderStatus>) {
 
 it("says of a shared folder that doesn't sync why, and never that all is well", () => {
   const all = expect.stringMatching(/Viewer workspace — read-only.*Everything is in sync/);
-  expect(show({ state: "running", role: "viewer" })).toEqual({ text: all, buttons: 1 });
+  expect(show({ state: "running", role: "viewer" })).toEqual({ text: all, buttons: 2 });
   for (const [state, heading, buttons] of [
     ["starting", "Checking your access", 1],
     ["wrong-share-space", "This is another shared folder now", 2],

@@ -5,6 +5,7 @@ import { heldFiles } from "../held-files";
 import { describeSyncStatus } from "../status-text";
 import type { SyncViewContext } from "../view-context";
 import { accountRow, buttons, run } from "../view-parts";
+import { openDeletedFiles } from "./deleted-files";
 import { exportCopy } from "./export-copy";
 import { describeSharedWorkspaceStatus } from "./shared-workspace-status";
 
@@ -22,7 +23,15 @@ export function sharedFolderView(
     label: "Reconnect",
     onClick: () => run(reconnect, failure, () => controller.start()),
   });
-  const row = createSettingsRow("", " ", buttons(state !== "running" && describe().reconnect && reconnect), {
+  const deleted = createButton({
+    label: "Deleted files",
+    onClick() {
+      const trash = controller.sharedTrash();
+      const folderName = controller.syncMeta()?.vaultName ?? "the shared folder";
+      if (trash) openDeletedFiles({ trash, folder: "", folderName, canRestore: role !== "viewer", canPurge: false });
+    },
+  });
+  const row = createSettingsRow("", " ", buttons(state === "running" ? deleted : describe().reconnect && reconnect), {
     id: "sync-vault",
     keywords: "shared",
   });

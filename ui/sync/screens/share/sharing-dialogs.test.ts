@@ -46,6 +46,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
     stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
+    trash: () => null,
     onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
     followStopping(_: string, listener: (progress: StopProgress) => void) {
       listener({ isOffline: false, blockers: [] });

@@ -1,0 +1,104 @@
+import { holding, isText, isWhole } from "../../../shared/account/checks";
+import { type DeletedFile, SharedTrashError, type TrashedFile } from "../records/shared-trash";
+import type { SyncStateStore } from "../records/state-store";
+import type { SeenRevision, ShareRemote } from "./share-remote";
+
+const KEY_PREFIX = "trash/";
+export const TRASH_DAYS = 30;
+const DAY_MS = 24 * 60 * 60_000;
+
+const isTrashedFile = holding<TrashedFile>({
+  rootScopeId: isText,
+  file: isText,
+  path: isText,
+  deletedAt: isWhole,
+  size: isWhole,
+});
+
+export interface ShareTrashOptions {
+  readonly state: SyncStateStore;
+  readonly stateScope: string;
+  now(): number;
+  onError(error: unknown): void;
+  remoteOf(rootScopeId: string): ShareRemote | undefined;
+  /** Writes a file that is to be back. Fails if something is in its place. */
+  bringBack(file: TrashedFile, bytes: Uint8Array): Promise<void>;
+}
+
+/** The files that were deleted from a share. The server keeps them for a while; what there are, each device remembers. */
+export class ShareTrash {
+  private readonly files = new Map<string, TrashedFile>();
+  /** One change after the other, behind what was stored before. */
+  private changes: Promise<void>;
+
+  constructor(private readonly options: ShareTrashOptions) {
+    this.changes = this.load().catch(options.onError);
+  }
+
+  /** Takes up what a revision says of its file. */
+  see({ rootScopeId, pathToken, meta }: SeenRevision): void {
+    const { fileId: file, relativePath: path, trashedAt: deletedAt, originalSize: size, deleted } = meta;
+    const isInTrash = deletedAt !== undefined && !deleted;
+    this.change(`${rootScopeId}/${pathToken}`, isInTrash ? { rootScopeId, file, path, deletedAt, size } : null);
+  }
+
+  /** The one that was deleted last is the first. */
+  async list(): Promise<readonly (TrashedFile & Pick<DeletedFile, "ref">)[]> {
+    await this.changes;
+    return [...this.files].map(([ref, file]) => ({ ...file, ref })).sort((a, b) => b.deletedAt - a.deletedAt);
+  }
+
+  async restore(ref: string): Promise<void> {
+    const { file, remote } = await this.find(ref);
+    const bytes = await this.read(file);
+    if (!bytes) throw new SharedTrashError("trash-content-unavailable");
+    await this.options.bringBack(file, bytes);
+    // It is a new file now. Where that fails, the old one is in the list for another while.
+    await remote.purge(file.file).then(() => this.change(ref, null), this.options.onError);
+  }
+
+  async purge(ref: string): Promise<void> {
+    const { file, remote } = await this.find(ref);
+    await remote.purge(file.file);
+    this.change(ref, null);
+  }
+
+  /** Deletes for good what has been there for long enough. */
+  async purgeOld(): Promise<void> {
+    const since = this.options.now() - TRASH_DAYS * DAY_MS;
+    for (const { ref, deletedAt } of await this.list()) if (deletedAt < since) await this.purge(ref);
+  }
+
+  /** What a deleted file held; null if the server doesn't have it any more. */
+  async read({ rootScopeId, file }: TrashedFile): Promise<Uint8Array | null> {
+    const remote = this.options.remoteOf(rootScopeId);
+    const head = await remote?.trashedHeadOf(file);
+    return head ? remote!.contentOf(head) : null;
+  }
+
+  private async find(ref: string): Promise<{ readonly file: TrashedFile; readonly remote: ShareRemote }> {
+    await this.changes;
+    const file = this.files.get(ref);
+    const remote = file && this.options.remoteOf(file.rootScopeId);
+    if (!remote) throw new SharedTrashError("not-in-trash");
+    return { file, remote };
+  }
+
+  private change(ref: string, file: TrashedFile | null): void {
+    const { state, stateScope, onError } = this.options;
+    const work = async () => {
+      if (!file && !this.files.has(ref)) return;
+      if (file) this.files.set(ref, file);
+      else this.files.delete(ref);
+      await state.write(stateScope, new Map([[KEY_PREFIX + ref, file ?? undefined]]));
+    };
+    this.changes = this.changes.then(work).catch(onError);
+  }
+
+  private async load(): Promise<void> {
+    const { state, stateScope } = this.options;
+    for await (const [key, value] of state.entries(stateScope, KEY_PREFIX)) {
+      if (isTrashedFile(value)) this.files.set(key.slice(KEY_PREFIX.length), value);
+    }
+  }
+}
