@@ -177,3 +177,17 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("leaves no report of a conflict about a file that a share carries from then on", async () => {
+  const { problem, log } = await play(ownerSync, { devices: 2 }, [
+    [1, "create", 154817999],
+    [1, "connect", 458271494],
+    [0, "connect", 652377252],
+    [1, "edit", 1383115171],
+    [0, "delete", 1698074171],
+    [1, "edit", 1854959895],
+    [0, "create", 1072835360],
+    [1, "edit", 1993088206],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

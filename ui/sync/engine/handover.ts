@@ -19,11 +19,28 @@ export function isElsewhere(engine: EngineInternals, { path, serverPath }: Manif
 export function nextHandover(engine: EngineInternals): Work | null {
   const { handedOver, keptForShare, manifest, resting, incoming, outbox } = engine;
   for (const file of handedOver) {
+    const entry = manifest.get(file);
     const isBusy =
-      keptForShare.has(file) || resting.has(file) || incoming.concerns(null, file) || outbox.mayHaveArrived(file);
-    if (!isBusy) return () => engine.guard(file, () => handOver(engine, file, manifest.get(file)));
+      keptForShare.has(file) ||
+      resting.has(file) ||
+      incoming.concerns(entry?.serverPath ?? null, file) ||
+      outbox.mayHaveArrived(file) ||
+      isLeaving(engine, file) ||
+      isUndecided(engine, entry);
+    if (!isBusy) return () => engine.guard(file, () => handOver(engine, file, entry));
   }
   return null;
+}
+
+/** The server is yet to answer. It may have something newer there. */
+function isLeaving({ manifest }: EngineInternals, file: string): boolean {
+  const outgoing = manifest.outgoing(file);
+  return outgoing?.kind === "put" && outgoing.moved !== undefined;
+}
+
+/** Somebody is to choose, unless another device has dealt with the file since. */
+function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undefined): boolean {
+  return entry?.conflict != null && (entry.serverPath === null || !setAside.has(entry.serverPath));
 }
 
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
@@ -44,7 +61,6 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isHere = (await vault.fs.stat(serverPath)) !== null;
   if (remote.isHandedOver(serverPath, isHere)) {
     await sealDeletion(engine, { entry, path: serverPath, baseRevId: serverRevId, moved: "share" });
-    handedOver.delete(file);
     engine.sendNow();
   } else keptForShare.add(file);
 }
