@@ -11,6 +11,7 @@ import { conflictReportPath } from "../conflicts/report-path";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
 import { sectionsOf } from "../records/conflict";
+import type { EditedVersion } from "../records/conflict-resolution";
 import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../records/manifest";
 import { syncedFileKind } from "../records/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../records/remote-change";
@@ -29,7 +30,7 @@ interface Place {
 
 /** What somebody chose for a file in conflict, with the sections of its report that this settles. */
 export interface Choice {
-  readonly version: "local" | "incoming";
+  readonly version: "local" | "incoming" | EditedVersion;
   readonly settles: NonNullable<ManifestEntry["settles"]>;
 }
 
@@ -115,6 +116,10 @@ export class Arrival {
     const { path, bytes: incoming, meta } = revision;
     const incomingHash = incoming && meta.contentHash;
     if (choice?.version === "local") return { kind: "local", bytes: local?.bytes ?? null };
+    if (typeof choice?.version === "object") {
+      if (local?.hash !== choice.version.localHash) throw fileChangedError();
+      return { kind: "merged", bytes: choice.version.bytes };
+    }
     if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
     // Nobody goes through a film byte by byte.
     if (local && local.hash === incomingHash && syncedFileKind(path) === "opaque")

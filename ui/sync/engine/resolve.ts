@@ -1,5 +1,5 @@
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { Arrival } from "../apply/arrival";
+import { Arrival, type Choice } from "../apply/arrival";
 import { sectionsIn } from "../conflicts/report-file";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { type SyncConflictRecord, sectionsOf } from "../records/conflict";
@@ -50,7 +50,8 @@ export async function resolveConflict(
   if (conflict.conflictId !== conflictId) {
     return { ...request, kind: "stale-generation", activeConflictId: conflict.conflictId };
   }
-  if (resolution !== "keep-local" && resolution !== "keep-incoming") return { ...request, kind: "manual-required" };
+  const version = versionOf(request);
+  if (!version) return { ...request, kind: "manual-required" };
   const incoming = await incomingVersion(engine, entry, conflict, { resolution, fetched });
   if (!incoming) {
     const missing = { evidence: "incoming-version", reason: "incoming-missing", resolutionApplied: false } as const;
@@ -63,16 +64,19 @@ export async function resolveConflict(
   // The last choice may have been about another report, which nobody else would take away.
   const before = entry.settles?.report === conflict.createdPath ? undefined : entry.settles;
   for (const section of before?.sections ?? []) await engine.unfinishedReports.begin(section, before!.report);
-  const choice = {
-    version: resolution === "keep-local" ? "local" : "incoming",
-    settles: { report: conflict.createdPath, sections },
-  } as const;
+  const choice = { version, settles: { report: conflict.createdPath, sections } };
   const result = await new Arrival(engine, incoming, entry, {}, choice).run();
   if (result.kind === "retry") {
     engine.lookNow(result.look);
+    if (resolution === "manual") return { ...request, kind: "review-required" };
     return { ...request, kind: "retryable-failure", stage: "source-read", retryable: true, resolutionApplied: false };
   }
   return { ...request, kind: "resolved", report: report === null ? "missing" : "archived" };
+}
+
+function versionOf({ resolution, edited }: ConflictResolutionRequest): Choice["version"] | null {
+  if (resolution === "manual") return edited ?? null;
+  return resolution === "keep-local" ? "local" : resolution === "keep-incoming" ? "incoming" : null;
 }
 
 /** Ends a conflict whose file holds by now what the server has. */

@@ -12,7 +12,16 @@ export interface ConflictResolutionRequest {
   /** The conflict that the person saw: another one is left alone. */
   readonly conflictId: string;
   readonly resolution: ConflictResolution;
+  /** Goes with "manual". */
+  readonly edited?: EditedVersion;
   readonly reviewToken?: string;
+}
+
+/** What somebody made of both versions. */
+export interface EditedVersion {
+  readonly bytes: Uint8Array;
+  /** Of the version here that they had before them: a later one isn't overwritten. */
+  readonly localHash: string;
 }
 
 export type ConflictResolutionResult = ConflictResolutionRequest &

@@ -6,6 +6,8 @@ export interface SyncConflictSummary {
   readonly conflictId?: string;
   /** Where the report of the conflict lies. */
   readonly createdPath?: string;
+  /** The other version is of somebody with whom the file is shared. */
+  readonly isShared?: true;
   readonly reviewRequired?: boolean;
 }
 

@@ -3,16 +3,18 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { createModalShell } from "../../shell/kit/modal-shell";
 import { showToast } from "../../shell/kit/toast";
-import type { ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictResolution, ConflictResolutionResult, EditedVersion } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
+import type { SyncConflictSummary } from "../records/sync-status";
 import type { SyncController } from "../runner/sync-controller";
 import { compareVersions } from "./conflict-versions";
+import { EditedNote } from "./edited-note";
 import { canKeepBoth, type KeptCopy, saveOtherVersion } from "./keep-both";
 import { openBeside } from "./open-beside";
 import { buttons } from "./view-parts";
 import "./conflict-review.css";
 
-type ReviewedSync = Pick<SyncController, "status" | "review" | "deps">;
+type ReviewedSync = Pick<SyncController, "status" | "workspaceStatus" | "review" | "deps">;
 type ActiveReview = Extract<ConflictReview, { state: "active" }>;
 
 /** Shows both versions of a file in conflict, and lets the person choose. */
@@ -33,10 +35,17 @@ class ConflictReviewModal {
   private readonly status = buildElement("p", { role: "status" });
   private readonly content = buildElement("div", { class: "conflict-content" });
   private readonly keepBoth = createButton({ label: "Keep both", onClick: () => this.chooseBoth() });
+  private readonly keepLocal = createButton({ label: "Keep local", onClick: () => this.choose("keep-local") });
+  private readonly edited = new EditedNote();
+  private readonly publish = createButton({
+    label: "Publish edited result",
+    onClick: async () => this.choose("manual", await this.edited.version()),
+  });
   private readonly choices = [
-    createButton({ label: "Keep local", onClick: () => this.choose("keep-local") }),
+    this.keepLocal,
     createButton({ label: "Keep incoming", onClick: () => this.choose("keep-incoming") }),
     this.keepBoth,
+    this.publish,
   ];
   /** The conflict that is shown. */
   private shown: { readonly conflictId: string; readonly review: ActiveReview } | null = null;
@@ -52,6 +61,7 @@ class ConflictReviewModal {
     titleEl.textContent = "Review differences";
     body.append(buildElement("p", { class: "settings-hint", text: path }), this.content, this.status);
     const later = createButton({ label: "Reconcile later", onClick: () => this.shell.cancel() });
+    this.publish.hidden = true;
     footer.append(...this.choices, later);
     later.focus();
   }
@@ -60,14 +70,17 @@ class ConflictReviewModal {
     this.show("Loading comparison…");
     try {
       const { path, sync, shell } = this;
-      const conflictId = sync.status().conflicts?.find((conflict) => conflict.path === path)?.conflictId;
+      const { conflictId, isShared = false } = this.conflict() ?? {};
       if (conflictId === undefined) return this.show("This conflict was already cleared.");
       const review = await sync.review()?.inspectConflict(path, conflictId);
       if (review?.state !== "active") return this.offerRetry("The comparison is unavailable. Retry when ready.");
       const titleOf = (noteId: string) => sync.deps.data.getFile(noteId)?.title ?? null;
-      const versions = await compareVersions(path, review.local, review.incoming, titleOf);
+      const versions = await compareVersions({ path, isShared, titleOf }, review.local, review.incoming);
       if (shell.isClosed()) return;
-      this.show("", [...versions, this.ways(review)]);
+      const canPublish = isShared && !isReader(sync) && this.edited.begin(path, review.local);
+      this.show("", [...versions, ...(canPublish ? [this.edited.element] : []), this.ways(review)]);
+      if (isShared) this.keepLocal.textContent = "Keep mine";
+      this.publish.hidden = !canPublish;
       this.shown = { conflictId, review };
       this.copy = null;
       this.keepBoth.hidden = !canKeepBoth(path, review);
@@ -78,10 +91,14 @@ class ConflictReviewModal {
     }
   }
 
+  private conflict(): SyncConflictSummary | undefined {
+    return this.sync.status().conflicts?.find(({ path }) => path === this.path);
+  }
+
   /** To the file itself, and to the report in which both versions lie byte for byte. */
   private ways({ local }: ActiveReview): HTMLElement {
-    const { path, sync, shell } = this;
-    const report = sync.status().conflicts?.find((conflict) => conflict.path === path)?.createdPath;
+    const { path, shell } = this;
+    const report = this.conflict()?.createdPath;
     const way = (label: string, to: string) =>
       createButton({
         label,
@@ -112,19 +129,20 @@ class ConflictReviewModal {
   }
 
   /** Whether the conflict is over. */
-  private async choose(resolution: "keep-local" | "keep-incoming"): Promise<boolean> {
+  private async choose(resolution: ConflictResolution, edited?: EditedVersion): Promise<boolean> {
     const { path, sync, shell, status } = this;
     if (!this.shown) return false;
     const { conflictId } = this.shown;
     this.allowChoice(false);
     status.textContent = "Applying your choice…";
-    const result = await sync.review()?.resolveConflict({ path, conflictId, resolution });
+    const result = await sync.review()?.resolveConflict({ path, conflictId, resolution, ...(edited && { edited }) });
     switch (result?.kind) {
       case "resolved":
       case "no-longer-active":
         shell.close();
         return true;
       case "stale-generation":
+      case "review-required":
         this.offerRetry("A version changed while you were reviewing. Load the latest comparison and choose again.");
         return false;
       default:
@@ -148,4 +166,10 @@ class ConflictReviewModal {
   private allowChoice(isAllowed: boolean): void {
     for (const button of this.choices) button.disabled = !isAllowed;
   }
+}
+
+/** Whether somebody else shares the open folder, and lets this account only read it. */
+function isReader(sync: ReviewedSync): boolean {
+  const status = sync.workspaceStatus();
+  return status.kind === "shared-workspace" && status.role === "viewer";
 }

@@ -21,21 +21,28 @@ interface Side {
   readonly version: ReviewedVersion;
 }
 
+export interface ComparedFile {
+  readonly path: string;
+  /** The other version is of somebody with whom the file is shared. */
+  readonly isShared: boolean;
+  /** What a note is called to which a card leads. */
+  titleOf(noteId: string): string | null;
+}
+
 /**
  * Both versions of a file beside each other: pictures and handwriting as they are, of texts and canvases what differs,
  * and of all else the facts.
  */
 export async function compareVersions(
-  path: string,
+  { path, isShared, titleOf }: ComparedFile,
   local: ReviewedVersion,
   incoming: ReviewedVersion,
-  /** What a note is called to which a card leads. */
-  titleOf: (noteId: string) => string | null,
 ): Promise<readonly HTMLElement[]> {
-  const sides: readonly Side[] = [
-    { name: "Local", origin: "this device", version: local },
-    { name: "Incoming", origin: "another device", version: incoming },
+  const sides: readonly [Side, Side] = [
+    { name: isShared ? "Your version" : "Local", origin: "this device", version: local },
+    { name: isShared ? "Incoming version" : "Incoming", origin: "another device", version: incoming },
   ];
+  const [mine, other] = sides.map(({ name }) => name) as [string, string];
   const heads = beside(sides.map(headOf));
   const type = assetMimeTypeForPath(path) ?? "";
   if (type.startsWith("image/")) {
@@ -48,7 +55,7 @@ export async function compareVersions(
   const kind = syncedFileKind(path);
   if (kind === "ink") return [heads, ...(await showPages(sides))];
   const [ours, theirs] = [textOf(path, local), textOf(path, incoming)];
-  if (kind === "canvas") return [heads, ...showCards(ours, theirs, titleOf)];
+  if (kind === "canvas") return [heads, ...showCards([mine, other], ours, theirs, titleOf)];
   if (ours === null || theirs === null) {
     // A file that only one side still has is shown as it is.
     const isDeleted = sides.some(({ version }) => version.content.availability === "absent");
@@ -61,8 +68,8 @@ export async function compareVersions(
   return [
     heads,
     ...differences.flatMap(({ lines, ...pieces }) => [
-      hint(`Local line ${lines[0]} / Incoming line ${lines[1]}`),
-      beside([showText(pieces.ours, "Local"), showText(pieces.theirs, "Incoming")]),
+      hint(`${mine} line ${lines[0]} / ${other} line ${lines[1]}`),
+      beside([showText(pieces.ours, mine), showText(pieces.theirs, other)]),
     ]),
     ...(isCut ? [hint(LIMITED)] : []),
   ];
@@ -73,6 +80,7 @@ const LIMITED =
 
 /** Of canvases, the cards that differ. */
 function showCards(
+  [mine, other]: readonly [string, string],
   ours: string | null,
   theirs: string | null,
   titleOf: (noteId: string) => string | null,
@@ -87,7 +95,7 @@ function showCards(
       const isOnBoth = card.ours !== null && card.theirs !== null;
       const show = (text: string | null, marked: readonly TextPiece[], name: string) =>
         text === null ? absent() : showText(isOnBoth ? marked : [{ text, differs: false }], name);
-      return beside([show(card.ours, pieces.ours, "Local"), show(card.theirs, pieces.theirs, "Incoming")]);
+      return beside([show(card.ours, pieces.ours, mine), show(card.theirs, pieces.theirs, other)]);
     }),
     ...(moved > 0 ? [hint(`${cardsThat(moved, "lies", "lie")} elsewhere, or in another size.`)] : []),
     ...(restyled > 0 ? [hint(`${cardsThat(restyled, "looks or works", "look or work")} differently.`)] : []),
@@ -166,7 +174,7 @@ async function showPicture(path: string, { name }: Side, bytes: Uint8Array, type
 }
 
 /** Null for no file, and for what people can't read. */
-function textOf(path: string, { content }: ReviewedVersion): string | null {
+export function textOf(path: string, { content }: ReviewedVersion): string | null {
   if (content.availability !== "available" || looksBinary(content.bytes)) return null;
   const plugin = fileNameOf(path) === LIVE_BUNDLE_FILE ? storedLiveText(content.bytes) : null;
   if (plugin !== null) return plugin;

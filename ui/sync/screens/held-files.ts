@@ -66,21 +66,28 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
   const full = blocked("storage-full");
   const tooLong = blocked("wire-limit");
   const forAll = { label: "Try again", name: "Try again to send them", act: () => controller.retryUploads() };
+  const toChoose = (files: typeof conflicts, text: string): HeldFiles => ({
+    paths: files.map(({ path }) => path),
+    text: `${text} in ways that can't be joined. Both versions are kept until you choose one.`,
+    actions: (path, failure) => [
+      actionButton("Review", `Review ${path}`, failure, async () => openConflictReviewModal(path, controller)),
+    ],
+    ...(files.length > 1 && {
+      forAll: {
+        label: "Keep all incoming",
+        name: "Keep all incoming versions",
+        act: () => keepAllIncoming(controller, files),
+      },
+    }),
+  });
+  const own = conflicts.filter(({ isShared }) => !isShared);
+  const shared = conflicts.filter(({ isShared }) => isShared);
   const groups: readonly HeldFiles[] = [
-    {
-      paths: conflicts.map(({ path }) => path),
-      text: `${count(conflicts, "1 file was", "files were")} changed on two devices in ways that can't be joined. Both versions are kept until you choose one.`,
-      actions: (path, failure) => [
-        actionButton("Review", `Review ${path}`, failure, async () => openConflictReviewModal(path, controller)),
-      ],
-      ...(conflicts.length > 1 && {
-        forAll: {
-          label: "Keep all incoming",
-          name: "Keep all incoming versions",
-          act: () => keepAllIncoming(controller, conflicts),
-        },
-      }),
-    },
+    toChoose(own, `${count(own, "1 file was", "files were")} changed on two devices`),
+    toChoose(
+      shared,
+      `Sharing conflicts: ${count(shared, "1 file was", "files were")} changed by you and by somebody else`,
+    ),
     {
       paths: nonPortablePaths,
       text: `${count(nonPortablePaths, "1 file has a name", "files have names")} your phone and the web app can't store, so ${nonPortablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,

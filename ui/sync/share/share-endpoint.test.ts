@@ -161,6 +161,27 @@ it("has a person choose between versions that can't be joined", async () => {
   await expect.poll(() => his.files).toEqual({ "a.png": "his" });
 });
 
+it("publishes what somebody makes of two versions, but not over what was written meanwhile", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.csv": "one\n" });
+  await expect.poll(() => his.files).toEqual({ "a.csv": "one\n" });
+  await his.stop();
+  his.fs.put("Work/Anna's/a.csv", "his\n");
+  mine.put("a.csv", "mine\n");
+  await mine.endpoint.settled();
+  await his.start();
+  await expect.poll(() => his.progress.conflicts).toMatchObject([{ path: "Work/Anna's/a.csv", isShared: true }]);
+  const { path, conflictId = "" } = his.progress.conflicts[0]!;
+  const publish = (local: string) => {
+    const edited = { bytes: bytesOf("mine and his\n"), localHash: sha256Hex(local) };
+    return his.endpoint.resolveConflict({ path, conflictId, resolution: "manual", edited });
+  };
+  expect(await publish("older\n")).toMatchObject({ kind: "review-required" });
+  expect(his.fs.texts()[path]).toBe("his\n");
+  expect(await publish("his\n")).toMatchObject({ kind: "resolved" });
+  await expect.poll(() => mine.files).toEqual({ "a.csv": "mine and his\n" });
+  await expect.poll(() => his.files).toEqual(mine.files);
+});
+
 it("sets aside what can't be opened or may not be written here, and goes on", async () => {
   const { mine, his, forge } = await openFolder();
   await forge({ relativePath: ".quimbel/sync-binding.json", fileId: "1" });

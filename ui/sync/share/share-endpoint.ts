@@ -183,9 +183,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   /** Of all folders together. */
   progress(): EngineProgress {
-    return joinProgress(
+    const { conflicts, ...progress } = joinProgress(
       this.roots.map(({ vault, engine }) => ({ ...engine.progress(), outside: (path) => vault.outside(path) })),
     );
+    return { ...progress, conflicts: conflicts.map((conflict) => ({ ...conflict, isShared: true })) };
   }
 
   holds(path: string, isHere: boolean): boolean {
