@@ -32,6 +32,7 @@ export function openInvites(): InviteContext {
       ...deviceRecords,
       establishFolder: establishWorkspaceFolder,
     }),
+    canChooseFolder: getDesktopPlatform() !== null,
     async chooseFolder(establish, names) {
       const establishNamed = async (fs: IVaultFs) => {
         const { binding, display } = await establish(fs);

@@ -38,6 +38,8 @@ export interface InviteContext {
   readonly client: AccountApiClient;
   readonly session: AuthSessionStore;
   readonly recipient: RecipientSharingManager;
+  /** Whether shares can get folders in this application. */
+  readonly canChooseFolder: boolean;
   /** Has a new folder made for a share, and puts the share there. */
   chooseFolder(
     establish: (fs: IVaultFs) => Promise<JoinedFolder>,
@@ -70,7 +72,12 @@ class InviteDialog {
 
   /** What the account still lacks is asked for here. */
   async checkAccount(): Promise<void> {
-    const { client, session, recipient } = this.context;
+    const { client, session, recipient, canChooseFolder } = this.context;
+    if (!canChooseFolder) {
+      const text =
+        "Open this invitation in the desktop application. Shared folders can’t be set up in this app yet. The invitation has not been used.";
+      return this.show([problem(text)]);
+    }
     this.show([line("Checking the invited account…")]);
     try {
       if (!(await session.getSession())) return this.askToSignIn();
@@ -144,10 +151,11 @@ class InviteDialog {
     error.hidden = true;
     let choice: VaultFolderChoice<JoinedFolder> | null = null;
     const add = createButton({
-      label: "Add to this device",
+      label: ADD,
       kind: "primary",
       onClick: async () => {
         add.disabled = true;
+        add.lastElementChild!.textContent = "Opening workspace…";
         error.hidden = true;
         try {
           choice ??= await this.establish(setup, (fs) => recipient.establishPreparedWorkspace(setup.setupRef, fs));
@@ -163,16 +171,20 @@ class InviteDialog {
           }
         }
         add.disabled = false;
+        add.lastElementChild!.textContent = choice ? "Retry opening workspace" : ADD;
         add.focus();
       },
     });
     this.show(
       [
         buildElement("p", {}, buildElement("strong", { text: setup.name })),
-        line(`Owner: ${setup.owner} · Role: ${setup.role}`),
+        line(`Owner: ${setup.owner}`),
+        line(`Origin: ${setup.origin}`),
+        line(`Role: ${setup.role}`),
+        buildElement("h3", { text: "Owner-managed folders" }),
         buildElement(
           "ul",
-          { "aria-label": "Shared folders" },
+          { "aria-label": "Owner-managed folders" },
           setup.roots.map((name) => buildElement("li", { text: name })),
         ),
         line(
@@ -207,6 +219,7 @@ class InviteDialog {
   }
 }
 
+const ADD = "Add to this device";
 const MOST_FOLDERS = 20;
 const TAKEN = new Set([
   "folder-not-empty",

@@ -78,6 +78,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   const folders = new Map<string, string>();
   const context = {
     ...{ client: rita.client, session: rita.session, recipient: rita.manager },
+    canChooseFolder: true,
     async chooseFolder(establish, names) {
       steps.push(names);
       const record = { kind: "desktop", key: "folder" } as const;
