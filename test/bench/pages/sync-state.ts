@@ -4,10 +4,12 @@ import type { ManifestEntry, ServerHead } from "../../../ui/sync/records/manifes
 import { newManifestEntry } from "../../../ui/sync/safety/manifest-entry";
 import { StoredManifest } from "../../../ui/sync/safety/manifest-store";
 import { ObjectStoreSyncStateStore } from "../../../ui/sync/safety/state-store";
+import { type Passage, timed } from "./timed";
 
 const HASH = "0123456789abcdef".repeat(4);
 
-async function fillManifest(count: number): Promise<void> {
+/** A shared folder's server tells no paths: there, each file's number is its address. */
+async function fillManifest(count: number, isShare = false): Promise<void> {
   const files = new Map<string, ManifestEntry>();
   const heads = new Map<string, ServerHead>();
   for (let index = 0; index < count; index++) {
@@ -16,7 +18,7 @@ async function fillManifest(count: number): Promise<void> {
     const revId = `${index}-0123456789abcdef`;
     const hashes = { baseHash: HASH, contentHash: HASH, baseBytesRef: HASH };
     files.set(file, { ...newManifestEntry(file), ...hashes, path, serverPath: path, serverRevId: revId, noteId: file });
-    heads.set(path, { path, revId, file });
+    if (!isShare) heads.set(path, { path, revId, file });
   }
   await new StoredManifest(new ObjectStoreSyncStateStore(), "v").write({ files, heads });
 }
@@ -33,27 +35,6 @@ async function passCursor(): Promise<Passage> {
       request.onsuccess = () => (request.result ? request.result.continue() : resolve());
     }),
   );
-}
-
-interface Passage {
-  readonly ms: number;
-  /** The longest time in which the page could do nothing else. */
-  readonly blocked: number;
-}
-
-async function timed(work: () => Promise<unknown>): Promise<Passage> {
-  const start = performance.now();
-  let [last, blocked] = [start, 0];
-  const look = () => {
-    const now = performance.now();
-    blocked = Math.max(blocked, now - last);
-    last = now;
-  };
-  const timer = setInterval(look, 5);
-  await work();
-  clearInterval(timer);
-  look();
-  return { ms: last - start, blocked };
 }
 
 Object.assign(globalThis, { fillManifest, readManifest, passCursor });

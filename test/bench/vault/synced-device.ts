@@ -55,7 +55,7 @@ export class BenchServer {
 }
 
 /** Once nothing is left to send or to take in. */
-export async function exchanged(engine: FileSyncEngine): Promise<void> {
+export async function exchanged(engine: Pick<FileSyncEngine, "settled" | "progress">): Promise<void> {
   for (;;) {
     await engine.settled();
     const { pendingLocal, pendingRemote } = engine.progress();

@@ -1,0 +1,104 @@
+import { createTestCore } from "../../server/test-core";
+import { ROOT, TestPerson } from "../../server/test-shares";
+import { SHARE_CAPABILITIES } from "../../shared/account/capabilities";
+import type { ShareServerFrame } from "../../shared/account/share-frames";
+import { createSyncedVault } from "../../ui/sync/runner/open-vault";
+import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
+import { createShareFileCodec } from "../../ui/sync/share/file-codec";
+import { orWithhold } from "../../ui/sync/share/or-withhold";
+import { ShareEndpoint } from "../../ui/sync/share/share-endpoint";
+import type { Bench } from "./bench";
+import { withBenchVault } from "./vault/bench-vault";
+import { exchanged, noteText } from "./vault/synced-device";
+
+const FOLDER = "Shared";
+const PLACE = { shareSpaceId: "share-1", rootScopeId: ROOT, keyGeneration: 1 };
+
+/** The first publication of a shared folder, beside a tenth of its notes, and beside the plain work for each. */
+export default async function measure(bench: Bench): Promise<void> {
+  await publish(bench, 100);
+  const tenth = await publish(bench, 500);
+  const whole = await publish(bench, 5000);
+  bench.row("5,000 notes published, below 12", whole.ours, tenth.ours);
+  bench.row("beside sealing and sending each, below 3", whole.ours, whole.plain);
+}
+
+async function publish(bench: Bench, count: number): Promise<{ readonly ours: number; readonly plain: number }> {
+  const times = { ours: 0, plain: 0 };
+  const body = new TextDecoder().decode(noteText(0)).split("---\n")[2]!;
+  const notes = Array.from({ length: count }, (_, index) => ({ path: `${FOLDER}/Note ${index}.md`, body }));
+  await withBenchVault(bench, notes, async ({ data, fs }) => {
+    const codec = await createShareFileCodec(new Uint8Array(32).fill(5));
+
+    const server = new Server();
+    const endpoint = new ShareEndpoint({
+      ...{ ...PLACE, stateScope: "s", codec, deviceId: "device", state: new MemorySyncStateStore(), role: "owner" },
+      roots: [{ rootScopeId: ROOT, folder: () => FOLDER }],
+      vault: createSyncedVault(fs, data),
+      handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
+      transfer: { upload: async () => {}, download: async () => new Uint8Array() } as never,
+      admit: (path, bytes) => orWithhold(data.prepareOwnerSharePublication(path, bytes, [FOLDER])),
+      takesIn: async () => true,
+      send: async (message) => {
+        const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
+        setImmediate(() => server.send(text));
+      },
+      onError: (error) => console.error(error),
+      now: Date.now,
+    });
+    const start = performance.now();
+    server.open(await endpoint.buildSubscribe(server.owner.sessionToken), (frame) => endpoint.receive(frame));
+    endpoint.setConnected(true);
+    await exchanged(endpoint);
+    times.ours = performance.now() - start;
+    await endpoint.stop();
+
+    const plain = new Server();
+    let answered = () => {};
+    const begin = performance.now();
+    const hello = { type: "share-file-sync-subscribe", ...PLACE, deviceId: "plain", knownHeads: [] } as const;
+    plain.open(
+      { ...hello, accountSessionToken: plain.owner.sessionToken, capabilities: SHARE_CAPABILITIES },
+      ({ type }) => {
+        if (type === "share-file-revision-ack") answered();
+      },
+    );
+    for (const [clientSeq, { path }] of notes.entries()) {
+      const parents = { parentRevId: null, mergeParentRevId: null };
+      const relativePath = path.slice(FOLDER.length + 1);
+      const { encoded } = await codec.encodeShareRevisionWithMeta({
+        ...{ ...PLACE, ...parents, relativePath, fileId: `file-${clientSeq}`, bytes: await fs.read(path) },
+      });
+      const { deleted: _, ...sealed } = encoded;
+      const put = { type: "share-file-revision-put", ...PLACE, clientSeq, baseRevId: null, mergeParentRevId: null };
+      await new Promise<void>((resolve) => {
+        answered = resolve;
+        plain.send(JSON.stringify({ ...put, ...sealed }));
+      });
+    }
+    times.plain = performance.now() - begin;
+  });
+  return times;
+}
+
+/** An account server in this process, with one share. */
+class Server {
+  readonly owner = new TestPerson(createTestCore(), "olga");
+  private end: { receive(frame: never): void } | null = null;
+
+  constructor() {
+    this.owner.share();
+  }
+
+  open(subscribe: Parameters<TestPerson["core"]["shareLines"]["open"]>[1], take: (frame: ShareServerFrame) => void) {
+    const send = (frame: ShareServerFrame, onSent?: () => void) => {
+      setImmediate(() => take(frame));
+      onSent?.();
+    };
+    this.end = this.owner.core.shareLines.open({ send, close: (reason) => console.error(reason) }, subscribe);
+  }
+
+  send(text: string): void {
+    this.end?.receive(JSON.parse(text) as never);
+  }
+}
