@@ -297,7 +297,7 @@ const canvasOf = (...ids: string[]) =>
 
 it("has links lead to the same notes for members, and canvases show them", async () => {
   const core = createTestCore();
-  const { fs, people, share } = await openVault(core, {
+  const { data, fs, people, share } = await openVault(core, {
     "Work/Plans/Board.md": noteText("board", "Board", "", "type: canvas\n"),
     "Work/Plans/Board.canvas.json": canvasOf("road"),
     "Work/Plans/Road.md": noteText("road", "Road", "[[Work/Plans/Far/Goal]]"),
@@ -310,9 +310,10 @@ it("has links lead to the same notes for members, and canvases show them", async
   const hers = await openInWindow(core, rita, true);
   await expect.poll(() => hers.fs.texts()["Plans/Board.canvas.json"], { timeout: 9000 }).toBe(canvasOf("road"));
 
-  const follow = () =>
-    hers.data!._resolveWikilinkNoteId({ target: "Work/Plans/Far/Goal" }, { sourceNoteId: "road" }).noteId;
-  await expect.poll(follow, { timeout: 9000 }).toBe("goal");
+  const follow = (target: string) => hers.data!._resolveWikilinkNoteId({ target }, { sourceNoteId: "road" }).noteId;
+  await expect.poll(() => follow("Work/Plans/Far/Goal"), { timeout: 9000 }).toBe("goal");
+  await data.update("road", {}, "[[Work/Plans/Board]]");
+  await expect.poll(() => follow("Work/Plans/Board"), { timeout: 9000 }).toBe("board");
 
   hers.fs.put("Plans/Board.canvas.json", canvasOf("road", "board"));
   await expect

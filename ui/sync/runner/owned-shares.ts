@@ -23,7 +23,7 @@ const STAGING_MS = 10 * 60_000;
 /** The vault looks at all of its files when shares take others than before. It has other things to do, too. */
 const REFUSALS_MS = 1000;
 /** Where links lead is told once for all that somebody writes in this time. */
-const LINKS_MS = 10_000;
+const LINKS_MS = 5000;
 /** Whoever was invited before they had set up sharing waits no longer than this. */
 export const INVITING_MS = 5 * 60_000;
 
@@ -211,6 +211,7 @@ export class OwnedShares implements RunningShares {
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
     const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
     const { hashBefore, livesElsewhere } = this.ports;
+    let wasBusy = false;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
     const prepare = (path: string, bytes: Uint8Array) =>
@@ -229,7 +230,13 @@ export class OwnedShares implements RunningShares {
         onProgress: () => {
           onProgress();
           this.followWithheld();
-          if (!this.open.get(shareSpaceId)?.endpoint.isSettled) return;
+          if (!this.open.get(shareSpaceId)?.endpoint.isSettled) {
+            wasBusy = true;
+            return;
+          }
+          // There may be other links than before.
+          if (wasBusy) this.tellLinksLater();
+          wasBusy = false;
           this.ports.onSettled();
           const entry = ownValue(this.entries, shareSpaceId);
           if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);

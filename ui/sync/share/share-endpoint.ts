@@ -268,6 +268,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     this.cursor.restart();
     if (!isConnected) this.questions.lineLost();
     if (!isConnected) this.presence.clear();
+    if (!isConnected) this.links?.lineLost();
     for (const { engine } of this.roots) engine.setConnected(isConnected);
   }
 

@@ -28,6 +28,8 @@ const MAX_TRIES = 3;
 export class ShareLinks {
   private running: Promise<void> | null = null;
   private isOutdated = false;
+  /** What the members were told last, over this line. */
+  private told: Uint8Array | null = null;
 
   constructor(private readonly options: ShareLinksOptions) {}
 
@@ -38,6 +40,11 @@ export class ShareLinks {
       this.running = null;
     });
     return this.running;
+  }
+
+  /** Others may have told something else meanwhile. */
+  lineLost(): void {
+    this.told = null;
   }
 
   private async run(): Promise<void> {
@@ -51,13 +58,18 @@ export class ShareLinks {
   }
 
   private async tell(bytes: Uint8Array): Promise<void> {
+    if (this.told && sameBytes(this.told, bytes)) return;
     let head = await this.head();
     for (let tries = 0; tries < MAX_TRIES; tries += 1) {
       const known = head && (await this.read(head).catch(() => null));
-      if (known && sameBytes(known, bytes)) return;
-      const answer = await this.put(bytes, head?.revId ?? null);
-      if (answer.type !== "share-file-revision-conflict") return expectType(answer, "share-file-revision-ack");
-      head = answer.current;
+      const answer = known && sameBytes(known, bytes) ? null : await this.put(bytes, head?.revId ?? null);
+      if (answer?.type === "share-file-revision-conflict") {
+        head = answer.current;
+        continue;
+      }
+      if (answer) expectType(answer, "share-file-revision-ack");
+      this.told = bytes;
+      return;
     }
   }
 
