@@ -1,5 +1,6 @@
 import { isInFolder } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
+import { canChooseVaultFolder } from "../shell/vault-folder";
 import { windowVault } from "../shell/window-vault";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { ShareHealth, SyncStatus } from "./records/sync-status";
@@ -32,7 +33,7 @@ export function openInvites(): InviteContext {
       ...deviceRecords,
       establishFolder: establishWorkspaceFolder,
     }),
-    canChooseFolder: getDesktopPlatform() !== null,
+    canChooseFolder: canChooseVaultFolder(),
     async chooseFolder(establish, names) {
       const establishNamed = async (fs: IVaultFs) => {
         const { binding, display } = await establish(fs);

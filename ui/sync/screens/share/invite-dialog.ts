@@ -75,7 +75,7 @@ class InviteDialog {
     const { client, session, recipient, canChooseFolder } = this.context;
     if (!canChooseFolder) {
       const text =
-        "Open this invitation in the desktop application. Shared folders can’t be set up in this app yet. The invitation has not been used.";
+        "Open this invitation in Chrome or Edge. Shared folders can’t be set up in this app yet. The invitation has not been used.";
       return this.show([problem(text)]);
     }
     this.show([line("Checking the invited account…")]);
