@@ -113,6 +113,11 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await inPage.getByRole("button", { name: "Pressed 0" }).click();
   await inPage.getByRole("button", { name: "Pressed 1" }).waitFor();
   expect(await inPage.locator("h1").evaluate((title) => getComputedStyle(title).color)).toBe("rgb(1, 2, 3)");
+  for (const mode of ["dark", "light"]) {
+    await page.evaluate((theme) => document.documentElement.setAttribute("data-theme", theme), mode);
+    const look = () => inPage.locator("html").evaluate((root) => getComputedStyle(root).colorScheme);
+    await expect.poll(look).toBe(mode);
+  }
   // The page has the focus, and the keys that are the application's own still reach it.
   await page.keyboard.press("Control+k");
   await page.locator("input:focus").waitFor();

@@ -2,6 +2,7 @@ import { isPlainObject } from "../../../shared/json/values";
 import { PLUGIN_FRAME_LEFT, PLUGIN_FRAME_PAGE, PLUGIN_FRAME_READY } from "../../../shared/plugin-frame";
 import { buildElement } from "../../shell/kit/build-element";
 import { PluginHostError } from "../contracts/errors";
+import { createThemeSource } from "../host/theme";
 import type { Disposable } from "../plugin-api/records/method-types";
 import type { FileViewerInput } from "../plugin-api/records/native-api";
 import type { JsonValue } from "../plugin-api/records/shapes";
@@ -51,6 +52,8 @@ export class SandboxFrame {
       this.settle = { resolve, reject };
     });
     this.ready.catch(() => undefined);
+    // Until it looks as the window does, it would only flash.
+    this.frame.style.opacity = "0";
     const { port1 } = this.channel;
     // Heard before the session hears anything: the page's reports are the frame's alone.
     port1.addEventListener("message", (event) => this.hearReport(event), { signal });
@@ -79,8 +82,13 @@ export class SandboxFrame {
       buffer: bytes.slice().buffer,
     }));
     const buffers = files.map(({ buffer }) => buffer);
-    const message = { srcdoc, delivery: { nonce, context, plan, files } };
+    const theme = createThemeSource();
+    const message = { srcdoc, delivery: { nonce, context, plan, files, colorScheme: theme.get().mode } };
     this.frame.contentWindow?.postMessage(message, "*", [this.channel.port2, this.keys.port, ...buffers]);
+    const unsubscribe = theme.subscribe(({ mode }) => {
+      this.frame.contentWindow?.postMessage({ colorScheme: mode }, "*");
+    });
+    this.end.signal.addEventListener("abort", unsubscribe);
   }
 
   private hearReport(event: MessageEvent): void {
@@ -89,8 +97,10 @@ export class SandboxFrame {
       isPlainObject(data) && data["type"] === SANDBOX_REPORT && data["nonce"] === this.options.bootstrap.bootstrapNonce;
     if (!isReport) return;
     event.stopImmediatePropagation();
-    if (data["kind"] === "ready") this.settle?.resolve();
-    else if (data["kind"] === "failure") {
+    if (data["kind"] === "ready") {
+      this.frame.style.opacity = "";
+      this.settle?.resolve();
+    } else if (data["kind"] === "failure") {
       const isViolation = data["code"] === "plugin.sandbox.csp-violation";
       this.fail(isViolation ? "csp-violation" : "crash", "The sandbox page stopped or violated its content policy.");
     }

@@ -7,7 +7,9 @@ export const BOOTSTRAP_SCRIPT = `
   const nonce = document.currentScript.dataset.quimbelBootstrapNonce;
   const host = parent;
   // The window shines through where the page has no ground of its own.
-  document.documentElement.style.colorScheme = "light dark";
+  const look = ({ colorScheme }) => {
+    document.documentElement.style.colorScheme = colorScheme;
+  };
   // The page's own scripts can change what is called here, and would then press keys that nobody pressed. So this calls
   // only what it found before they ran, and no list, text or event by its methods.
   const followKeys = (port) => {
@@ -100,6 +102,10 @@ export const BOOTSTRAP_SCRIPT = `
   const receive = ({ source, data, ports }) => {
     if (source !== host || data?.nonce !== nonce) return;
     removeEventListener("message", receive);
+    look(data);
+    addEventListener("message", (event) => {
+      if (event.source === host && event.data?.nonce === nonce) look(event.data);
+    });
     start(data, ports[0], ports[1]);
   };
   addEventListener("message", receive);
