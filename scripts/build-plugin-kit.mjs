@@ -22,6 +22,11 @@ const OFFERED = [
   ...["ui/plugins/host/legacy-manifest.ts", "ui/plugins/host/state-records.ts", "ui/plugins/contracts/errors.ts"],
   ...["ui/plugins/live/refuse-content.ts", "ui/plugins/live/source-check.ts", "ui/plugins/live/style-check.ts"],
   "ui/plugins/live/evaluator-error.ts",
+  // How the application starts plug-ins.
+  ...["ui/plugins/host/plugin-styles.ts", "ui/plugins/sandbox/page-document.ts"],
+  ...["ui/plugins/sandbox/page-bootstrap.ts", "ui/plugins/sandbox/page-rules.ts"],
+  ...["ui/plugins/host/contribution-generation.ts", "ui/plugins/host/presentation-options.ts"],
+  "ui/plugins/contracts/registry.ts",
   // What the history of a property can hold.
   ...["ui/vault/audit/records/limits.ts", "ui/vault/history/records/"],
   ...["ui/vault/data-layer/workspace-scope.ts", "ui/vault/data-layer/workspace/workspace-context.ts"],

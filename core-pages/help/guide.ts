@@ -204,7 +204,7 @@ cd ../my-plugin
 npm run build
 npm run check</code></pre>
 <p>That makes a plug-in with a panel. The kit brings all that it needs, and examples to learn from.</p>
-<h4>Try it</h4><p>Copy what is in <code>dist</code> into the folder <code>.quimbel/plugins/my-plugin</code> of your vault. Then turn on “My plugin” under Settings, Plugins: it gets a button in the sidebar.</p>
+<h4>Try it</h4><p>Under Settings, Plugins, choose “Open folder”, make a folder <code>my-plugin</code> there, and copy what is in <code>dist</code> into it. Then turn on “My plugin” in the list: it gets a button in the sidebar.</p>
 <h4>Let an assistant write it</h4><p>Assistants that write code can follow <a href="${KIT}/kit/skills/quimbel-plugin-development/SKILL.md" download>these instructions</a>.</p>`,
   },
   { id: SHORTCUTS_ID, title: "Keyboard shortcuts", group: "Reference", html: "" },

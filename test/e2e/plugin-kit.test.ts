@@ -64,6 +64,8 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
       (await readdir(path.join(KIT, kind))).map((name) => path.join(KIT, kind, name)),
     ),
   );
+  // The first project comes of the template "vanilla".
+  const others = kinds.flat().filter((from) => path.basename(from) !== "vanilla");
   const [application, , built] = await Promise.all([
     Application.start({
       env: { NODE_OPTIONS: leadTo(jira.port) },
@@ -73,7 +75,7 @@ it("makes plug-ins that run, of each template and example of the kit", async () 
       },
     }),
     startProject(path.join(folder, "my-plugin")),
-    runWithConcurrency(kinds.flat(), 3, (from) => buildProject(path.join(folder, path.basename(from)), from, cli)),
+    runWithConcurrency(others, 3, (from) => buildProject(path.join(folder, path.basename(from)), from, cli)),
   ]);
   expect(built.filter(({ status }) => status === "rejected")).toEqual([]);
 

@@ -11,6 +11,9 @@ export class PluginHostError extends Error {
   }
 }
 
+/** Said of a native plug-in that nothing can start. */
+export const ACTIVATE_MISSING = "The plugin's entry exports no activate function.";
+
 /** A registry refused what a plug-in contributes, or what somebody asked of it. */
 export class PluginContributionError extends Error {
   override readonly name = "PluginContributionError";

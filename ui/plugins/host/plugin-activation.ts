@@ -1,4 +1,4 @@
-import { PluginHostError, type ReportPluginError } from "../contracts/errors";
+import { ACTIVATE_MISSING, PluginHostError, type ReportPluginError } from "../contracts/errors";
 import type { PluginScope } from "../contracts/scope";
 import type { ActivationServices, OpenServices, PluginIdentity } from "../contracts/sessions";
 import { checkPluginApiCompatibility } from "../plugin-api/records/compatibility";
@@ -94,7 +94,7 @@ export class PluginActivation {
       throw new PluginHostError(compatibility.code, message);
     }
     if (native && typeof native.module.activate !== "function") {
-      throw new PluginHostError("plugin.activation-missing", "The plugin's entry exports no activate function.");
+      throw new PluginHostError("plugin.activation-missing", ACTIVATE_MISSING);
     }
     const { pluginId } = this;
     const generation = this.ports.registries.createGeneration({

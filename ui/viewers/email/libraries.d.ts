@@ -7,4 +7,5 @@ declare module "@joplin/turndown-plugin-gfm" {
 
 declare module "@mixmark-io/domino" {
   export function createDocument(html?: string): Document;
+  export const impl: Pick<typeof globalThis, "Element" | "Node">;
 }

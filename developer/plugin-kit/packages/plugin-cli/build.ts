@@ -1,8 +1,9 @@
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Metafile } from "esbuild";
 import { contentRevision } from "../../../../shared/json/digest";
 import { compareText } from "../../../../shared/json/values";
+import { ACTIVATE_MISSING } from "../../../../ui/plugins/contracts/errors";
 import {
   BUILD_PROOF_BUILDER,
   BUILD_PROOF_VERSION,
@@ -14,7 +15,7 @@ import { bundleSources } from "./bundle";
 import { tellFindings } from "./findings";
 import { checkImports } from "./imports";
 import { buildLivePlugin } from "./live";
-import { readSourceManifest } from "./manifest-file";
+import { readNamedFile, readSourceManifest } from "./manifest-file";
 
 /** Makes `dist/` of a plug-in's sources: the files that its manifest names, each with its digest. */
 export async function buildPlugin(folder: string): Promise<string> {
@@ -28,11 +29,15 @@ export async function buildPlugin(folder: string): Promise<string> {
   const dist = path.join(folder, "dist");
   await rm(dist, { recursive: true, force: true });
   const { bytes, metafile } = await bundleSources(folder);
+  const { exports = [] } = Object.values(metafile.outputs)[0]!;
+  if (manifest.runtime === "native" && !exports.some((name) => name === "activate" || name === "default")) {
+    throw new Error(ACTIVATE_MISSING);
+  }
   const files = new Map([[script, bytes]]);
   const proof = manifest.editorExtensionBuild?.path;
   if (proof !== undefined) files.set(proof, buildProof(script, bytes, metafile));
   for (const name of [manifest.entry, ...(manifest.styles ?? []), ...(manifest.assets ?? [])]) {
-    if (!files.has(name)) files.set(name, await readFile(path.join(folder, name)));
+    if (!files.has(name)) files.set(name, await readNamedFile(folder, name));
   }
 
   const sealed = [...files].sort(([a], [b]) => compareText(a, b));

@@ -10,6 +10,7 @@ import { verifyEditorExtensionBuildProof } from "../../../../ui/plugins/plugin-a
 import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../../ui/plugins/plugin-api/records/constants";
 import { validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
 import { listFiles } from "./files";
+import { checkShownFiles } from "./files-check";
 import { tellFindings } from "./findings";
 import { readJson, readSourceManifest } from "./manifest-file";
 
@@ -32,14 +33,16 @@ export async function checkPlugin(folder: string): Promise<string> {
   if (missing !== undefined) throw new Error(`Declared payload file is missing: ${missing}`);
 
   await evaluate(manifest.id, portsOf(dist, present));
+  const files = new Map<string, Uint8Array<ArrayBuffer>>();
+  for (const name of present) files.set(name, new Uint8Array(await readFile(path.join(dist, name))));
   const { editorExtensionBuild, entry } = manifest;
   if (editorExtensionBuild) {
-    const [proof, code] = await Promise.all(
-      [editorExtensionBuild.path, entry].map((name) => readFile(path.join(dist, name))),
-    );
-    const proven = verifyEditorExtensionBuildProof(manifest, new Uint8Array(proof!), { entryBytes: code!.length });
+    const entryBytes = files.get(entry)!.length;
+    const proven = verifyEditorExtensionBuildProof(manifest, files.get(editorExtensionBuild.path)!, { entryBytes });
     if (!proven.ok) throw tellFindings("The application would refuse this package.", proven.issues);
   }
+  files.delete("manifest.json");
+  await checkShownFiles(manifest, files);
   const names = declared.sort(compareText).join(", ");
   return `Package OK: install ${names} under ${PLUGIN_FOLDER}/${manifest.id}/.`;
 }

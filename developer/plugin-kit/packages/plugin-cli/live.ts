@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { PlainObject } from "../../../../shared/json/values";
 import { LIVE_BUNDLE_FILE } from "../../../../ui/plugins/plugin-api/records/constants";
@@ -8,6 +8,7 @@ import { LivePluginContractError } from "../../../../ui/plugins/plugin-api/recor
 import { bundleSources } from "./bundle";
 import { listFiles } from "./files";
 import { tellFindings } from "./findings";
+import { readNamedFile } from "./manifest-file";
 
 const SCRIPT = "plugin.js";
 const STYLES = "styles.css";
@@ -16,9 +17,9 @@ const STYLES = "styles.css";
 export async function buildLivePlugin(folder: string, manifest: PlainObject): Promise<string> {
   const { id } = manifest;
   const javascript = existsSync(path.join(folder, "src"))
-    ? asLiveScript(Buffer.from((await bundleSources(folder, { minify: true })).bytes).toString())
-    : await readFile(path.join(folder, SCRIPT), "utf8");
-  const css = await readFile(path.join(folder, STYLES), "utf8");
+    ? asLiveScript(textOf((await bundleSources(folder, { minify: true })).bytes))
+    : textOf(await readNamedFile(folder, SCRIPT));
+  const css = textOf(await readNamedFile(folder, STYLES));
   try {
     const bundle = await createLivePluginBundle({
       ...{ pluginId: id, content: { manifest, javascript, css }, parentRevision: null },
@@ -37,6 +38,8 @@ export async function buildLivePlugin(folder: string, manifest: PlainObject): Pr
   }
   return `Built ${id}: dist/${LIVE_BUNDLE_FILE}.`;
 }
+
+const textOf = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
 
 /** The bundler ends a module with a list of exports, and a live plug-in exports one thing by default. */
 export function asLiveScript(module: string): string {

@@ -35,3 +35,12 @@ export async function readJson(file: string): Promise<PlainObject> {
     throw new Error(`${path.basename(file)} is no valid JSON: ${messageOf(error)}`);
   }
 }
+
+/** A file that the plug-in can't do without. */
+export async function readNamedFile(folder: string, name: string): Promise<Uint8Array> {
+  try {
+    return await readFile(path.join(folder, name));
+  } catch (error) {
+    throw new Error(`${name} belongs to the plug-in, and can't be read: ${messageOf(error)}`);
+  }
+}

@@ -21,8 +21,10 @@ export async function testPlugin(folder: string): Promise<string> {
       outExtension: { ".js": ".mjs" },
       logLevel: "silent",
     });
-    const files = (await listFiles(outdir)).map((name) => path.join(outdir, name));
-    const runner = spawn(process.execPath, ["--test", ...files], { cwd: folder, stdio: "inherit" });
+    // One process for all of them: plug-ins have few tests, and each process takes longer than they do.
+    const imports = (await listFiles(outdir)).map((name) => `import "./.tests/${name}";`).join("");
+    const options = { cwd: folder, stdio: "inherit" } as const;
+    const runner = spawn(process.execPath, ["--input-type=module", "--eval", imports], options);
     const code = await new Promise((resolve, reject) => runner.on("error", reject).on("close", resolve));
     if (code !== 0) throw new Error("Some tests failed.");
     return `Tests OK: ${names.length} ${names.length === 1 ? "file" : "files"}.`;

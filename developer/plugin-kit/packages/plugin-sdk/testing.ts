@@ -1,15 +1,20 @@
-import type { JsonValue, NativePluginApiV1 } from "@quimbel/plugin-api";
+import type { JsonValue, NativePluginApiV1, PluginManifestV2 } from "@quimbel/plugin-api";
+import { ContributionRegistry } from "../../../../ui/plugins/host/contribution-generation";
 
 export interface FixtureOptions {
   readonly runtime: "native";
   readonly notes?: readonly { readonly id: string; readonly title: string }[];
   readonly settings?: Readonly<Record<string, JsonValue>>;
+  /** What `manifest.json` says. */
+  readonly manifest?: PluginManifestV2;
 }
 
 export interface FixtureHost {
   /** For `activate`. What the fixture doesn't know is absent. */
   readonly api: NativePluginApiV1;
   readonly disposed: boolean;
+  /** Throws when something that the manifest declares was not registered, as the application does after `activate`. */
+  assertComplete(): void;
   /** Runs what the plug-in registered for a command. */
   invokeCommand(id: string): Promise<void>;
   dispose(): Promise<void>;
@@ -18,8 +23,13 @@ export interface FixtureHost {
 type Handler = Parameters<NativePluginApiV1["commands"]["register"]>[1];
 type CommandContext = Parameters<Handler>[1];
 
-/** Stands in for the application in tests, with notes and settings of its own. */
-export function createFixtureHost({ runtime, notes = [], settings = {} }: FixtureOptions): FixtureHost {
+const OWNER = { assertGlobalIdAvailable() {}, get: () => null, removeOwnedRecord() {}, removeGeneration: () => true };
+
+/**
+ * Stands in for the application in tests, with notes and settings of its own. With the plug-in's manifest, it refuses
+ * registrations as the application does.
+ */
+export function createFixtureHost({ runtime, notes = [], settings = {}, manifest }: FixtureOptions): FixtureHost {
   const ending = new AbortController();
   const endings: (() => unknown)[] = [];
   const commands = new Map<string, Handler>();
@@ -28,9 +38,14 @@ export function createFixtureHost({ runtime, notes = [], settings = {} }: Fixtur
     registrations.set(id, value);
     return { dispose: () => void registrations.delete(id) };
   };
-  const registry = () => {
+  const declared =
+    manifest && new ContributionRegistry({ owner: OWNER, token: Symbol("fixture"), generationId: "fixture", manifest });
+  const registry = (register: "registerView" | "registerEditorExtension") => {
     const registrations = new Map<string, unknown>();
-    return { register: (each: { readonly id: string }) => keep(registrations, each.id, each) };
+    return {
+      register: (each: { readonly id: string }) =>
+        declared ? declared[register](each as never) : keep(registrations, each.id, each),
+    };
   };
   const workspaceContext = { kind: "personal", scopeId: "fixture" } as const;
   const api = {
@@ -48,9 +63,14 @@ export function createFixtureHost({ runtime, notes = [], settings = {} }: Fixtur
         return { dispose: () => void endings.splice(endings.indexOf(callback), 1) };
       },
     },
-    commands: { register: ({ id }: { readonly id: string }, handler: Handler) => keep(commands, id, handler) },
-    views: registry(),
-    editorExtensions: registry(),
+    commands: {
+      register(declaration: Parameters<NativePluginApiV1["commands"]["register"]>[0], handler: Handler) {
+        declared?.registerCommand(declaration, handler as never);
+        return keep(commands, declaration.id, handler);
+      },
+    },
+    views: registry("registerView"),
+    editorExtensions: registry("registerEditorExtension"),
     settings: {
       get: async (key: string) => settings[key] ?? null,
       subscribe: () => ({ dispose: () => undefined }),
@@ -62,6 +82,10 @@ export function createFixtureHost({ runtime, notes = [], settings = {} }: Fixtur
     api,
     get disposed() {
       return ending.signal.aborted;
+    },
+    assertComplete() {
+      declared?.registerDeclaredNavigationItems();
+      declared?.validateComplete();
     },
     async invokeCommand(id) {
       const handler = commands.get(id);
