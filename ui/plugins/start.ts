@@ -166,7 +166,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     },
   });
   const notices = new PluginNotices({
-    store: localStorage,
+    ...{ store: localStorage, timers: PLATFORM_TIMERS },
     showToast,
     isSeen: () => shell.workspace()?.getActivePageId() === "settings",
     openDetails: (pluginId) => navigation.openSettings(pluginId),

@@ -1,7 +1,11 @@
-import { expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
 import { PluginNotices } from "./notices";
 import { deviceStorage } from "./test-packages";
+import { PLATFORM_TIMERS } from "./timers";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 const snapshot = { digest: "old", handle: "old", version: "1", runtime: "native", permissions: [] };
 
@@ -14,18 +18,33 @@ function inventory(status: PluginCandidate["status"], digest: string): PluginInv
 it("tells once of an update that waits, and of a plug-in when it fails", () => {
   const store = deviceStorage();
   const told: string[] = [];
+  const gone: string[] = [];
   let isSeen = true;
   const open = () =>
     new PluginNotices({
       store,
-      showToast: ({ message }) => told.push(message),
+      showToast: ({ message }) => {
+        told.push(message);
+        return () => gone.push(message);
+      },
       isSeen: () => isSeen,
-      openDetails: () => undefined,
+      ...{ openDetails: () => undefined, timers: PLATFORM_TIMERS },
     });
-  open().hear(inventory("approval-required", "new"));
+  const hear = (notices: PluginNotices, status: PluginCandidate["status"], digest: string) => {
+    notices.hear(inventory(status, digest));
+    vi.runAllTimers();
+  };
+  hear(open(), "approval-required", "new");
   isSeen = false;
-  for (const notices of [open(), open()]) notices.hear(inventory("approval-required", "new"));
-  expect(told).toEqual(["“A” has changed and needs your OK to update."]);
+  const first = open();
+  for (const notices of [first, open()]) hear(notices, "approval-required", "new");
+  expect([told, gone]).toEqual([["“A” has changed and needs your OK to update."], []]);
+  hear(first, "admitted", "new");
+  expect(gone).toEqual(told);
+  // Approved by whoever made it, before anybody is told.
+  first.hear(inventory("approval-required", "newer"));
+  hear(first, "admitted", "newer");
+  expect(told).toHaveLength(1);
 
   const notices = open();
   for (const status of ["failed", "admitted", "failed", "failed"] as const) notices.hear(inventory(status, "new"));

@@ -1,53 +1,84 @@
 import type { ToastOptions } from "../../shell/kit/toast";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
+import type { PluginTimers } from "./timers";
 
 export interface PluginNoticePorts {
   readonly store: DeviceStore;
-  showToast(options: ToastOptions): void;
+  /** The answer takes the toast away. */
+  showToast(options: ToastOptions): () => void;
   /** Whether the person is where it can be seen anyway. */
   isSeen(): boolean;
   openDetails(pluginId: string): void;
+  readonly timers: PluginTimers;
 }
 
 /** Updates of which the person has heard, by their digests. */
 const KEY = "quimbel:announced-plugin-updates";
 const MAX_REMEMBERED = 50;
+/** Who has just made the update with the assistant approves it at once. */
+const UPDATE_DELAY_MS = 2_000;
+
+/** An update that waits for the person. */
+interface WaitingUpdate {
+  readonly digest: string;
+  /** It waits no longer: nothing more is said of it. */
+  end(): void;
+}
 
 /** Tells of what needs the person: an update that waits for them, and a plug-in that no longer runs. */
 export class PluginNotices {
   private before = new Map<string, PluginCandidate["status"]>();
+  private readonly updates = new Map<string, WaitingUpdate>();
 
   constructor(private readonly ports: PluginNoticePorts) {}
 
   hear({ candidates }: PluginInventory): void {
     const { before } = this;
     this.before = new Map(candidates.map(({ directoryName, status }) => [directoryName, status]));
+    const waiting = new Map<string, PluginCandidate>();
     for (const candidate of candidates) {
       const { directoryName, status, activeSnapshot, digest } = candidate;
       const isNew = before.has(directoryName) && before.get(directoryName) !== status;
       if (status === "failed" && isNew) this.tell(candidate, "failed and was stopped", "Show");
-      if (status === "approval-required" && activeSnapshot && digest) this.tellOfUpdate(candidate, digest);
+      if (status === "approval-required" && activeSnapshot && digest) waiting.set(directoryName, candidate);
+    }
+    for (const [name, { digest, end }] of this.updates) {
+      if (waiting.get(name)?.digest === digest) continue;
+      end();
+      this.updates.delete(name);
+    }
+    for (const [name, candidate] of waiting) {
+      if (!this.updates.has(name)) this.updates.set(name, this.tellOfUpdate(candidate, candidate.digest!));
     }
   }
 
-  private tellOfUpdate(candidate: PluginCandidate, digest: string): void {
-    const { store } = this.ports;
-    const announced = (readDeviceKey(store, KEY) ?? "").split(" ");
-    if (announced.includes(digest)) return;
-    if (!this.tell(candidate, "has changed and needs your OK to update", "Review")) return;
-    writeDeviceKey(store, KEY, [digest, ...announced].slice(0, MAX_REMEMBERED).join(" "));
+  private tellOfUpdate(candidate: PluginCandidate, digest: string): WaitingUpdate {
+    const { store, timers } = this.ports;
+    let takeAway: (() => void) | null = null;
+    const timer = timers.setTimeout(() => {
+      const announced = (readDeviceKey(store, KEY) ?? "").split(" ");
+      if (announced.includes(digest)) return;
+      takeAway = this.tell(candidate, "has changed and needs your OK to update", "Review");
+      if (takeAway) writeDeviceKey(store, KEY, [digest, ...announced].slice(0, MAX_REMEMBERED).join(" "));
+    }, UPDATE_DELAY_MS);
+    return {
+      digest,
+      end() {
+        timers.clearTimeout(timer);
+        takeAway?.();
+      },
+    };
   }
 
-  /** Whether it was said. */
-  private tell({ id, name }: PluginCandidate, what: string, label: string): boolean {
+  /** Null where it needn't be said. */
+  private tell({ id, name }: PluginCandidate, what: string, label: string): (() => void) | null {
     const { isSeen, showToast, openDetails } = this.ports;
-    if (id === undefined || isSeen()) return false;
-    showToast({
+    if (id === undefined || isSeen()) return null;
+    return showToast({
       message: `“${name ?? id}” ${what}.`,
       action: { label, onClick: () => openDetails(id) },
       duration: 0,
     });
-    return true;
   }
 }

@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { checkLiveUiFormSubmission, LONG_TEXT } from "./ui-check";
 import type { LiveUiFormField, LiveUiNodeOf, LiveUiValues, LiveUiView } from "./ui-records";
 
@@ -15,7 +15,7 @@ export function drawLiveForm(
   node: LiveUiNodeOf<"form">,
   before: LiveUiNodeOf<"form"> | null,
 ): void {
-  const { id, fields, submitLabel = "Save", disabled, loading } = node;
+  const { fields, submitLabel = "Save", disabled, loading } = node;
   const isIdle = !disabled && !loading;
   const typed = new Map(
     (before?.fields ?? []).flatMap((field) => {
@@ -26,7 +26,7 @@ export function drawLiveForm(
   const focused = form.contains(document.activeElement) ? document.activeElement : null;
   form.replaceChildren(
     ...fields.map((field) => {
-      const wrapper = buildLiveFormField(field, id);
+      const wrapper = buildLiveFormField(field);
       const known = typed.get(field.id);
       const isNewValue = before?.fields.find((each) => each.id === field.id)?.value !== field.value;
       const control = controlIn(wrapper);
@@ -50,9 +50,10 @@ function controlIn(element: Element): Control {
   return element.querySelector<Control>(`[${CONTROL}]`)!;
 }
 
-export function buildLiveFormField(field: LiveUiFormField, formKey: string): HTMLElement {
+export function buildLiveFormField(field: LiveUiFormField): HTMLElement {
   const control = buildControl(field);
-  control.id = `quimbel-live-field-${formKey}-${field.id}`;
+  // The same form may stand in several places.
+  control.id = uniqueElementId("live-field");
   control.name = field.id;
   control.setAttribute(CONTROL, field.id);
   control.disabled = field.disabled === true;

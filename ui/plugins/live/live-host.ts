@@ -93,7 +93,7 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
     const restored = await requireVaultData().restoreLivePlugin({ pluginId, expectedRevision, revision });
     if (!("bundle" in restored))
       throw new PluginHostError("live.stale", "The plugin has changed meanwhile. Try again.");
-    await this.activateOrFail(restored.bundle);
+    await this.goOn(restored.bundle);
   }
 
   private async requireThatItStarts(content: LivePluginContent): Promise<void> {
@@ -105,7 +105,10 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
     }
   }
 
-  private async activateOrFail(bundle: LivePluginBundle): Promise<void> {
+  /** Runs the version that somebody has just chosen, unless the plug-in is off. */
+  private async goOn(bundle: LivePluginBundle): Promise<void> {
+    const { controller } = this.ports;
+    if (!controller.find(bundle.pluginId)?.enabled) return controller.lookAt(bundle.pluginId);
     const { diagnostic } = await this.activate(bundle);
     if (diagnostic) throw new PluginHostError(diagnostic.code, diagnostic.message);
   }
@@ -127,7 +130,7 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
     if (chosen === "here") return others.choose(pluginId, choice, "here");
     await this.requireThatItStarts(chosen);
     await others.choose(pluginId, choice, "other");
-    await this.activateOrFail(chosen);
+    await this.goOn(chosen);
   }
 
   async diagnosticsOf(pluginId: string): Promise<readonly LiveDiagnostic[]> {

@@ -80,11 +80,24 @@ it.each<[string, Partial<PluginSearchViewOptions>, string]>([
   expect(() => checkSearchViewOptions({ ...SEARCH, ...options })).toThrow(message);
 });
 
-it("loads no picture of the web for code in a cage: its address could carry away what the code has read", async () => {
-  const { services, activation, container } = await openComponents(["ui.markdown.render"]);
+it("sends nothing to the web for code in a cage by the addresses of pictures, and of links only what somebody saw", async () => {
+  const permissions = ["ui.markdown.render", "workspace.navigate"];
+  const { services, activation, container } = await openComponents(permissions);
   const plugin = { ...activation.plugin, runtime: "live-sandboxed" } as const;
   const { methods } = services.open({ ...activation, plugin, caller: "live-view", preview: false });
-  methods["components.markdown.mount"]!(container, { ...MARKDOWN, markdown: "![Apple](https://a.example/?secret)" });
-  await vi.waitFor(() => expect(container.textContent?.trim()).toBe("Apple"));
+  const markdown = "![Apple](https://a.example/?apple) [Pear](https://a.example/?pear)";
+  methods["components.markdown.mount"]!(container, { ...MARKDOWN, markdown });
+  await vi.waitFor(() => expect(container.textContent?.trim()).toBe("Apple Pear"));
   expect(container.querySelector("img")).toBeNull();
+  const opened = vi.spyOn(window, "open").mockReturnValue(null);
+  const press = new MouseEvent("click", { bubbles: true, cancelable: true });
+  container.querySelector("a:last-of-type")!.dispatchEvent(press);
+  expect([press.defaultPrevented, opened.mock.calls.length]).toEqual([true, 0]);
+  const confirm = await vi.waitFor(() => {
+    const dialog = document.querySelector('[role="dialog"]')!;
+    expect(dialog.textContent).toContain("https://a.example/?pear");
+    return dialog.querySelector<HTMLElement>('[data-testid="confirm-dialog-confirm"]')!;
+  });
+  confirm.click();
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledWith("https://a.example/?pear", "_blank", "noopener"));
 });

@@ -1,5 +1,7 @@
 import type { LinkCandidate, LinkPolicy } from "../../../editor/kit/contracts/link-policy";
+import { openExternalLink } from "../../../editor/kit/external-links";
 import { openWikilinkTarget, type PressedLink } from "../../../editor/kit/interactions/follow-links";
+import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import type { ServiceContext } from "../service-context";
 
 /** Links as plug-ins may know of them: one to a hidden note shows its words and nothing else. */
@@ -58,5 +60,28 @@ export function followPluginLinks(element: HTMLElement, context: ServiceContext)
   };
   element.addEventListener("wikilinkClick", open, { signal });
   for (const type of OTHER_PRESSES) element.addEventListener(type, (event) => event.stopPropagation(), { signal });
+  return () => listening.abort();
+}
+
+/** The address of a link could carry away what code in a cage has read. Whoever presses one sees first where it leads. */
+export function askBeforeLeaving(element: HTMLElement): () => void {
+  const listening = new AbortController();
+  const ask = async (event: Event) => {
+    const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>("a.md-link");
+    if (!link) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const { href } = link;
+    const isSure = await showConfirmDialog({
+      heading: "Open this address?",
+      message: `A plugin shows this link. Whoever runs the site learns what the address holds: ${href}`,
+      confirmText: "Open",
+      cancelText: "Cancel",
+    });
+    if (isSure) await openExternalLink(href);
+  };
+  for (const type of ["click", "auxclick"]) {
+    element.addEventListener(type, ask, { capture: true, signal: listening.signal });
+  }
   return () => listening.abort();
 }

@@ -4,7 +4,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import type { PluginMethods } from "../../plugin-api/records/method-types";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
-import { createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";
+import { askBeforeLeaving, createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";
 
 const PRESSABLE = "a, button, input, .md-wikilink, .md-tag-pill, .md-mention-pill";
 
@@ -20,12 +20,17 @@ export function createMarkdownMount(context: ServiceContext): PluginMethods["com
     });
     container.append(element);
     const isAlive = interactive && mayNavigate(context);
+    const isCaged = context.activation.plugin.runtime !== "native";
     const endings = isAlive
-      ? [followPluginLinks(element, context), installPreviewInteractions(element, { sourceNoteId })]
+      ? [
+          ...(isCaged ? [askBeforeLeaving(element)] : []),
+          followPluginLinks(element, context),
+          installPreviewInteractions(element, { sourceNoteId }),
+        ]
       : [swallowPresses(element)];
     const linkPolicy = createPluginLinkPolicy(context);
     // The address of a picture could carry what the plug-in has read to anybody.
-    const remoteImages = context.activation.plugin.runtime === "native";
+    const remoteImages = !isCaged;
     const draw = (text: string) => {
       renderMarkdown(element, text, {
         sourceNoteId,
