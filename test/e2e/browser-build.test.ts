@@ -86,7 +86,17 @@ it("has shortcuts beside the text of a phone, which leave the keyboard where it 
   const { page } = await start("?storage=opfs");
   await page.getByRole("button", { name: "Notes", exact: true }).tap();
   await page.getByRole("treeitem", { name: "notes" }).tap();
-  await page.getByRole("treeitem", { name: "Writing" }).tap();
+  const note = page.getByRole("treeitem", { name: "Writing" });
+  const { x, y } = (await note.boundingBox())!;
+  const fingers = await page.context().newCDPSession(page);
+  const touch = (type: "touchStart" | "touchEnd", touchPoints: { x: number; y: number }[]) =>
+    fingers.send("Input.dispatchTouchEvent", { type, touchPoints });
+  await touch("touchStart", [{ x: x + 60, y: y + 10 }]);
+  await page.getByRole("menuitem", { name: "Rename" }).waitFor();
+  await touch("touchEnd", []);
+  await page.getByRole("menuitem", { name: "Rename" }).waitFor();
+  await page.keyboard.press("Escape");
+  await note.tap();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByText("Write as it will read").tap();
   const bar = page.getByRole("toolbar", { name: "Editor shortcuts" });

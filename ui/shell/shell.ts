@@ -1,5 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
+import { isTouchPlatform } from "../editor/touch/touch-support";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { pluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
@@ -199,6 +200,9 @@ async function openWorkspace(): Promise<void> {
   if (!workspaceState.vaultReady && vaults) {
     const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
+  }
+  if (isTouchPlatform()) {
+    void import("./long-press-menus").then(({ followLongPresses }) => followLongPresses(window), console.warn);
   }
   if (getMobileShell()?.platform === "android") {
     import("./android-access")

@@ -28,7 +28,7 @@ it("lets background work in alone, and only after a person's work has paused", a
   await vi.advanceTimersByTimeAsync(BACKGROUND_ADMISSION_GRACE_MS);
   expect(admitted).toEqual(["first", "second", "person", "background"]);
   (await background)();
-  await vi.advanceTimersByTimeAsync(BACKGROUND_ADMISSION_GRACE_MS);
+  await vi.advanceTimersByTimeAsync(0);
   expect(admitted.at(-1)).toBe("more background");
 });
 

@@ -22,6 +22,8 @@ interface Waiter {
 export class IoPrioritySemaphore {
   private active = 0;
   private activeBackground = 0;
+  /** When a call that somebody waited for ended last. */
+  private lastUrgentAt = Number.NEGATIVE_INFINITY;
   private graceTimer: ReturnType<typeof setTimeout> | null = null;
   /** In the order in which they came. */
   private readonly waiters: Waiter[] = [];
@@ -49,17 +51,20 @@ export class IoPrioritySemaphore {
       isReleased = true;
       this.active -= 1;
       if (priority < 0) this.activeBackground -= 1;
+      else this.lastUrgentAt = Date.now();
       this.goOn();
     };
   }
 
   private goOn(): void {
     const onlyBackground = this.waiters.length > 0 && this.waiters.every(({ priority }) => priority < 0);
-    if (!onlyBackground || this.activeBackground > 0) {
+    // What a person does comes in several calls, one after the other. Between its own, background work never waits: it
+    // reads every note when a vault is opened first.
+    const isPersonBusy = Date.now() - this.lastUrgentAt < BACKGROUND_ADMISSION_GRACE_MS;
+    if (!onlyBackground || this.activeBackground > 0 || !isPersonBusy) {
       this.drain();
       return;
     }
-    // What a person does comes in several calls, one after the other.
     metrics.counter("fs.saf_background_admission_grace").inc();
     this.graceTimer ??= setTimeout(() => {
       this.graceTimer = null;
