@@ -26,6 +26,13 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["rest", 5],
 ];
 
+/** Besides, where people have notes that nobody else may see. */
+const PRIVATE_WEIGHTS: typeof WEIGHTS = [
+  ["hide", 10],
+  ["show", 4],
+  ["jot", 14],
+];
+
 export interface ModelCase {
   readonly setup: RunSetup;
   readonly steps: readonly Step[];
@@ -37,20 +44,26 @@ export interface Failure extends ModelCase {
 }
 
 /** What happens in the run of a seed. */
-export function drawCase(seed: number, length: number): ModelCase {
+export function drawCase(seed: number, length: number, hasPrivateNotes = false): ModelCase {
   const random = createRandom(seed);
   const below = (limit: number) => Math.floor(random() * limit);
   const devices = 2 + below(2);
   const some = (share: number) => Array.from({ length: devices }, (_, index) => index).filter(() => random() < share);
   const setup = { devices, folding: some(0.2), late: some(0.2) };
-  const actions = WEIGHTS.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
+  const weights = hasPrivateNotes ? [...WEIGHTS, ...PRIVATE_WEIGHTS] : WEIGHTS;
+  const actions = weights.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
   const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
   // Drawn last, so that everything else stays as it was.
   return { setup: { ...setup, indexed: some(0.4), forgetful: some(0.1) }, steps };
 }
 
-export async function playSeed(sync: ModelSync, seed: number, length: number): Promise<Failure | null> {
-  const { setup, steps } = drawCase(seed, length);
+export async function playSeed(
+  sync: ModelSync,
+  seed: number,
+  length: number,
+  hasPrivateNotes = false,
+): Promise<Failure | null> {
+  const { setup, steps } = drawCase(seed, length, hasPrivateNotes);
   const result = await play(sync, setup, steps);
   return result.problem === null ? null : { seed, setup, steps, result };
 }

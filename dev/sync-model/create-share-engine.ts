@@ -1,9 +1,11 @@
 import { ROOT } from "../../server/test-shares";
 import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { EngineOptions } from "../../ui/sync/engine/internals";
+import { WithheldError } from "../../ui/sync/engine/remote";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint } from "../../ui/sync/share/share-endpoint";
+import { checkNoteAdmission } from "../../ui/vault/fs/admission";
 import { handwriting } from "./create-engine";
 import type { EnginePorts, ModelEngine, ModelSync } from "./engine";
 import { SHARE, ShareServer } from "./servers";
@@ -50,7 +52,10 @@ export class ModelShareEngine implements ModelEngine {
       ...ports,
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
       roots: [{ rootScopeId: ROOT, folder: () => "" }],
-      admit: async () => {},
+      admit: async (path, bytes) => {
+        const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
+        if (!admission.ok) throw new WithheldError(admission.code);
+      },
       takesIn: async () => true,
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
     });

@@ -12,6 +12,8 @@ import { asProcess } from "./still-platform";
 
 export interface DeviceOptions {
   readonly name: string;
+  /** Whose it is. */
+  readonly owner: string;
   readonly foldsCase: boolean;
   /** How far its clock is off. */
   readonly clockError: number;
@@ -74,6 +76,10 @@ export class ModelDevice {
 
   get name(): string {
     return this.options.name;
+  }
+
+  get owner(): string {
+    return this.options.owner;
   }
 
   get isRunning(): boolean {

@@ -47,6 +47,7 @@ export interface ModelServer {
   readonly taken: number;
   readonly credential: string;
   readonly vaultId: string;
+  ownerOf(device: string): string;
   /** Whether there is room for more than moves and deletions. */
   setFull(isFull: boolean): void;
   takeBlob(address: string, bytes: Uint8Array): Promise<void>;

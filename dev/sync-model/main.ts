@@ -16,6 +16,8 @@ export async function main(args: readonly string[]): Promise<number> {
       share: { type: "boolean", default: false },
       /** Of a vault with two devices that its owner shares some day. */
       owner: { type: "boolean", default: false },
+      /** People have notes in it that nobody else may see. */
+      private: { type: "boolean", default: false },
       /** Tells every frame of the shortest failure. */
       trace: { type: "boolean", default: false },
       /** Only names the seeds that fail, which is done much sooner. */
@@ -26,7 +28,7 @@ export async function main(args: readonly string[]): Promise<number> {
   const sync = values.owner ? ownerSync : values.share ? shareSync : vaultSync;
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
-    const failure = await playSeed(sync, seed, length);
+    const failure = await playSeed(sync, seed, length, values.private);
     if (!failure) continue;
     const kind = kindOf(failure.result);
     console.log(`${seed}: ${failure.result.problem?.slice(0, 200)}`);

@@ -20,6 +20,11 @@ export class People {
   /** Words that were removed from a file of a device since all came to rest. */
   private readonly removedFrom = new Map<string, readonly string[]>();
 
+  /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
+  private readonly diaries = new Map<ModelDevice, string>();
+
+  hasPrivateNotes = false;
+
   /** Since all came to rest, somebody has typed. */
   private isTyped = false;
 
@@ -43,6 +48,7 @@ export class People {
       if (!path) return;
       const [word, text] = [this.words.next(), device.disk.texts()[path]!];
       this.tell(device, `adds ${word} to ${path}`);
+      if (isPrivate(text)) this.words.keep(word, device.owner);
       device.disk.put(path, this.withWord(path, text, word));
       this.words.write(word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
@@ -68,6 +74,8 @@ export class People {
       this.tell(device, `removes ${word} from ${path}`);
       device.disk.put(path, text.replaceAll(`${word}\n`, ""));
       this.words.remove(word);
+      // An editor may still have it when the note is private no more.
+      this.words.release([word]);
       // An application that doesn't know yet that the word came takes it for news when it comes again.
       if (this.isTyped || device.isConfused) this.words.copy([word]);
       const key = device.name + path;
@@ -77,6 +85,7 @@ export class People {
       const [from, to] = [this.pick(visibleFiles(device)), this.pick(this.freeNames(device))];
       if (!from || !to || endingOf(from) !== endingOf(to)) return;
       this.tell(device, `moves ${from} to ${to}`);
+      this.endDiary(device);
       this.moveWords(device, from);
       await device.disk.rename(from, to);
       await removeEmptyFolder(device, from);
@@ -86,6 +95,7 @@ export class People {
       const to = this.pick(visibleFiles(device).filter((path) => path !== from && endingOf(path) === endingOf(from!)));
       if (!from || !to) return;
       this.tell(device, `swaps ${from} and ${to}`);
+      this.endDiary(device);
       const texts = device.disk.texts();
       for (const path of [from, to]) this.moveWords(device, path);
       // Without both ids nobody can tell an exchange from changes of both.
@@ -100,6 +110,7 @@ export class People {
         const target = to + path.slice(1);
         if (!path.startsWith(`${from}/`) || !this.freeNames(device).includes(target)) continue;
         this.tell(device, `moves ${path} to ${target}`);
+        this.endDiary(device);
         this.moveWords(device, path);
         await device.disk.rename(path, target);
         await removeEmptyFolder(device, path);
@@ -118,6 +129,7 @@ export class People {
       const path = this.pick(visibleFiles(device));
       if (!path) return;
       this.tell(device, `deletes ${path}`);
+      this.endDiary(device);
       this.words.deleteFile(device.disk.texts()[path]!);
       // Whoever changed or moved the file meanwhile keeps it as it was there.
       this.words.copy(this.removedFrom.get(device.name + path) ?? []);
@@ -125,6 +137,36 @@ export class People {
       if (device.isConfused) this.words.moveFile(device.disk.texts()[path]!);
       await device.disk.delete(path);
       await removeEmptyFolder(device, path);
+    },
+    hide: async (device: ModelDevice) => {
+      const path = this.pick(visibleFiles(device).filter((name) => name.endsWith(".md")));
+      const text = path ? device.disk.texts()[path]! : "";
+      if (!path || isPrivate(text)) return;
+      this.tell(device, `makes ${path} private`);
+      device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
+      this.hasPrivateNotes = true;
+    },
+    show: async (device: ModelDevice) => {
+      const texts = device.disk.texts();
+      const path = this.pick(visibleFiles(device).filter((name) => isPrivate(texts[name]!)));
+      if (!path) return;
+      this.tell(device, `lets others see ${path}`);
+      this.endDiary(device);
+      this.words.release(wordsIn(texts[path]!));
+      device.disk.put(path, texts[path]!.replace("private: true\n", ""));
+    },
+    /** The program knows nothing of sync. */
+    jot: async (device: ModelDevice) => {
+      const texts = device.disk.texts();
+      const path =
+        this.diaries.get(device) ?? this.pick(visibleFiles(device).filter((name) => isPrivate(texts[name]!)));
+      if (!path) return;
+      this.diaries.set(device, path);
+      const word = this.words.next();
+      this.tell(device, `goes on with ${path}: ${word}`);
+      this.words.keep(word, device.owner);
+      device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
+      this.words.write(word);
     },
     choose: async ({ name, engine, disk }: ModelDevice) => {
       const conflict = this.pick(engine?.conflicts() ?? []);
@@ -140,6 +182,11 @@ export class People {
       void engine.resolveConflict({ path, conflictId, resolution });
     },
   } as const;
+
+  /** Whoever gives files other names has seen to their programs. */
+  private endDiary(device: ModelDevice): void {
+    this.diaries.delete(device);
+  }
 
   /** A file without an id that is changed right after its move is another one for everybody else. */
   private moveWords({ disk }: ModelDevice, path: string): void {
@@ -173,6 +220,12 @@ export class People {
 
 export type Action = keyof People["actions"];
 
+const PRIVATE = "---\nprivate: true\n";
+
+export function isPrivate(text: string): boolean {
+  return /^---\n(?:(?!---).*\n)*?private: true\n/.test(text);
+}
+
 export function visibleFiles(device: ModelDevice): string[] {
   return Object.keys(device.files()).filter((path) => !path.startsWith(".") && !path.includes(".sync-conflict."));
 }
@@ -189,8 +242,8 @@ async function removeEmptyFolder({ disk }: ModelDevice, path: string): Promise<v
   if (path.includes("/")) await disk.deleteDir(path.split("/")[0]!).catch(() => {});
 }
 
-function idIn(text: string): string | undefined {
-  return /^---\nid: (\w+)/.exec(text)?.[1];
+export function idIn(text: string): string | undefined {
+  return /^---\n(?:private: true\n)?id: (\w+)/.exec(text)?.[1];
 }
 
 function endingOf(path: string): string {

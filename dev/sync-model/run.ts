@@ -2,10 +2,10 @@ import { PathIdentityError } from "../../shared/fs/errors";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/sync/records/path-kinds";
 import { ModelDevice } from "./device";
 import type { ModelServer, ModelSync } from "./engine";
-import { type Action, areAlike, People } from "./people";
+import { type Action, areAlike, idIn, isPrivate, People } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
-import { Words, wordsInFile } from "./words";
+import { Words, wordsIn, wordsInFile } from "./words";
 
 export const MACHINE_ACTIONS = [
   "work",
@@ -37,7 +37,8 @@ export interface RunSetup {
   readonly isTraced?: boolean;
 }
 
-const DAY = 24 * 3600_000;
+const HOUR = 3600_000;
+const DAY = 24 * HOUR;
 /** How much happens between two steps at most. */
 const TURNS = 40;
 /** No exchange takes longer. */
@@ -65,6 +66,7 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
       if (setup.isTraced) run.tellFiles();
       run.checkWords();
       run.checkFiles();
+      run.checkPrivacy();
       await run.checkQuiet();
       return { problem: null, log: run.log };
     } catch (error) {
@@ -102,7 +104,9 @@ class Run {
       const world = { createEngine, scheduler, server, fail, ...trace };
       const isIndexed = indexed.includes(index);
       const isForgetful = forgetful.includes(index);
-      return new ModelDevice({ name: `device-${index}`, foldsCase, clockError, isIndexed, isForgetful, ...world });
+      const name = `device-${index}`;
+      const owner = server.ownerOf(name);
+      return new ModelDevice({ name, owner, foldsCase, clockError, isIndexed, isForgetful, ...world });
     });
     for (const device of this.devices) device.start();
   }
@@ -194,6 +198,14 @@ class Run {
     throw new Problem(`${isKept ? "only copies have" : "lost"} ${missing.join(", ")}`);
   }
 
+  /** Nobody has a word of another's private notes, not even in what was replaced. */
+  checkPrivacy(): void {
+    for (const { name, owner, disk } of this.devices) {
+      const leaked = this.words.leaked(Object.values(disk.texts()), owner);
+      if (leaked.length > 0) throw new Problem(`${name} has private words of another: ${leaked.join(", ")}`);
+    }
+  }
+
   /** Once nobody has anything left to choose, all devices have the same, and nothing that was removed. */
   checkFiles(): void {
     const { devices } = this;
@@ -201,11 +213,17 @@ class Run {
     const [first, ...others] = folders;
     const all = [...new Set(folders.flatMap((files) => Object.keys(files)))];
     const isFolded = devices.some(({ options }) => options.foldsCase);
-    const alike = all.filter((path) => isFolded && all.some((other) => areAlike(path, other)));
+    // A private note keeps others from its name, and may have another one where it was seen before.
+    const hidden = folders.flatMap((files) => Object.entries(files).filter(([, text]) => isPrivate(text)));
+    const traits = new Set(hidden.flatMap(([, text]) => traitsOf(text)));
+    const isHidden = (path: string) =>
+      hidden.some(([at]) => at === path) ||
+      folders.some((files) => traitsOf(files[path] ?? "").some((trait) => traits.has(trait)));
+    const unusable = all.filter((path) => isHidden(path) || (isFolded && all.some((other) => areAlike(path, other))));
     // A device that can't have both leaves the second one out, or where it was.
-    const texts = new Set(folders.flatMap((files) => alike.map((path) => files[path])));
+    const texts = new Set(folders.flatMap((files) => unusable.map((path) => files[path])));
     const isOdd = (path: string) =>
-      alike.includes(path) || folders.some((files) => path in files && texts.has(files[path]));
+      unusable.includes(path) || folders.some((files) => path in files && texts.has(files[path]));
     others.forEach((files, index) => {
       const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);
@@ -220,7 +238,7 @@ class Run {
 
   async checkQuiet(): Promise<void> {
     const { taken } = this.server;
-    const hour = this.scheduler.now() + 3600_000;
+    const hour = this.scheduler.now() + HOUR;
     while (this.scheduler.skipTo(hour)) await this.settle(hour);
     if (this.server.taken !== taken) throw new Problem("something is sent although nothing changed");
   }
@@ -234,10 +252,20 @@ class Run {
     }
   }
 
-  private async settle(until = Number.POSITIVE_INFINITY): Promise<void> {
+  /** What may not leave is looked at again and again. */
+  private get end(): number {
+    return this.people.hasPrivateNotes ? this.scheduler.now() + 2 * HOUR : Number.POSITIVE_INFINITY;
+  }
+
+  private async settle(until = this.end): Promise<void> {
     for (let turn = 0; turn < MAX_TURNS; turn += 1) {
       if (!(await this.turn()) && !this.scheduler.skipTo(until)) return;
     }
     throw new Problem("the devices never come to rest");
   }
+}
+
+/** By which versions of one file are known. */
+function traitsOf(text: string): string[] {
+  return [idIn(text) ?? [], wordsIn(text)].flat();
 }

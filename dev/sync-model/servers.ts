@@ -52,6 +52,10 @@ export class VaultServer extends CoreServer implements ModelServer {
     return this.vault.vaultId;
   }
 
+  ownerOf(): string {
+    return "anna";
+  }
+
   open(frame: SubscribeFrame, take: (frame: VaultServerFrame) => void, close: (reason: string) => void): LineEnd {
     if (frame.type !== "file-sync-subscribe") throw new Error(`This is no line of a vault: ${frame.type}`);
     const send = (answer: VaultServerFrame) => {
@@ -125,8 +129,12 @@ export class ShareServer extends CoreServer implements ModelServer {
     return this.core.shareLines.open({ send, close }, { ...frame, accountSessionToken })!;
   }
 
+  ownerOf(device: string): string {
+    return this.names[Number(device.slice(-1))]!;
+  }
+
   private tokenOf(deviceId: string): string {
-    const name = this.names[Number(deviceId.slice(-1))];
-    return this.people.find((person) => person.name === name)!.sessionToken;
+    const owner = this.ownerOf(deviceId);
+    return this.people.find(({ name }) => name === owner)!.sessionToken;
   }
 }

@@ -19,12 +19,13 @@ it("says which words an engine loses in which the last one wins, and how little 
 });
 
 it.each([
-  ["of one person", vaultSync, 12],
-  ["of several people who share a folder", shareSync, 6],
-  ["of somebody who begins to share a vault", ownerSync, 6],
-])("loses nothing, whatever happens on the devices %s at once", async (_, sync, seeds) => {
+  ["of one person", vaultSync, 12, false],
+  ["of several people who share a folder", shareSync, 6, false],
+  ["of several people who share a folder with private notes", shareSync, 6, true],
+  ["of somebody who begins to share a vault", ownerSync, 6, false],
+])("loses nothing, whatever happens on the devices %s at once", async (_, sync, seeds, hasPrivateNotes) => {
   for (let seed = 1; seed <= seeds; seed += 1) {
-    const failure = await playSeed(sync, seed, 40);
+    const failure = await playSeed(sync, seed, 40, hasPrivateNotes);
     if (failure) expect.fail(printCase(await shrink(sync, failure)));
   }
 });

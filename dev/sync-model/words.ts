@@ -25,6 +25,9 @@ export class Words {
   private readonly deleted = new Set<string>();
   private readonly moved = new Set<string>();
 
+  /** Whose devices alone may have them. */
+  private readonly kept = new Map<string, string>();
+
   next(): string {
     this.count += 1;
     return `w${this.count}_`;
@@ -59,6 +62,20 @@ export class Words {
   /** Whoever moves a file at the moment of its deletion keeps it. */
   moveFile(text: string): void {
     this.moved.add(text);
+  }
+
+  /** It stands in a private note of this person. */
+  keep(word: string, owner: string): void {
+    this.kept.set(word, owner);
+  }
+
+  release(words: readonly string[]): void {
+    for (const word of words) this.kept.delete(word);
+  }
+
+  /** Those of others that somebody has. */
+  leaked(texts: readonly string[], owner: string): string[] {
+    return texts.flatMap(wordsInFile).filter((word) => (this.kept.get(word) ?? owner) !== owner);
   }
 
   missing(present: ReadonlySet<string>): string[] {

@@ -51,8 +51,9 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
 
 /** Whether some files don't reach the other devices, or this one, until somebody does something about it. */
 export function hasHeldFiles(status: SyncStatus): boolean {
-  const { nonPortablePaths, unrepresentablePaths, blockedUploads, quarantinedRevisions } = status;
-  return [nonPortablePaths, unrepresentablePaths, blockedUploads, quarantinedRevisions].some((files) => files?.length);
+  const { nonPortablePaths, unrepresentablePaths, takenNames, blockedUploads, quarantinedRevisions } = status;
+  const held = [nonPortablePaths, unrepresentablePaths, takenNames, blockedUploads, quarantinedRevisions];
+  return held.some((files) => files?.length);
 }
 
 /** How far sync has come; null where that can't be told. */

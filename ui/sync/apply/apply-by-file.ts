@@ -5,6 +5,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
 import { areOtherNotes, noteIdIn } from "./note-identity";
+import { hasPrivateNoteAt } from "./private-note";
 
 /**
  * Stands for the last revision of a file under a share's former key. Every one under the new key came after it; if there
@@ -30,8 +31,12 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     await manifest.write({ heads });
     return { kind: "applied" };
   }
+  const unsent = manifest.at(path);
+  const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
+  const isOther =
+    isUnknownThere && (areOtherNotes(unsent.noteId, noteIdIn(path, bytes)) || (await hasPrivateNoteAt(context, path)));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
-  if (isUnsent && (known.path !== path || areOtherNotes(known.noteId, noteIdIn(path, bytes)))) {
+  if (isUnsent && (known.path !== path || isOther)) {
     // Somebody else made a file there first, and this one has had its number by chance.
     const other = freeNumber(manifest, path);
     await manifest.write({
@@ -44,10 +49,7 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   }
   const files = displacedBy(manifest, revision);
   if (known) return new Arrival(context, revision, known, { files }).run();
-  const unsent = manifest.at(path);
-  const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
-  const isTheSame = isUnknownThere && !areOtherNotes(unsent.noteId, noteIdIn(path, bytes));
-  if (!isTheSame) return new Arrival(context, revision, undefined, { files }).run();
+  if (!isUnknownThere || isOther) return new Arrival(context, revision, undefined, { files }).run();
   const adopted = new Map(files).set(unsent.file, null);
   return new Arrival(context, revision, { ...unsent, file }, { files: adopted }).run();
 }

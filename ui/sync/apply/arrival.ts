@@ -21,6 +21,7 @@ import { releaseBases } from "../safety/release-bases";
 import { freePathBeside } from "./free-path";
 import { type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
+import { hasPrivateNoteAt, isPrivateNote } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
 interface Place {
@@ -93,7 +94,7 @@ export class Arrival {
     if (before && areOtherNotes(entry!.noteId, noteIdIn(from!, before.onDisk.bytes))) throw fileChangedError();
     const decision = await this.decide(before);
     if (decision.kind === "conflict") {
-      const place = before ? await this.takePlace(from, to) : { path: null };
+      const place = before ? await this.takePlace(from, to, before) : { path: null };
       return this.conflict(decision, before, place);
     }
     const after = decision.kind === "remote" ? revision.bytes : decision.bytes;
@@ -103,7 +104,7 @@ export class Arrival {
       }
     }
     const accepted = await this.accept();
-    const place = before || after ? await this.takePlace(from, to) : { path: null };
+    const place = before || after ? await this.takePlace(from, to, before) : { path: null };
     const written = await this.write(place, before, after, accepted);
     await this.finish(written, before, after, accepted);
     return { kind: "applied" };
@@ -121,6 +122,8 @@ export class Arrival {
       return { kind: "merged", bytes: choice.version.bytes };
     }
     if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
+    // What the others had of it is no longer the same note.
+    if (local && !incoming && isPrivateNote(context, path, local.bytes)) return { kind: "local", bytes: local.bytes };
     // Nobody goes through a film byte by byte.
     if (local && local.hash === incomingHash && syncedFileKind(path) === "opaque")
       return { kind: "remote", unchanged: true };
@@ -271,22 +274,26 @@ export class Arrival {
 
   // Where the file lies
 
-  /** Moves the file to its place on the server, and whatever is there to a free name. */
-  private async takePlace(from: string | null, to: string): Promise<Place> {
-    const { entry, local, isMovedThere } = this;
+  /** Moves the file to its place on the server, and whatever is there to a free name. Private notes stay where they are. */
+  private async takePlace(from: string | null, to: string, before: LocalContent | null): Promise<Place> {
+    const { context, entry, local, isMovedThere } = this;
     if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
-    await this.makeRoomAt(to, from);
+    const isFixed = from !== null && before !== null && isPrivateNote(context, from, before.bytes);
+    if (isFixed || !(await this.makeRoomAt(to, from))) return { path: from, staysAt: from };
     if (from === null || (await local.move(from, to))) return { path: to };
     return { path: from, staysAt: from };
   }
 
-  private async makeRoomAt(path: string, from: string | null): Promise<void> {
+  /** False for a name that isn't to be had. */
+  private async makeRoomAt(path: string, from: string | null): Promise<boolean> {
     const { context, files, local } = this;
     const occupant = context.manifest.at(path);
-    if (!occupant || occupant.path === from) return;
+    if (!occupant || occupant.path === from) return true;
+    if (await hasPrivateNoteAt(context, path)) return false;
     const spare = freePathBeside(context.manifest, path);
     if (!(await local.move(path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
+    return true;
   }
 
   private async conflict(

@@ -25,7 +25,8 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   let bytes = 0;
   for (const file of worklist.dirty) {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
-    if (!step || step.kind === "wait") continue;
+    // Another file may have to go first, and rest.
+    if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !mayDelete(engine)) continue;
     if (step.kind !== "put") {
       if (puts.size > 0) break;

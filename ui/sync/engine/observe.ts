@@ -187,8 +187,10 @@ class Observation {
   }
 
   private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId, readAt }: Sight): void {
-    const { missing, now } = this.engine;
+    const { missing, now, resting } = this.engine;
     missing.delete(entry.file);
+    // What kept it from leaving may be gone with that.
+    if (entry.contentHash !== contentHash) resting.delete(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash && entry.mtime === mtime;
     if (isSame && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
     // Somebody has given it the server's place after all.

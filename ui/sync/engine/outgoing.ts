@@ -49,7 +49,8 @@ export class OutgoingPlanner {
     }
     if (this.isBusy(path, file)) return WAIT;
     const head = engine.manifest.head(path);
-    if (head?.file != null && head.file !== file) return this.makeWay(entry, path, head.file, before);
+    if (head?.file != null && head.file !== file && !this.staysBehind(head.file))
+      return this.makeWay(entry, path, head.file, before);
     if (serverPath !== null) return this.move(entry, serverPath, path);
     const last = this.isByFile ? engine.manifest.head(file) : head;
     return { kind: "put", entry, path, baseRevId: last?.revId ?? null };
@@ -73,6 +74,16 @@ export class OutgoingPlanner {
     const { serverPath } = other;
     if (this.engine.manifest.outgoing(occupant) || this.isBusy(serverPath, occupant)) return WAIT;
     return this.move(other, path, this.freePath(path));
+  }
+
+  /**
+   * A note that became private here can't make way for another one. Where two files may have one path, somebody who has
+   * the earlier copy gives that another name.
+   */
+  private staysBehind(file: string): boolean {
+    const entry = this.engine.manifest.get(file);
+    const isPrivate = this.isByFile && this.engine.withheld.get(file) === "private-note";
+    return isPrivate && entry !== undefined && !isInPlace(entry);
   }
 
   private isBusy(path: string | null, file: string): boolean {

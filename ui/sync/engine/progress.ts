@@ -17,6 +17,8 @@ export interface EngineProgress {
   readonly quarantinedRevisions: readonly { readonly path: string; readonly problem: string }[];
   /** Files of others that this device can't store under their names. */
   readonly unrepresentablePaths: readonly string[];
+  /** Files of others that aren't here, since other files here have their names. */
+  readonly takenNames: readonly string[];
   /** Files here that aren't sent, since other devices can't store their names. */
   readonly nonPortablePaths: readonly string[];
   /** Files that may not leave as they are, such as private notes in a shared folder. */
@@ -46,6 +48,7 @@ export function progressOf(engine: EngineInternals, unseen: number): EngineProgr
       .filter(({ dismissed }) => !dismissed)
       .map(({ path, problem = "invalid-revision" }) => ({ path, problem })),
     unrepresentablePaths: pathsOf("unrepresentable-path").map(({ path }) => path),
+    takenNames: [...worklist.absent].map(pathOf).sort(compareText),
     nonPortablePaths: [...worklist.unportable].map(pathOf).sort(compareText),
     withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),

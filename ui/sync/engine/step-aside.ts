@@ -1,14 +1,18 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { movedAside } from "../apply/arrival";
 import { LocalFiles } from "../apply/local-files";
+import { hasPrivateNoteAt } from "../apply/private-note";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
+import { WithheldError } from "./remote";
 
 /** Gives a file a free name here, because the server has another one at its path. */
 export async function stepAside(
   engine: EngineInternals,
   { entry, to }: Extract<OutgoingStep, { kind: "step-aside" }>,
 ): Promise<void> {
+  // It needs no other name, since it doesn't go there.
+  if (await hasPrivateNoteAt(engine, entry.path!)) throw new WithheldError("private-note");
   const isMoved = await moveHere(engine, entry.path!, to);
   if (isMoved) await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
   else engine.lookNow([entry.path!, to]);

@@ -17,6 +17,8 @@ export class Worklist {
   readonly agreed = new Set<string>();
   /** Those of the files that this device couldn't give their names whose names may have become free. */
   readonly renamable = new Set<string>();
+  /** Files of others that aren't here at all, because others here have their names. */
+  readonly absent = new Set<string>();
   private readonly odd = new Set<string>();
   /** Where each file lies here, to tell which names become free. */
   private readonly places = new Map<string, string>();
@@ -36,6 +38,7 @@ export class Worklist {
       this.homeless,
       this.agreed,
       this.renamable,
+      this.absent,
       this.odd,
       this.claims,
       this.places,
@@ -82,6 +85,8 @@ export class Worklist {
       this.odd.delete(file);
       this.renamable.delete(file);
     }
+    if (entry?.staysAt === null) this.absent.add(file);
+    else this.absent.delete(file);
     // One that is only about to be written isn't there yet.
     const place = entry?.contentHash == null ? null : entry.path;
     const before = this.places.get(file);

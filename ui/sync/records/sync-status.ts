@@ -43,6 +43,8 @@ interface SyncStatusDetails {
   readonly nonPortablePaths?: readonly string[];
   /** Files of others that this device can't store under their names. */
   readonly unrepresentablePaths?: readonly string[];
+  /** Files of others that aren't here, since other files here have their names. */
+  readonly takenNames?: readonly string[];
   /** Files that don't go to the people with whom their folder is shared. */
   readonly withheldFiles?: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */

@@ -120,6 +120,7 @@ function openFolder() {
               conflicts: [],
               quarantinedRevisions: [],
               unrepresentablePaths: [],
+              takenNames: [],
               nonPortablePaths: [],
               withheldFiles: [],
               blockedUploads: [],

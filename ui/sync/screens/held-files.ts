@@ -58,7 +58,7 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 
 function groupsOf(status: SyncStatus, controller: SyncController): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
-  const { conflicts = [], withheldFiles = [] } = status;
+  const { conflicts = [], withheldFiles = [], takenNames = [] } = status;
   // A note without an id gets one, and goes then.
   const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
@@ -98,6 +98,13 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
     {
       paths: unrepresentablePaths,
       text: `${count(unrepresentablePaths, "1 file", "files")} can't be stored or opened on this device and ${unrepresentablePaths.length === 1 ? "isn't" : "aren't"} synced here. Rename them where they can be opened, such as the desktop app or your computer's file manager (for example, remove ":" from the name), to sync them.`,
+    },
+    {
+      paths: takenNames,
+      text:
+        takenNames.length === 1
+          ? "1 file isn't on this device, because another file here has its name. Rename the one here, and the other comes."
+          : `${takenNames.length.toLocaleString()} files aren't on this device, because other files here have their names. Rename those here, and the others come.`,
     },
     {
       paths: quarantinedRevisions.map(({ path }) => path),

@@ -23,6 +23,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     ),
     quarantinedRevisions: files(({ quarantinedRevisions }) => quarantinedRevisions),
     unrepresentablePaths: paths(({ unrepresentablePaths }) => unrepresentablePaths),
+    takenNames: paths(({ takenNames }) => takenNames),
     nonPortablePaths: paths(({ nonPortablePaths }) => nonPortablePaths),
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),

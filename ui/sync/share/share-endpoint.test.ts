@@ -258,6 +258,47 @@ it("keeps private notes here, and what a reader changes", async () => {
   expect(mine.files["a.md"]).toBe("one");
 });
 
+const SECRET = "---\nid: mine\nprivate: true\n---\nhush\n";
+
+it("keeps the name of a private note, whoever else uses it, so that nothing written there ever leaves", async () => {
+  const { mine, his } = await openFolder({ "Projects/Secret.md": SECRET, "Projects/a.md": "one" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one" });
+  his.put("Secret.md", "---\nid: his\n---\nhis words\n");
+  await his.endpoint.settled();
+  await expect.poll(() => mine.progress.takenNames).toEqual(["Projects/Secret.md"]);
+  // A program that knows nothing of all this goes on where it was.
+  mine.put("Secret.md", `${SECRET}more\n`);
+  await mine.endpoint.settled();
+  await mine.stop();
+  await mine.start();
+  await mine.endpoint.settled();
+  expect(mine.files).toEqual({ "Secret.md": `${SECRET}more\n`, "a.md": "one" });
+  expect(his.files["Secret.md"]).toBe("---\nid: his\n---\nhis words\n");
+
+  await mine.fs.rename("Projects/Secret.md", "Projects/Diary.md");
+  mine.endpoint.look(["Projects/Secret.md", "Projects/Diary.md"]);
+  await expect.poll(() => mine.files["Secret.md"], { timeout: 9000 }).toContain("his words");
+  expect(mine.progress.takenNames).toEqual([]);
+  expect(Object.keys(his.files).sort()).toEqual(["Secret.md", "a.md"]);
+});
+
+it("leaves a note where it is that became private, while the others move what they have of it", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "---\nid: a\n---\none\n" });
+  await expect.poll(() => Object.keys(his.files)).toEqual(["a.md"]);
+  mine.put("a.md", "---\nid: a\nprivate: true\n---\none\nhush\n");
+  await expect.poll(() => mine.progress.withheldFiles).toHaveLength(1);
+  await his.fs.rename("Work/Anna's/a.md", "Work/Anna's/b.md");
+  his.endpoint.look(["Work/Anna's/a.md", "Work/Anna's/b.md"]);
+  await his.endpoint.settled();
+  his.put("c.md", "last");
+  await expect.poll(() => Object.keys(mine.files)).toEqual(["a.md", "c.md"]);
+
+  mine.put("a.md", "---\nid: a\n---\none\nmore\n");
+  await expect.poll(() => mine.files["b.md"], { timeout: 15_000 }).toContain("more");
+  await expect.poll(() => his.files["b.md"]).toContain("more");
+  expect(Object.keys(mine.files).sort()).toEqual(["b.md", "c.md"]);
+}, 30_000);
+
 it("says nothing of files whose folder isn't there", async () => {
   const fs = new MemoryVaultFs({ "Projects/a.md": "one" });
   const { fs: inside } = new MountedVault(new PlainVault(fs), () => "Projects");
