@@ -232,7 +232,10 @@ it("takes what others wrote last under the old key along to the new one, however
 it("ends a stopped share once both versions of each file are kept, and lets nobody write there meanwhile", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");
-  const { data, fs, people, share, engines } = await openVault(core, { "Projects/Scan.pdf": "%PDF-1" });
+  const { data, fs, people, share, engines } = await openVault(core, {
+    "Projects/Scan.pdf": "%PDF-1",
+    "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+  });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
   await people.createInvite({ shareSpaceId, invitee, role: "editor" });
@@ -243,6 +246,8 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   const unseen = vi.spyOn(engine!, "look").mockReturnValue();
   fs.put("Projects/Scan.pdf", "%PDF-ours");
   hers.put("Projects/Scan.pdf", "%PDF-theirs");
+  hers.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
+  await expect.poll(() => engine!.progress().takenNames, { timeout: 9000 }).toHaveLength(1);
   await expect.poll(() => engine!.progress().conflicts, { timeout: 9000 }).toHaveLength(1);
   unseen.mockRestore();
 
@@ -252,13 +257,15 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   await expect.poll(rolesInside, { timeout: 9000 }).toEqual(["owner"]);
   expect(await shares.find(shareSpaceId)).not.toBeNull();
 
-  await keepSharedCopies(engine!, data, stopBlockers(engine!.progress()));
+  await expect(keepSharedCopies(engine!, data, stopBlockers(engine!.progress()))).rejects.toThrow("your own Secret.md");
+  await data.renameVaultFile("Projects/Secret.md", "Diary.md");
   await expect.poll(() => shares.find(shareSpaceId), { timeout: 9000 }).toBeNull();
   const scans = Object.entries(fs.texts()).filter(([path]) => path.endsWith(".pdf"));
   expect(scans.sort()).toEqual([
     [expect.stringMatching(/^Projects\/Scan \(shared copy \w{8}\)\.pdf$/), "%PDF-theirs"],
     ["Projects/Scan.pdf", "%PDF-ours"],
   ]);
+  expect(fs.texts()["Projects/Secret.md"]).toContain("her words");
 }, 30_000);
 
 /** Accepts an invitation as the application does, and goes on with each key that the owner gives the folder. */

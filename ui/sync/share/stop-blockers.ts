@@ -5,12 +5,19 @@ export interface StopBlocker {
   readonly path: string;
   /** Missing for a version of the others that can't be used here: there is nothing to choose from. */
   readonly conflictId?: string;
+  /** It isn't here yet, since another file has its name. */
+  readonly isNameTaken?: true;
 }
 
 /** What a person has to look at before nothing that others wrote is lost with the share. */
 export function stopBlockers({
   conflicts = [],
   quarantinedRevisions = [],
-}: Partial<Pick<EngineProgress, "conflicts" | "quarantinedRevisions">>): readonly StopBlocker[] {
-  return [...conflicts, ...quarantinedRevisions.map(({ path }) => ({ path }))];
+  takenNames = [],
+}: Partial<Pick<EngineProgress, "conflicts" | "quarantinedRevisions" | "takenNames">>): readonly StopBlocker[] {
+  return [
+    ...conflicts,
+    ...quarantinedRevisions.map(({ path }) => ({ path })),
+    ...takenNames.map((path) => ({ path, isNameTaken: true }) as const),
+  ];
 }

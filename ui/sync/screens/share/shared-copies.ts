@@ -39,6 +39,10 @@ export async function keepSharedCopies(
       throw new Error(`Both versions of ${fileNameOf(path)} are kept, but sharing couldn’t end yet. Try again.`);
     }
   }
+  const nameless = blockers.find(({ isNameTaken }) => isNameTaken);
+  if (nameless) {
+    throw new Error(`Rename your own ${fileNameOf(nameless.path)}, so that the shared one can come here first.`);
+  }
   if (blockers.some(({ conflictId }) => conflictId === undefined)) {
     throw new Error("What couldn’t be read can be tried again in Settings → Sync. Dismiss it there to end without it.");
   }

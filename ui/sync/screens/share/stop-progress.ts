@@ -46,6 +46,11 @@ export function showStopping(sharing: StoppingFolders, folder: string): { elemen
   return { element, stop };
 }
 
+function reasonOf({ conflictId, isNameTaken }: StopBlocker): string {
+  if (isNameTaken) return "a file of yours has this name. Rename yours, and the shared one comes";
+  return conflictId === undefined ? "the shared version could not be read. The share stays open" : "two versions clash";
+}
+
 function renderStopBlockers(blockers: readonly StopBlocker[], finish: () => Promise<void>): readonly HTMLElement[] {
   const failure = createSettingsStatus();
   const button = createButton({
@@ -62,11 +67,9 @@ function renderStopBlockers(blockers: readonly StopBlocker[], finish: () => Prom
       if (isSure) await run(button, failure, finish);
     },
   });
-  const rows = blockers.map(({ path, conflictId }) => {
-    const reason =
-      conflictId === undefined ? "the shared version could not be read. The share stays open" : "two versions clash";
-    return buildElement("li", { text: `${fileNameOf(path)} — ${reason}` });
-  });
+  const rows = blockers.map((blocker) =>
+    buildElement("li", { text: `${fileNameOf(blocker.path)} — ${reasonOf(blocker)}` }),
+  );
   return [
     hint(
       blockers.length === 1
