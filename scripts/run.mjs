@@ -121,7 +121,8 @@ const commands = {
     const env = { QUIMBEL_BROWSER: ensureBrowser(), QUIMBEL_SAMPLE_NOTES: args[0] ?? "20000" };
     await build();
     // One after the other: two windows at once take each other's time.
-    const options = ["--no-file-parallelism", "test/e2e/long-day.test.ts", "test/e2e/long-week.test.ts"];
+    const days = ["day", "week", "year"].map((length) => `test/e2e/long-${length}.test.ts`);
+    const options = ["--no-file-parallelism", ...days];
     const { code } = await runTests("e2e", options, env);
     return code;
   },

@@ -80,3 +80,12 @@ export class LongTasks {
 function millisecondsOf({ tdur = 0 }: TraceEvent): number {
   return Math.round(tdur / 1000);
 }
+
+/** What the page's scripts hold, in megabytes. */
+export async function usedMemory(page: Page): Promise<number> {
+  const devices = await page.context().newCDPSession(page);
+  await devices.send("HeapProfiler.collectGarbage");
+  const { usedSize } = await devices.send("Runtime.getHeapUsage");
+  await devices.detach();
+  return Math.round(usedSize / 2 ** 20);
+}

@@ -1,11 +1,11 @@
 import { appendFile, readdir, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { Locator, Page } from "playwright-core";
+import type { Locator } from "playwright-core";
 import { expect, it, onTestFinished } from "vitest";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { PATIENCE_MS } from "../patience";
 import { Application } from "./application";
-import { LongTasks } from "./long-tasks";
+import { LongTasks, usedMemory } from "./long-tasks";
 
 /** `npm run long-day` spends the week in a vault that already holds this many notes. */
 const SAMPLE_NOTES = Number(process.env["QUIMBEL_SAMPLE_NOTES"] ?? 0);
@@ -303,12 +303,3 @@ it("plans, writes, draws, cooks and learns through a week, and finds all of it o
 });
 
 const isEntry = (name: string) => name.startsWith("Journal — ");
-
-/** What the page's scripts hold, in megabytes. */
-async function usedMemory(page: Page): Promise<number> {
-  const devices = await page.context().newCDPSession(page);
-  await devices.send("HeapProfiler.collectGarbage");
-  const { usedSize } = await devices.send("Runtime.getHeapUsage");
-  await devices.detach();
-  return Math.round(usedSize / 2 ** 20);
-}

@@ -1,16 +1,10 @@
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import type { Page } from "playwright-core";
 import { expect, it, onTestFinished } from "vitest";
-import { createAccount, createSyncedVault, PASSWORD } from "../synced-vault";
+import { createAccount, createSyncedVault } from "../synced-vault";
+import { acceptSharedFolder, setUpSharing, shareFolder } from "./sharing";
 import { Server, startProfile } from "./sync-server";
-
-async function openSharing(page: Page): Promise<void> {
-  await page.keyboard.press("Control+k");
-  await page.keyboard.type("settings sharing");
-  await page.getByRole("option", { name: /Settings: Sharing/ }).click();
-}
 
 it("shares a folder with somebody who opens it on their device, until its owner ends that", async () => {
   const server = await Server.start();
@@ -26,29 +20,9 @@ it("shares a folder with somebody who opens it on their device, until its owner 
     createAccount(bob.page, "bob@example.org").then(() => server.verify("bob@example.org")),
   ]);
 
-  await ada.page.getByRole("treeitem", { name: "Projects" }).click({ button: "right" });
-  await ada.page.getByRole("menuitem", { name: "Share…" }).click();
-  await ada.page.getByLabel("Your account password", { exact: true }).fill(PASSWORD);
-  await ada.page.getByLabel("Add a person").fill("bob@example.org");
-  await ada.page.keyboard.press("Enter");
-  await ada.page.getByRole("button", { name: "Share", exact: true }).click();
-  await ada.page.getByText("Waiting for them to set up").waitFor();
-  await ada.page.getByRole("button", { name: "Done" }).click();
-
-  await openSharing(bob.page);
-  await bob.page.getByRole("textbox", { name: "Set up sharing for this account" }).fill(PASSWORD);
-  await bob.page.getByRole("button", { name: "Set up sharing" }).click();
-  await bob.page.getByText("Your security code").waitFor();
-  await openSharing(ada.page);
-  await ada.page.getByRole("button", { name: "People…" }).click();
-  await ada.page.getByText("Can edit · Invited").waitFor();
-
-  await bob.page.getByRole("button", { name: /^vault/ }).click({ button: "right" });
-  await bob.page.getByRole("menuitem", { name: "Shared with me" }).click();
-  await bob.page.getByText("ada@example.org shared Projects").waitFor();
-  await bob.page.getByRole("button", { name: "Accept" }).click();
-  await bob.chooseFolder(shares);
-  await bob.page.getByRole("button", { name: "Add to this device" }).click();
+  await shareFolder(ada.page, "Projects", "bob@example.org");
+  await setUpSharing(ada.page, bob.page);
+  await acceptSharedFolder(bob, "ada@example.org shared Projects", shares);
   await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
   const copy = path.join(shares, "ada@example.org/Projects/Projects/Plan.md");
   await expect.poll(() => readFile(copy, "utf8").catch(() => "")).toContain("xylophone");

@@ -3,6 +3,7 @@ import { parse as parseToml } from "smol-toml";
 import { describe, expect, it } from "vitest";
 import { parse as parseYaml } from "yaml";
 import { INDEX_FILE } from "../index/path-rules";
+import { idOfFile } from "./notes/id-of-file";
 import { openTestVault } from "./test-vault";
 
 async function adopt(text: string, changes: Record<string, string | string[] | number> = {}) {
@@ -170,4 +171,18 @@ describe("any header that another program wrote", () => {
       return false;
     }
   }
+});
+
+it("gives a file the same id on two devices, and never one that another note has", async () => {
+  const files = { "A.md": "One\n", "B.md": "One\n", "Empty.md": "" };
+  const [here, there] = [await openTestVault(files, { idOfFile }), await openTestVault(files, { idOfFile })];
+  const id = await here.data.ensureId("bare:A.md");
+  expect(await there.data.ensureId("bare:A.md")).toBe(id);
+  expect(await here.data.ensureId("bare:B.md")).not.toBe(id);
+  expect(await here.data.ensureId("bare:Empty.md")).toBe("id-1");
+  // Another file of the same name and text, while the note lies elsewhere.
+  await here.data.moveVaultFile("A.md", "Old");
+  here.fs.put("A.md", "One\n");
+  await here.data._catchUpVault();
+  expect(await here.data.ensureId("bare:A.md")).toBe("id-2");
 });

@@ -3,6 +3,7 @@ import { FAMILIES } from "./families";
 import type { DataLayerFrame, DataLayerInternals } from "./internals";
 import { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import { takeFileKeys } from "./notes/file-keys";
+import { idOfFile } from "./notes/id-of-file";
 import { PERSONAL_WORKSPACE } from "./workspace/workspace-context";
 import { PERSONAL_POLICY } from "./workspace/workspace-policies";
 import { WorkspaceState } from "./workspace/workspace-state";
@@ -24,6 +25,7 @@ export function createDataLayerInternals(deps: DataLayerDeps): DataLayerInternal
     now: deps.now ?? Date.now,
     monotonicNow: deps.monotonicNow ?? (() => performance.now()),
     createId: deps.createId ?? (() => crypto.randomUUID()),
+    idOfFile: deps.idOfFile ?? idOfFile,
   };
   const data = frame as DataLayerInternals;
   for (const family of FAMILIES) {

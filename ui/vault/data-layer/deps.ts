@@ -57,6 +57,7 @@ export interface DataLayerDeps {
   readonly now?: () => number;
   readonly monotonicNow?: () => number;
   readonly createId?: () => string;
+  readonly idOfFile?: (path: string, text: string) => Promise<string | null>;
   readonly derivePasswordKey?: DerivePasswordKey;
 }
 

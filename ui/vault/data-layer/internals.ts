@@ -107,6 +107,8 @@ export interface DataLayerFrame {
   /** For durations. */
   readonly monotonicNow: () => number;
   readonly createId: () => string;
+  /** Null where the file gets a new one. */
+  readonly idOfFile: (path: string, text: string) => Promise<string | null>;
 
   // Features that come with their own subsystem. Without them their notes are treated as ordinary ones.
 

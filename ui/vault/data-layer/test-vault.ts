@@ -56,6 +56,7 @@ export async function openTestVault(
     history: new VersionHistory(fs, { now }),
     now,
     createId: () => `id-${++ids}`,
+    idOfFile: async () => null,
     ...deps,
   });
   await data.init();

@@ -197,12 +197,14 @@ export async function adoptBareFile(
   filename: string,
   changeSet?: IndexChangeBatch,
 ): Promise<string> {
-  const newId = data.createId();
+  let newId: string | undefined;
   let keptFor: string | undefined;
   return untilReplaced(path, async () => {
     const file = await readNoteFile(data.fs, path);
     if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
-    const id = usableId(data, file.frontmatter["id"]) ?? usableId(data, data.index.getFormerNoteId(path)) ?? newId;
+    const ownId = usableId(data, file.frontmatter["id"]) ?? usableId(data, data.index.getFormerNoteId(path));
+    newId ??= usableId(data, await data.idOfFile(path, file.rawText)) ?? data.createId();
+    const id = ownId ?? newId;
     await registerMissingDefinitions(data, file.frontmatter);
     await data._lockedWrite(id, async () => {
       // What another program adds meanwhile stays in the file.
