@@ -16,7 +16,7 @@ const PROGRESS_PATH = `${REFERENCE_CACHE_FOLDER}/progress.json`;
 type ShardChanges = Map<string, ReferenceSourceRecord | null>;
 
 export interface ReferenceCachePorts {
-  readonly fs: Pick<IVaultFs, "stat" | "readBounded">;
+  readonly fs: Pick<IVaultFs, "stat" | "statMany" | "readBounded">;
   write(path: string, bytes: Uint8Array): Promise<void>;
   /** Another number for every workspace: what belongs to an earlier one is no longer written. */
   epoch(): number;
@@ -27,10 +27,9 @@ export class ReferenceCacheFiles {
   constructor(private readonly ports: ReferenceCachePorts) {}
 
   async *loadRecords(): AsyncGenerator<ReferenceSourceRecord, void, void> {
-    // Asked together, this is one question to the host. A small vault has few of these files.
+    // A small vault has few of these files, and some storages take long to look at each.
     const paths = Array.from({ length: SHARDS }, (_, shard) => shardPath(shard));
-    const found = await Promise.all(paths.map((path) => this.ports.fs.stat(path)));
-    for (const path of paths.filter((_, shard) => found[shard])) {
+    for (const path of (await this.ports.fs.statMany(paths)).keys()) {
       const document = await this.readJson(path, "Reference cache shard exceeds its limit");
       if (document !== undefined) yield* readReferenceRecords(document);
     }

@@ -53,11 +53,9 @@ describe("reference records as files of the vault", () => {
 
   it("looks for all its files at once, for the first rename of a start waits for that", async () => {
     const fs = new MemoryVaultFs();
-    const stat = vi.spyOn(fs, "stat");
-    const loading = pathsOf(cacheOf(fs).cache.loadRecords());
-    expect(stat).toHaveBeenCalledTimes(128);
-    await loading;
-    expect(stat).toHaveBeenCalledTimes(128);
+    const look = vi.spyOn(fs, "statMany");
+    await pathsOf(cacheOf(fs).cache.loadRecords());
+    expect(look).toHaveBeenCalledOnce();
   });
 
   it("tells of a damaged file, and replaces it with the next save", async () => {
