@@ -1,3 +1,5 @@
+import { sha256Hex } from "../../shared/json/digest";
+import { reviewTokenOf } from "../../ui/sync/records/conflict-resolution";
 import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
 import { type Words, wordsIn, wordsInFile } from "./words";
@@ -179,7 +181,8 @@ export class People {
       const words = wordsInFile((texts[path] ?? "") + (texts[conflict.createdPath!] ?? ""));
       this.words.loosen(words);
       this.words.copy(words);
-      void engine.resolveConflict({ path, conflictId, resolution });
+      const reviewToken = reviewTokenOf(texts[path] === undefined ? null : sha256Hex(texts[path]));
+      void engine.resolveConflict({ path, conflictId, resolution, reviewToken });
     },
   } as const;
 

@@ -10,8 +10,8 @@ import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
-import { sectionsOf } from "../records/conflict";
-import type { EditedVersion } from "../records/conflict-resolution";
+import { type SyncConflictRecord, sectionsOf } from "../records/conflict";
+import { type EditedVersion, reviewTokenOf } from "../records/conflict-resolution";
 import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../records/manifest";
 import { syncedFileKind } from "../records/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../records/remote-change";
@@ -33,6 +33,8 @@ interface Place {
 export interface Choice {
   readonly version: "local" | "incoming" | EditedVersion;
   readonly settles: NonNullable<ManifestEntry["settles"]>;
+  /** Of the local version that they saw. */
+  readonly reviewToken?: string;
 }
 
 const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
@@ -121,6 +123,8 @@ export class Arrival {
       if (local?.hash !== choice.version.localHash) throw fileChangedError();
       return { kind: "merged", bytes: choice.version.bytes };
     }
+    const isSeen = (token: string) => token === reviewTokenOf(local?.onDisk.sha256 ?? null);
+    if (choice?.reviewToken !== undefined && !isSeen(choice.reviewToken)) throw fileChangedError();
     if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
     // What the others had of it is no longer the same note.
     if (local && !incoming && isPrivateNote(context, path, local.bytes)) return { kind: "local", bytes: local.bytes };
@@ -301,9 +305,10 @@ export class Arrival {
     local: LocalContent | null,
     place: Place,
   ): Promise<ApplyResult> {
-    const { context, revision, entry, files } = this;
+    const { context, revision, entry, files, isSecondPlace } = this;
     const { file, contentHash, size, compression, createdAt } = revision.meta;
-    const conflict = await recordConflict(context, {
+    const open = entry?.conflict ?? null;
+    const recorded = await recordConflict(context, {
       file,
       path: place.path ?? revision.path,
       kind: conflictKind,
@@ -311,23 +316,34 @@ export class Arrival {
       local: local?.bytes ?? null,
       localHash: local?.hash ?? null,
       incoming: revision.bytes,
-      revId: revision.revId,
+      // Whatever is chosen follows the latest revision.
+      revId: (isSecondPlace && (open?.remoteRevId ?? entry?.serverRevId)) || revision.revId,
       remote: revision.bytes && { contentHash, size, compression, createdAt },
       ancestor: entry?.baseBytesRef ?? null,
-      previous: entry?.conflict ?? null,
+      previous: open,
     });
+    // The choice stays one about the latest version. The report has the other one as well.
+    const conflict = isSecondPlace && open ? joinedWith(open, recorded) : recorded;
     files.set(file, {
       ...(entry ?? newManifestEntry(file)),
-      ...(revision.bytes ? { serverPath: revision.path } : acceptedMembers(newManifestEntry(file))),
+      ...(revision.bytes
+        ? { serverPath: isSecondPlace ? entry!.serverPath : revision.path }
+        : acceptedMembers(newManifestEntry(file))),
       staysAt: place.staysAt,
       ...(place.path !== null && local ? await this.local.describe(place.path, local.onDisk.bytes, local) : NOWHERE),
       conflict,
       applying: undefined,
     });
     await this.store();
-    await context.unfinishedReports.end(conflict.conflictId);
+    await context.unfinishedReports.end(recorded.conflictId);
     return { kind: "conflicted" };
   }
+}
+
+/** An open conflict, with whose choice the section of another one goes from the report, too. */
+function joinedWith(open: SyncConflictRecord, { conflictId, createdPath }: SyncConflictRecord): SyncConflictRecord {
+  const earlier = [...new Set([...(open.earlier ?? []), conflictId])].filter((id) => id !== open.conflictId);
+  return { ...open, createdPath, ...(earlier.length > 0 && { earlier }) };
 }
 
 /** A file that gives way. One that can't have its own name here anyway is left where it is then. */

@@ -80,10 +80,19 @@ it("shows both versions of a file in conflict, and only that conflict", async ()
     content: { availability: "available", bytes: new TextEncoder().encode(text) },
     time: expect.any(Number),
   });
-  const both = { state: "active", local: version("ours"), incoming: version("theirs") };
+  const both = {
+    ...{ state: "active", local: version("ours"), incoming: version("theirs") },
+    reviewToken: expect.any(String),
+  };
   expect(await ours.inspectConflict("a.png", conflictId)).toEqual(both);
   expect(await ours.inspectConflict("a.png", "0".repeat(32))).toEqual({ state: "stale" });
   expect(await ours.inspectConflict("b.png", conflictId)).toEqual({ state: "cleared" });
+  // Whoever chose has seen another version.
+  const { reviewToken = "" } = (await ours.inspectConflict("a.png", conflictId)) as { reviewToken?: string };
+  here.put("a.png", "newer");
+  const request = { path: "a.png", conflictId, resolution: "keep-incoming", reviewToken } as const;
+  expect(await ours.resolveConflict(request)).toMatchObject({ kind: "review-required" });
+  expect(here.texts()["a.png"]).toBe("newer");
   await here.delete("a.png");
   expect(await ours.inspectConflict("a.png", conflictId)).toMatchObject({
     local: { content: { availability: "absent" } },

@@ -1,4 +1,6 @@
+import { hashOf } from "../../../shared/json/digest";
 import type { SyncConflictRecord } from "../records/conflict";
+import { reviewTokenOf } from "../records/conflict-resolution";
 import type { ConflictReview, ReviewedVersion } from "../records/conflict-review";
 import type { ManifestEntry } from "../records/manifest";
 import type { EngineInternals } from "./internals";
@@ -18,7 +20,10 @@ export async function inspectConflict(
   if (!entry || !conflict) return { state: "cleared" };
   if (conflict.conflictId !== conflictId) return { state: "stale" };
   const [local, incoming] = await Promise.all([localVersion(engine, entry), incomingVersion(engine, path, conflict)]);
-  return { state: "active", local, incoming };
+  const { availability } = local.content;
+  const isRead = availability === "available";
+  const sha256 = isRead ? await hashOf(local.content.bytes) : availability === "absent" ? null : entry.contentHash;
+  return { state: "active", local, incoming, reviewToken: reviewTokenOf(sha256) };
 }
 
 async function localVersion({ vault }: EngineInternals, { path }: ManifestEntry): Promise<ReviewedVersion> {

@@ -42,7 +42,7 @@ export async function resolveConflict(
   request: ConflictResolutionRequest,
   fetched: Uint8Array | null = null,
 ): Promise<ConflictResolutionResult> {
-  const { path, conflictId, resolution } = request;
+  const { path, conflictId, resolution, reviewToken } = request;
   if (!CONFLICT_RESOLUTIONS.includes(resolution)) return { ...request, kind: "invalid-request", reason: "resolution" };
   const entry = conflictAt(engine, path);
   const conflict = entry?.conflict;
@@ -64,11 +64,15 @@ export async function resolveConflict(
   // The last choice may have been about another report, which nobody else would take away.
   const before = entry.settles?.report === conflict.createdPath ? undefined : entry.settles;
   for (const section of before?.sections ?? []) await engine.unfinishedReports.begin(section, before!.report);
-  const choice = { version, settles: { report: conflict.createdPath, sections } };
+  const choice: Choice = {
+    version,
+    settles: { report: conflict.createdPath, sections },
+    ...(reviewToken !== undefined && { reviewToken }),
+  };
   const result = await new Arrival(engine, incoming, entry, {}, choice).run();
   if (result.kind === "retry") {
     engine.lookNow(result.look);
-    if (resolution === "manual") return { ...request, kind: "review-required" };
+    if (resolution === "manual" || reviewToken !== undefined) return { ...request, kind: "review-required" };
     return { ...request, kind: "retryable-failure", stage: "source-read", retryable: true, resolutionApplied: false };
   }
   return { ...request, kind: "resolved", report: report === null ? "missing" : "archived" };

@@ -7,6 +7,11 @@ export const CONFLICT_RESOLUTIONS = [
 ] as const;
 export type ConflictResolution = (typeof CONFLICT_RESOLUTIONS)[number];
 
+/** Names a version by its content. Null stands for no file. */
+export function reviewTokenOf(sha256: string | null): string {
+  return sha256 ?? "absent";
+}
+
 export interface ConflictResolutionRequest {
   readonly path: string;
   /** The conflict that the person saw: another one is left alone. */
@@ -14,6 +19,7 @@ export interface ConflictResolutionRequest {
   readonly resolution: ConflictResolution;
   /** Goes with "manual". */
   readonly edited?: EditedVersion;
+  /** Of the review on which the choice rests. */
   readonly reviewToken?: string;
 }
 

@@ -9,7 +9,13 @@ export interface ReviewedVersion {
 
 /** A conflict as the person sees it who chooses. */
 export type ConflictReview =
-  | { readonly state: "active"; readonly local: ReviewedVersion; readonly incoming: ReviewedVersion }
+  | {
+      readonly state: "active";
+      readonly local: ReviewedVersion;
+      readonly incoming: ReviewedVersion;
+      /** Names the local version, which may be another one by the time of the choice. */
+      readonly reviewToken?: string;
+    }
   | { readonly state: "cleared" }
   /** Another conflict of the file took its place. */
   | { readonly state: "stale" };

@@ -132,10 +132,15 @@ class ConflictReviewModal {
   private async choose(resolution: ConflictResolution, edited?: EditedVersion): Promise<boolean> {
     const { path, sync, shell, status } = this;
     if (!this.shown) return false;
-    const { conflictId } = this.shown;
+    const { conflictId, review } = this.shown;
+    const { reviewToken } = review;
     this.allowChoice(false);
     status.textContent = "Applying your choice…";
-    const result = await sync.review()?.resolveConflict({ path, conflictId, resolution, ...(edited && { edited }) });
+    const result = await sync.review()?.resolveConflict({
+      ...{ path, conflictId, resolution },
+      ...(edited && { edited }),
+      ...(reviewToken !== undefined && { reviewToken }),
+    });
     switch (result?.kind) {
       case "resolved":
       case "no-longer-active":
