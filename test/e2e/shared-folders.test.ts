@@ -24,6 +24,7 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await setUpSharing(ada.page, bob.page);
   await acceptSharedFolder(bob, "ada@example.org shared Projects", shares);
   await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
+  await bob.page.getByText("Can edit · Ready to sync").waitFor();
   const copy = path.join(shares, "ada@example.org/Projects/Projects/Plan.md");
   await expect.poll(() => readFile(copy, "utf8").catch(() => "")).toContain("xylophone");
   await bob.page.reload();

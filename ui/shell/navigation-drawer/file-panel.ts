@@ -26,6 +26,7 @@ import { showFilePlacementPickerDialog, showFolderPickerDialog } from "./placeme
 import { placementsOf } from "./placement-vault";
 import { listenForBands } from "./rubber-band";
 import { SearchBox } from "./search-box";
+import { createSharedVaultDetails } from "./shared-vault-details";
 import { listenToDrags } from "./tree-drag";
 import { listenToTree } from "./tree-input";
 import { createVaultHeader } from "./vault-header";
@@ -187,6 +188,7 @@ export class FilePanel {
       "aside",
       { id: "file-panel", "aria-label": "Files", onKeydown: (event) => this.keyPressed(event) },
       header,
+      createSharedVaultDetails(),
       this.searchBox.elements,
       this.zoomSlot,
       buildElement("div", { class: "fp-body" }, this.tree.element, this.emptySlot),

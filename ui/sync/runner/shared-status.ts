@@ -45,6 +45,10 @@ export function sharedPolicy(
   return createSharedWorkspacePolicy({ originVaultId, role, controlGeneration, roots: folders });
 }
 
-function roleIn({ role }: SharedWorkspaceBinding, state: SharedWorkspaceState): SharedWorkspaceBinding["role"] {
+/** What somebody may do with the files now, whatever they might before. */
+export function roleIn(
+  { role }: Pick<SharedWorkspaceBinding, "role">,
+  state: SharedWorkspaceState,
+): SharedWorkspaceBinding["role"] {
   return OVER.includes(state) ? "viewer" : role;
 }

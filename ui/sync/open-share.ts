@@ -1,0 +1,24 @@
+import { windowVault } from "../shell/window-vault";
+import { type SharedWorkspaceSummary, sharedWorkspaceSummary } from "./records/shared-workspace";
+import type { WorkspaceSyncStatus } from "./records/sync-handle";
+import { roleIn } from "./runner/shared-status";
+import { describeSharedWorkspaceStatus } from "./screens/share/shared-workspace-status";
+import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
+
+type SharedStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
+
+/** Whose folder the window shows, and how things stand with it; null where the folder doesn't say. */
+export async function describeOpenShare(status: SharedStatus): Promise<SharedWorkspaceSummary | null> {
+  const { state } = status;
+  const role = roleIn(status, state);
+  const fs = windowVault.storage.getVaultAdapters()?.fs;
+  const metadata = fs && (await readSharedWorkspaceMetadata(fs));
+  if (!metadata) return null;
+  // Until the server has answered, the folder is what it was last.
+  const isKnown = state !== "starting" && state !== "offline";
+  const { heading } = describeSharedWorkspaceStatus(state, role, { kind: "online" });
+  return sharedWorkspaceSummary(
+    { ...metadata, role },
+    ...(isKnown ? [state === "running" ? "Ready to sync" : heading] : []),
+  );
+}
