@@ -56,6 +56,7 @@ export class ModelShareEngine implements ModelEngine {
         const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
         if (!admission.ok) throw new WithheldError(admission.code);
       },
+      reconnect() {},
       takesIn: async () => true,
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
     });

@@ -37,6 +37,7 @@ async function publish(bench: Bench, count: number): Promise<{ readonly ours: nu
       vault: createSyncedVault(fs, data),
       handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
       transfer: { upload: async () => {}, download: async () => new Uint8Array() } as never,
+      reconnect() {},
       admit: (path, bytes) => orWithhold(data.prepareOwnerSharePublication(path, bytes, [FOLDER])),
       takesIn: async () => true,
       send: async (message) => {

@@ -11,7 +11,7 @@ import type { SyncRunnerOptions } from "./sync-runner";
 export interface ShareConnectionOptions
   extends Pick<SyncRunnerOptions, "network" | "serverUrl" | "session" | "client">,
     Pick<ServerLineOptions<unknown>, "refusals">,
-    Omit<ShareEndpointOptions, "codec" | "transfer" | "send" | "onNewGeneration" | "onError" | "now"> {
+    Omit<ShareEndpointOptions, "codec" | "transfer" | "send" | "reconnect" | "onNewGeneration" | "onError" | "now"> {
   readonly keys: ShareKeys;
   onLine?(state: LineState): void;
   /** The share has another key by now, or this account is no longer in it. */
@@ -44,6 +44,11 @@ export class ShareConnection {
       codec,
       transfer: new BlobTransfer(options.serverUrl),
       send: (message) => line.send(message as object),
+      reconnect() {
+        if (line.state.kind !== "open") return;
+        line.suspend();
+        line.resume();
+      },
       onProgress: () => {
         connection.changed();
         options.onProgress?.();

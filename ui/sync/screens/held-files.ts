@@ -24,6 +24,7 @@ const PROBLEMS: Readonly<Record<string, string>> = {
   "cannot-be-written": "this device couldn't write it",
   "not-beside-its-notes": "it shows notes or files that aren't here",
   "content-unreachable": "its content couldn't be fetched",
+  path: "it can't be used here",
 };
 const UNREADABLE = "it couldn't be read";
 

@@ -27,6 +27,12 @@ export class ShareCursor {
     return typeof cursor === "string" && isComplete ? cursor : null;
   }
 
+  /** The next line brings whatever this device doesn't have. */
+  async forget(): Promise<void> {
+    this.pages.clear();
+    await this.state.write(this.scope, new Map([[CURSOR_KEY, undefined]]));
+  }
+
   /** A new line begins where the last stored cursor is. */
   restart(): void {
     this.pages.clear();

@@ -30,7 +30,7 @@ class Device {
 
   constructor(
     readonly person: TestPerson,
-    private readonly codec: ShareFileCodec,
+    public codec: ShareFileCodec,
     private readonly folder: string,
     files: Readonly<Record<string, string>> = {},
   ) {
@@ -58,6 +58,7 @@ class Device {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
         setImmediate(() => line.send?.(JSON.parse(text)));
       },
+      reconnect: () => void this.stop().then(() => this.start()),
       onError: (error) => expect.fail(String(error)),
       now: Date.now,
     });
@@ -193,6 +194,23 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   await expect.poll(() => mine.files).toEqual({ "good.md": "good" });
   expect(Object.keys(mine.fs.texts())).toEqual(["Projects/.keep", "Projects/good.md"]);
   expect(mine.progress.quarantinedRevisions).toHaveLength(4);
+});
+
+it("fetches again what was set aside, once somebody has an application that can read it", async () => {
+  const { anna, mine, forge } = await openFolder();
+  await mine.stop();
+  await forge({ bytes: bytesOf("x".repeat(20)) });
+  const older = await createShareFileCodec(KEY, { maxPlaintextBytes: 10 });
+  const device = await new Device(anna, older, "Projects").start();
+  await expect
+    .poll(() => device.progress)
+    .toMatchObject({ quarantinedRevisions: [{ path: expect.stringContaining("Unreadable file") }] });
+  device.codec = await createShareFileCodec(KEY);
+  await device.stop();
+  await device.start();
+  await device.endpoint.retryQuarantinedRevision(device.progress.quarantinedRevisions[0]!.path);
+  await expect.poll(() => device.files).toEqual({ "x.md": "x".repeat(20) });
+  expect(device.progress.quarantinedRevisions).toEqual([]);
 });
 
 it("keeps what was changed and not sent yet when another device of the owner has brought the file first", async () => {

@@ -61,6 +61,8 @@ export interface ShareEndpointOptions
   readonly transfer: BlobTransfer;
   /** Resolves once the line has taken the message. */
   send(message: ShareClientFrame | Uint8Array): Promise<void>;
+  /** Begins the line anew, if there is one. */
+  reconnect(): void;
   /** Fails with a `WithheldError` for a file of the vault that may not go to the members. */
   admit(path: string, bytes: Uint8Array): Promise<void>;
   /** Whether a file of the others that lies beside a note, such as a canvas, may come into the vault. */
@@ -236,7 +238,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   async retryQuarantinedRevision(path: string): Promise<void> {
     const at = this.find(path);
-    await at?.engine.retryQuarantinedRevision(at.path);
+    if (!at) return;
+    await at.engine.retryQuarantinedRevision(at.path);
+    // The server can't be asked for a file of which only the name is known.
+    await this.cursor.forget();
+    this.options.reconnect();
   }
 
   async dismissQuarantinedRevision(path: string): Promise<void> {

@@ -130,7 +130,7 @@ export class ShareRemote implements SyncRemote {
     const deleted = revision.deleted || (isOpen && meta.trashedAt !== undefined);
     const { encryptedContent, blobRef } = deleted ? NOTHING : revision;
     const received: FileRevision = {
-      ...{ vaultId: shareSpaceId, path: isOpen ? meta.relativePath : pathToken, deviceId: "" },
+      ...{ vaultId: shareSpaceId, path: isOpen ? meta.relativePath : unreadableName(pathToken), deviceId: "" },
       ...{ revId, parentRevId, encryptedContent, blobRef, encryptedMeta, deleted, serverClock, createdAt },
     };
     this.received.set(received, { revision, meta });
@@ -381,6 +381,11 @@ export class ShareRemote implements SyncRemote {
     this.addresses.set(file, known);
     return known;
   }
+}
+
+/** What a file is called whose name nobody here can open. */
+function unreadableName(pathToken: string): string {
+  return `Unreadable file ${pathToken.slice(0, 8)}`;
 }
 
 const NOTHING = { encryptedContent: null, blobRef: null };
