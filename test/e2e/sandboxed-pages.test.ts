@@ -70,7 +70,9 @@ const shelf = (greeting: string, changes: object = {}, first = "") =>
         if (context.initialState?.kind === "file-viewer") {
           document.querySelector("h1").textContent = context.initialState.content.text;
         } else if (context.role.kind === "view") {
-          ask("notes.get", { id: "a" }).then(({ title }) => { document.querySelector("h1").textContent = title; });
+          const { resources } = __QUIMBEL_SANDBOX__;
+          const isOwn = resources["page.css"].startsWith("blob:");
+          ask("notes.get", { id: "a" }).then(({ title }) => { document.querySelector("h1").textContent = isOwn && title; });
         } else {
           const declaration = { id: "greet", title: "Greet the shelf" };
           ask("commands.register", { declaration }).then(({ streamId }) => streams.set(streamId, async (event) => {

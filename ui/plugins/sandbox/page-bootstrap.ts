@@ -88,7 +88,9 @@ export const BOOTSTRAP_SCRIPT = `
       isReady = true;
       report("ready");
     };
-    Object.defineProperty(globalThis, "__QUIMBEL_SANDBOX__", { value: Object.freeze({ port, context, loaded }) });
+    const resources = Object.freeze(Object.fromEntries(addresses));
+    const value = Object.freeze({ port, context, resources, loaded });
+    Object.defineProperty(globalThis, "__QUIMBEL_SANDBOX__", { value });
     void Promise.all(styled).then(() => {
       for (const { kind, source } of plan.scripts) {
         const script = document.createElement("script");

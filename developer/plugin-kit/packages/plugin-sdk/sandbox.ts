@@ -11,12 +11,15 @@ export interface SandboxBootstrapValue {
     readonly role: { readonly kind: "controller" | "view" };
     readonly initialState: JsonValue | null;
   };
+  readonly resources: Readonly<Record<string, string>>;
 }
 
 /** A page runs once for the whole plug-in, where it takes commands and jobs, and once for each view that is open. */
 export type SandboxBootstrapCallbackContext = {
   /** The state with which the view begins. */
   readonly initialState: JsonValue | null;
+  /** The addresses of the package's own files, by their paths, such as for pictures that a script shows. */
+  readonly resources: Readonly<Record<string, string>>;
   /** Ends with the page. */
   readonly signal: AbortSignal;
 } & (
@@ -29,7 +32,7 @@ export type SandboxActivate = (context: SandboxBootstrapCallbackContext) => Prom
 
 /** Connects a page with the application, and has it begin. */
 export async function bootstrapSandboxPlugin(
-  { port, context }: SandboxBootstrapValue,
+  { port, context, resources }: SandboxBootstrapValue,
   activate: SandboxActivate,
 ): Promise<void> {
   const client = new SandboxRpcClient(port);
@@ -38,7 +41,8 @@ export async function bootstrapSandboxPlugin(
   const { kind } = context.role;
   const api = createSandboxApi(client, kind === "controller" ? "page-controller" : "page-view");
   const { initialState } = context;
-  const cleanUp = await activate({ kind, api, initialState, signal: ending.signal } as SandboxBootstrapCallbackContext);
+  const { signal } = ending;
+  const cleanUp = await activate({ kind, api, initialState, resources, signal } as SandboxBootstrapCallbackContext);
   if (ending.signal.aborted) cleanUp();
   else ending.signal.addEventListener("abort", () => cleanUp(), { once: true });
 }
