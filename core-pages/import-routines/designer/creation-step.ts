@@ -3,6 +3,7 @@ import { isInFolder } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { parseTemplate, renderTemplate, templateColumns } from "../../../ui/import/preview/template";
 import { MAX_IMPORT_CREATE_TITLE_CODE_UNITS } from "../../../ui/import/routines/limits";
+import { isTitleIdentity } from "../../../ui/import/routines/names";
 import type { TabularValue } from "../../../ui/import/tables/values";
 import { createTemplates, expandTemplatePlaceholders } from "../../../ui/note-actions/templates";
 import { buildElement } from "../../../ui/shell/kit/build-element";
@@ -68,7 +69,11 @@ function createFolder(state: DesignerState): HTMLElement {
 
 function createTitle(state: DesignerState): HTMLElement {
   const { draft, sample } = state;
-  const { create, headers } = draft;
+  const { create, headers, identity } = draft;
+  if (isTitleIdentity(identity)) {
+    const text = `New notes get their titles from “${identity.sourceField}”, by which the next import finds them.`;
+    return buildElement("p", { class: "kit-field-hint", text });
+  }
   const example = buildElement("p", { class: "kit-field-hint", role: "status" });
   const input = createTextInput(
     create.titleTemplate,

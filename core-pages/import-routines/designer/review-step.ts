@@ -18,7 +18,7 @@ export function createReviewStep(state: DesignerState): HTMLElement {
     ["Scope", scopeSummary(input) || "Not selected"],
     ["Identity", `${identity.sourceField || "Not selected"} → ${identity.property || "Not selected"} (${typeName})`],
     ["Mappings", `${confirmed} confirmed${rest > 0 ? `; ${rest} still need review` : ""}`],
-    ["New notes", create.enabled ? `In “${create.folder}”, called ${create.titleTemplate}` : "None are made"],
+    ["New notes", create.enabled ? `In “${create.folder}”, called ${input.create.titleTemplate}` : "None are made"],
   ] as const;
   const hasProblem = Object.values(errors).some((message) => message);
   return buildElement("div", { class: "import-step" }, [

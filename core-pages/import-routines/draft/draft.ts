@@ -1,4 +1,4 @@
-import { foldedName } from "../../../ui/import/routines/names";
+import { foldedName, isTitleIdentity } from "../../../ui/import/routines/names";
 import type {
   AuditSelection,
   ImportMapping,
@@ -168,8 +168,7 @@ export type DraftErrorKey =
 export function validateRoutineDraft(draft: RoutineDraft, writable: ReadonlySet<string> | null): DraftErrors {
   const { source, identity, create, scope } = draft;
   const isBlank = (text: string) => text.trim() === "";
-  const hasUnknownIdentity =
-    create.enabled && identity.property !== "" && writable !== null && !writable.has(identity.property);
+  const isKnown = identity.property === "" || isTitleIdentity(identity) || writable?.has(identity.property) !== false;
   const problems: readonly (readonly [DraftErrorKey, boolean, string])[] = [
     ["name", isBlank(draft.name), "Give this routine a name."],
     ["headers", draft.headers.length === 0, "Enter or detect at least one source header."],
@@ -177,7 +176,7 @@ export function validateRoutineDraft(draft: RoutineDraft, writable: ReadonlySet<
     ["identityProperty", identity.property === "", "Choose the Matching note property."],
     [
       "identityProperty",
-      hasUnknownIdentity,
+      create.enabled && !isKnown,
       "Choose or create a writable matching property before creating new notes.",
     ],
     [
@@ -188,9 +187,14 @@ export function validateRoutineDraft(draft: RoutineDraft, writable: ReadonlySet<
     ["asset", !source.filePerRun && !source.assetPath, "Choose an indexed vault file, or select a file each run."],
     ["sheet", source.kind === "xlsx" && isBlank(source.sheet), "Choose an Excel worksheet."],
     ["createFolder", create.enabled && isBlank(create.folder), "Choose a destination folder for new notes."],
-    ["titleTemplate", create.enabled && isBlank(create.titleTemplate), "Give new notes a title template."],
+    ["titleTemplate", create.enabled && isBlank(titleTemplateOf(draft)), "Give new notes a title template."],
   ];
   return Object.fromEntries(problems.filter(([, isProblem]) => isProblem).map(([key, , message]) => [key, message]));
+}
+
+/** Notes that are found by their titles have them from the column that says which note is meant. */
+function titleTemplateOf({ identity, create }: RoutineDraft): string {
+  return isTitleIdentity(identity) ? `{{${identity.sourceField}}}` : create.titleTemplate.trim();
 }
 
 export function draftToRoutineInput(draft: RoutineDraft): ImportRoutineInput {
@@ -215,7 +219,7 @@ export function draftToRoutineInput(draft: RoutineDraft): ImportRoutineInput {
     create: {
       enabled: create.enabled,
       folder: create.folder.trim(),
-      titleTemplate: create.titleTemplate.trim(),
+      titleTemplate: titleTemplateOf(draft),
       templateId: create.templateId || null,
       bodyTemplate: create.bodyTemplate || null,
       defaults: create.defaults,

@@ -11,6 +11,7 @@ import {
   MAX_IMPORT_PREVIEW_ROWS,
   MAX_IMPORT_SOURCE_LABEL_CODE_UNITS,
 } from "../routines/limits";
+import { isTitleIdentity } from "../routines/names";
 import type { ImportRoutine } from "../routines/routine";
 import { materialConfigurationSignature } from "../routines/signature";
 import { type PreparedTableRowIssue, prepareTableSteps, type TypedRow } from "../tables/prepare-table";
@@ -77,9 +78,10 @@ class Planning<Scope> {
       properties,
       fingerprint: source.fingerprint,
       signature: materialConfigurationSignature(routine),
-      isCreateProtected: [routine.identity.property, ...Object.keys(routine.create.defaults)].some(
-        (property) => !properties.get(property)?.writable,
-      ),
+      isCreateProtected: [
+        ...(isTitleIdentity(routine.identity) ? [] : [routine.identity.property]),
+        ...Object.keys(routine.create.defaults),
+      ].some((property) => !properties.get(property)?.writable),
     };
     const rows = prepared.rowIssues.map((issue) => issueRow(context, issue));
     const readable: ReadableRow[] = [];

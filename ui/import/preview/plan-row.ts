@@ -1,6 +1,6 @@
 import { deepFreeze } from "../../../shared/json/values";
 import { MAX_IMPORT_CREATE_BODY_CODE_UNITS, MAX_IMPORT_CREATE_TITLE_CODE_UNITS } from "../routines/limits";
-import { isDestinationFolder } from "../routines/names";
+import { isDestinationFolder, isTitleIdentity } from "../routines/names";
 import type { ImportMapping, ImportRoutine } from "../routines/routine";
 import { convertCell } from "../tables/convert-cell";
 import type { TypedRow } from "../tables/prepare-table";
@@ -181,7 +181,9 @@ function createOperation(
   const { create, identity } = context.routine;
   const { folder, titleTemplate, bodyTemplate } = create;
   if (!isDestinationFolder(folder)) return "invalid-create-destination";
-  const title = renderTemplate(titleTemplate, fields, MAX_IMPORT_CREATE_TITLE_CODE_UNITS);
+  const title = isTitleIdentity(identity)
+    ? String(place.identity)
+    : renderTemplate(titleTemplate, fields, MAX_IMPORT_CREATE_TITLE_CODE_UNITS);
   if (title === null || title.trim() === "" || /[\u0000-\u001f\u007f/\\]/.test(title)) return "invalid-create-title";
   const body = bodyTemplate === null ? null : renderTemplate(bodyTemplate, fields, MAX_IMPORT_CREATE_BODY_CODE_UNITS);
   if (body === null && bodyTemplate !== null) return "invalid-create-body";

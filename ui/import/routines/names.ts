@@ -1,5 +1,6 @@
 import { isHiddenVaultPath, MAX_PATH_BYTES, normalizePathSegments, utf8Length } from "../../../shared/fs/paths";
 import { MAX_PROPERTY_NAME } from "./limits";
+import type { ImportIdentity } from "./routine";
 
 /** The form of the ids of routines, mappings, runs and approvals. */
 export function isIdentifier(value: unknown): value is string {
@@ -41,4 +42,12 @@ export function isShownVaultPath(value: unknown): value is string {
 /** Where new notes may go; the empty text is the vault's root. */
 export function isDestinationFolder(value: unknown): value is string {
   return value === "" || isShownVaultPath(value);
+}
+
+/**
+ * Whether rows find their notes by title. No import changes titles, so that a new note is called what its row says there,
+ * or the next import would make it once more.
+ */
+export function isTitleIdentity({ property, type }: Pick<ImportIdentity, "property" | "type">): boolean {
+  return property === "title" && type === "string";
 }

@@ -60,6 +60,21 @@ function importer({ data }: TestVault, csv: string) {
 
 const classes = ({ rows }: ImportPreviewV1) => rows.map(({ classification }) => classification);
 
+it("makes notes that are found by their titles, and finds them again", async () => {
+  const vault = await open({ "Books/Emma.md": "A file without a header" });
+  const routine = await vault.data.createImportRoutine({
+    ...input,
+    identity: { sourceField: "Name", property: "title", type: "string" },
+    create: { ...input.create, enabled: true, folder: "Books", titleTemplate: "{{ID}}" },
+  });
+  const { plan, apply } = importer(vault, "ID,Name,Amount\n1,Emma,2\n2, 1984 ,3\n");
+  const preview = await plan(routine);
+  expect(preview.rows.map(({ classification }) => classification)).toEqual(["update", "create"]);
+  expect((await apply(preview)).status).toBe("applied");
+  expect(await vault.text("Books/1984.md")).toContain("amount: 3");
+  expect((await plan(routine)).rows.map(({ classification }) => classification)).toEqual(["unchanged", "unchanged"]);
+});
+
 it("updates and creates notes, and finds them all as they should be the next time", async () => {
   const vault = await open({
     "Ada.md": noteText("a", "Ada", "Hers", 'customer: "001"\namount: 1\n'),
