@@ -148,6 +148,7 @@ function createRow(shown: ShownRow, choice: RowChoice | null, openNote: (noteId:
   const labels: Readonly<Record<string, string>> = choice ? CLASSIFICATION_LABELS : OUTCOME_LABELS;
   const leaves = row?.willLeaveScope === true || (operation?.kind === "update" && operation.willLeaveScope);
   const cell = (...children: ElementChild[]) => buildElement("td", null, children);
+  const name = (child: ElementChild) => buildElement("td", { class: "import-name" }, child);
   return buildElement("tr", { "data-status": key }, [
     choice ? cell(operation ? choice.createRowBox(operation.operationId, operation.sourceRow) : "—") : null,
     cell(
@@ -155,8 +156,8 @@ function createRow(shown: ShownRow, choice: RowChoice | null, openNote: (noteId:
       leaves ? buildElement("span", { class: "kit-chip import-leaves", text: "Will leave scope" }) : null,
     ),
     cell(source ? String(source.sourceRow) : "—"),
-    cell(source && source.identity !== null ? propertyValueText(source.identity) : "—"),
-    cell(createTarget(row, operation, status, openNote)),
+    name(source && source.identity !== null ? propertyValueText(source.identity) : "—"),
+    name(createTarget(row, operation, status, openNote)),
     cell(createChanges(operation)),
     buildElement("td", { class: "import-explanation", text: explanation }),
   ]);
