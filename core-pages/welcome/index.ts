@@ -1,10 +1,11 @@
 import { messageOf } from "../../shared/error-message";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
-import { createIcon } from "../../ui/shell/kit/icons";
-import { requestVaultFolder } from "../../ui/shell/vault-folder";
+import { createIcon, type IconName } from "../../ui/shell/kit/icons";
+import { canChooseVaultFolder, requestVaultFolder } from "../../ui/shell/vault-folder";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../ui/vault/startup/device-keys";
+import { VAULT_FOLDER_CHANGED } from "../../ui/vault/startup/vault-folder";
 import "./welcome.css";
 
 type Screen = "welcome" | "path-choice" | "local-ready";
@@ -33,19 +34,21 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   }
 
   function choice() {
-    const folder = buildElement(
-      "button",
-      { type: "button", class: "welcome-card", onClick: (event) => pickFolderAndContinue(event.currentTarget) },
-      createIcon("folder-open", 24),
-      buildElement("span", { class: "welcome-card-title", text: "Pick a vault folder" }),
-      buildElement("span", {
-        class: "welcome-card-text",
-        text: "Store your notes as plain markdown files on disk. Free forever for local use.",
-      }),
-    );
+    // Browsers of phones give no page a folder, and some others neither.
+    const card = canChooseVaultFolder()
+      ? createCard("folder-open", {
+          title: "Pick a vault folder",
+          text: "Store your notes as plain markdown files on disk. Free forever for local use.",
+          onClick: pickFolderAndContinue,
+        })
+      : createCard("files", {
+          title: "Store in this browser",
+          text: "Notes are stored securely inside the browser.",
+          onClick: keepInBrowser,
+        });
     return [
       buildElement("h1", { text: "How would you like to use Quimbel?" }),
-      folder,
+      card,
       error !== null && buildElement("p", { class: "kit-notice kit-notice--warning", role: "alert", text: error }),
     ];
   }
@@ -57,9 +60,15 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     ];
   }
 
-  async function pickFolderAndContinue(card: EventTarget | null): Promise<void> {
-    // A second folder dialog over the first would choose two vaults in turn.
-    (card as HTMLButtonElement).disabled = true;
+  async function keepInBrowser(): Promise<void> {
+    // Without that, a browser may clear notes away when the disk fills up.
+    await navigator.storage.persist?.().catch(() => false);
+    writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, "opfs-dev");
+    window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED));
+    finish();
+  }
+
+  async function pickFolderAndContinue(): Promise<void> {
     error = null;
     try {
       await requestVaultFolder();
@@ -71,6 +80,10 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
       return;
     }
     writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, "folder");
+    finish();
+  }
+
+  function finish(): void {
     show("local-ready");
     window.dispatchEvent(new CustomEvent("quimbel:welcome-complete"));
   }
@@ -81,6 +94,28 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
       closed = true;
     },
   };
+}
+
+interface Card {
+  readonly title: string;
+  readonly text: string;
+  onClick(): Promise<void>;
+}
+
+function createCard(icon: IconName, { title, text, onClick }: Card): HTMLElement {
+  const card = buildElement(
+    "button",
+    { type: "button", class: "welcome-card" },
+    createIcon(icon, 24),
+    buildElement("span", { class: "welcome-card-title", text: title }),
+    buildElement("span", { class: "welcome-card-text", text }),
+  );
+  card.addEventListener("click", () => {
+    // A second folder dialog over the first would choose two vaults in turn.
+    card.disabled = true;
+    void onClick();
+  });
+  return card;
 }
 
 function wasCancelled(error: unknown): boolean {

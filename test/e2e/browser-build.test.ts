@@ -14,19 +14,20 @@ async function prepareBrowser(options: Parameters<typeof chromium.launchPersiste
   onTestFinished(() => server.close());
   const profile = await mkdtemp(path.join(os.tmpdir(), "quimbel-browser-"));
   onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
-  return async (query = "") => {
+  return async () => {
     const launched = { executablePath: findBrowser(process.env)!, chromiumSandbox: false, ...options };
     const browser = await chromium.launchPersistentContext(profile, launched);
     onTestFinished(() => browser.close());
     const page = browser.pages()[0]!;
     page.setDefaultTimeout(PATIENCE_MS);
     // Nobody is there to press in the browser's own dialog.
-    await page.addInitScript(() => {
+    await page.addInitScript((isPhone) => {
+      if (isPhone) return void Reflect.deleteProperty(window, "showDirectoryPicker");
       const pick = async () =>
         (await navigator.storage.getDirectory()).getDirectoryHandle("My notes", { create: true });
       Object.assign(window, { showDirectoryPicker: pick });
-    });
-    await page.goto(server.address + query);
+    }, options.isMobile === true);
+    await page.goto(server.address);
     return { browser, page };
   };
 }
@@ -80,10 +81,13 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   await again.getByRole("dialog").getByText("My notes").first().waitFor();
 });
 
-it("has shortcuts beside the text of a phone, which leave the keyboard where it is", async () => {
+it("keeps notes in the browser of a phone, with menus and shortcuts for fingers", async () => {
   const phone = { viewport: { width: 390, height: 740 }, hasTouch: true, isMobile: true };
   const start = await prepareBrowser(phone);
-  const { page } = await start("?storage=opfs");
+  const { page } = await start();
+  await page.getByRole("button", { name: "Get started" }).tap();
+  await page.getByRole("button", { name: "Store in this browser" }).tap();
+  await page.getByText("No note selected").waitFor();
   await page.getByRole("button", { name: "Notes", exact: true }).tap();
   await page.getByRole("treeitem", { name: "notes" }).tap();
   const note = page.getByRole("treeitem", { name: "Writing" });
