@@ -36,19 +36,30 @@ export class LivePluginLoader {
         this.ports.onFailure(pluginId, toHostError(error));
       },
     });
-    const startPage: LoadedPagePlugin["startPage"] = async (start) => {
-      this.take(pluginId, start.activation.scope);
+    /** Its author hears what went wrong; the host gets it in words of its own. */
+    const explained = async (work: () => Promise<void>) => {
       try {
-        await plugin.start(start);
+        await work();
       } catch (error) {
         if (!(error instanceof LivePluginEvaluatorError)) throw error;
         tell(error.message);
         throw toHostError(error);
       }
     };
+    try {
+      await explained(() => plugin.load());
+    } catch (error) {
+      plugin.release();
+      throw error;
+    }
+    const startPage: LoadedPagePlugin["startPage"] = (start) =>
+      explained(async () => {
+        this.take(pluginId, start.activation.scope);
+        await plugin.start(start);
+      });
     return {
       load: async () => Object.freeze<LoadedPagePlugin>({ digest, manifest, startPage }),
-      release: async () => undefined,
+      release: async () => plugin.release(),
     };
   }
 

@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { buildElement } from "../../shell/kit/build-element";
+import type { PluginScope } from "../contracts/scope";
 import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
 import type { PageActivation } from "../host/loaded-plugin";
 import { tellViewFailure } from "../host/panes";
@@ -41,6 +42,10 @@ interface ShownView {
  */
 export class LivePlugin {
   private worker: LiveWorkerClient | null = null;
+  /** Whether the worker ends with a scope. */
+  private isOwned = false;
+  /** The scope in which the plug-in has started. */
+  private started: PluginScope | null = null;
   private readonly views = new Map<string, ShownView>();
 
   constructor(private readonly ports: LivePluginPorts) {}
@@ -60,11 +65,9 @@ export class LivePlugin {
     await complete;
   }
 
-  /** Runs the script, and answers when it has been activated. */
-  async run(activation: ActivationRequest, methods: Partial<PluginMethods>): Promise<void> {
-    const { scope } = activation;
-    let hasStarted = false;
-    const worker = new LiveWorkerClient({
+  /** Reads the script in a worker. That takes the longer the larger it is, and begins nothing of it. */
+  async load(): Promise<void> {
+    this.worker = new LiveWorkerClient({
       timers: PLATFORM_TIMERS,
       createWorker: () => this.ports.createWorker(),
       onUiRequest: (request) => this.draw(request),
@@ -73,13 +76,30 @@ export class LivePlugin {
         if (reason.code === "live.cancelled") return;
         for (const view of [...this.views.values()]) view.fail(reason);
         // An update that fails on trial leaves the version that runs alone.
-        if (hasStarted && scope.committed) this.ports.onFailure(reason);
+        if (this.started?.committed) this.ports.onFailure(reason);
       },
     });
-    this.worker = worker;
+    await this.worker.load(this.ports.content.javascript);
+  }
+
+  /** Activates the script, once it has been read. From then on it ends with its scope. */
+  async run(activation: ActivationRequest, methods: Partial<PluginMethods>): Promise<void> {
+    const worker = this.requireWorker();
+    const { scope } = activation;
     scope.trackComponent(() => worker.close());
-    await worker.start(this.ports.content.javascript, connect({ ...activation, caller: "live-controller" }, methods));
-    hasStarted = true;
+    this.isOwned = true;
+    await worker.activate(connect({ ...activation, caller: "live-controller" }, methods));
+    this.started = scope;
+  }
+
+  /** To be called once nobody activates it any more. */
+  release(): void {
+    if (!this.isOwned) this.worker?.close();
+  }
+
+  private requireWorker(): LiveWorkerClient {
+    if (this.worker) return this.worker;
+    throw new LivePluginEvaluatorError("live.cancelled", "The live plugin worker is not active.");
   }
 
   /** Shows a view in an element. The answer ends it. */
@@ -91,8 +111,7 @@ export class LivePlugin {
     narrow: (methods: ActivationServices["methods"]) => ActivationServices["methods"] = (methods) => methods,
   ): Promise<{ destroy(): void }> {
     const { plugin, manifest } = activation;
-    const worker = this.worker;
-    if (!worker) throw new LivePluginEvaluatorError("live.cancelled", "The live plugin worker is not active.");
+    const worker = this.requireWorker();
     const { initialState } = place;
     const { bytes } = asPlainObject(asPlainObject(initialState)["content"]);
     if (bytes instanceof Uint8Array && bytes.length > MAX_FILE_BYTES) {

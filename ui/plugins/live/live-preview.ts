@@ -61,6 +61,7 @@ export async function openLivePreview(
     },
   });
   try {
+    await live.load();
     // Its commands and jobs aren't run: they could do anything.
     const registrations = { "commands.register": () => NOTHING, "jobs.register": () => NOTHING };
     await live.run(activation, { ...withoutEffects(openServices(activation).methods), ...registrations });
@@ -83,6 +84,7 @@ export async function openLivePreview(
     }
   } catch (error) {
     dispose();
+    live.release();
     throw toLivePluginEvaluatorError(error);
   }
   return { element, messages, dispose };

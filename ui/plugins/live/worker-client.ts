@@ -26,8 +26,10 @@ export interface LiveWorkerPorts {
   onClose(reason: LivePluginEvaluatorError): void;
 }
 
-/** How long starting, showing a view and letting go of one may take. */
+/** How long a plug-in may take to start, to show a view and to let go of one. */
 const TASK_MS = 10_000;
+/** Reading a large script takes seconds where everything starts at once. One that runs on by itself ends sooner. */
+const LOAD_MS = 60_000;
 
 interface Task {
   readonly end: (error: LivePluginEvaluatorError | null) => void;
@@ -50,10 +52,16 @@ export class LiveWorkerClient {
     this.worker.onmessageerror = fail;
   }
 
-  /** Runs a plug-in's code. `controller` is the end of a port that asks for the plug-in itself. */
-  start(source: string, controller: LiveLifecyclePort): Promise<void> {
+  /** Reads a plug-in's code, without activating it. */
+  load(source: string): Promise<void> {
+    const late = "The live plugin worker did not load before its deadline.";
+    return this.run(late, (requestId) => [{ type: "load", requestId, source }], LOAD_MS);
+  }
+
+  /** `controller` is the end of a port that asks for the plug-in itself. */
+  activate(controller: LiveLifecyclePort): Promise<void> {
     const late = "The live plugin worker did not start before its deadline.";
-    return this.run(late, (requestId) => [{ type: "initialize", requestId, source, controller }, controller.port]);
+    return this.run(late, (requestId) => [{ type: "activate", requestId, controller }, controller.port]);
   }
 
   attachLifecycle(lifecycle: LiveLifecyclePort): void {
@@ -82,7 +90,11 @@ export class LiveWorkerClient {
   }
 
   /** Has the worker do something. One that doesn't answer in time has stopped answering, and ends. */
-  private run(late: string, build: (requestId: string) => readonly [ToLiveWorker, MessagePort?]): Promise<void> {
+  private run(
+    late: string,
+    build: (requestId: string) => readonly [ToLiveWorker, MessagePort?],
+    limitMs = TASK_MS,
+  ): Promise<void> {
     return new Promise((resolve, reject) => {
       if (this.isClosed) {
         reject(new LivePluginEvaluatorError("live.cancelled", "The live plugin worker is closed."));
@@ -90,7 +102,7 @@ export class LiveWorkerClient {
       }
       const requestId = crypto.randomUUID();
       const expire = () => this.close(new LivePluginEvaluatorError("live.timeout", late, true));
-      const timer = this.ports.timers.setTimeout(expire, TASK_MS);
+      const timer = this.ports.timers.setTimeout(expire, limitMs);
       this.tasks.set(requestId, {
         end: (error) => {
           this.tasks.delete(requestId);

@@ -16,12 +16,8 @@ export interface LiveLifecyclePort {
 export type LiveUiMethod = "ui.setView" | "ui.updateView" | "ui.clearView";
 
 export type ToLiveWorker =
-  | {
-      readonly type: "initialize";
-      readonly requestId: string;
-      readonly source: string;
-      readonly controller: LiveLifecyclePort;
-    }
+  | { readonly type: "load"; readonly requestId: string; readonly source: string }
+  | { readonly type: "activate"; readonly requestId: string; readonly controller: LiveLifecyclePort }
   | ({ readonly type: "attach" } & LiveLifecyclePort)
   | { readonly type: "detach"; readonly requestId: string; readonly lifecycleId: string }
   | { readonly type: "ui-mount"; readonly requestId: string; readonly event: LiveMountEvent }
@@ -29,7 +25,7 @@ export type ToLiveWorker =
   | { readonly type: "ui-response"; readonly requestId: string; readonly error: LiveErrorRecord | null };
 
 export type FromLiveWorker =
-  /** What "initialize", "detach" and "ui-mount" wait for. */
+  /** What "load", "activate", "detach" and "ui-mount" wait for. */
   | { readonly type: "done"; readonly requestId: string; readonly error: LiveErrorRecord | null }
   /** The plug-in can't go on. */
   | { readonly type: "failure"; readonly error: LiveErrorRecord }

@@ -44,8 +44,12 @@ async function run(source: string, methods: Partial<PluginMethods> = {}) {
     return heard.splice(find(), 1)[0] as Extract<FromLiveWorker, { readonly type: Type }>;
   };
   const controller = { lifecycleId: "controller", port: connect(methods, "live-controller") };
-  await host.receive({ type: "initialize", requestId: "start", source, controller });
-  const started = await next("done");
+  await host.receive({ type: "load", requestId: "load", source });
+  let started = await next("done");
+  if (!started.error) {
+    await host.receive({ type: "activate", requestId: "start", controller });
+    started = await next("done");
+  }
   const mount = async () => {
     await host.receive({ type: "attach", lifecycleId: "view", port: connect(methods) });
     const event = { version: 1, instanceId: "view", viewId: "main", initialState: null } as const;

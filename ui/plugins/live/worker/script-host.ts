@@ -65,8 +65,12 @@ export class LiveScriptHost {
 
   async receive(message: ToLiveWorker): Promise<void> {
     switch (message.type) {
-      case "initialize":
-        return this.start(message.requestId, message.source, message.controller);
+      case "load":
+        return this.load(message.requestId, message.source);
+      case "activate":
+        this.controllerId = message.controller.lifecycleId;
+        this.attach(message.controller);
+        return this.give({ type: "activate", id: message.requestId });
       case "attach":
         return this.attach(message);
       case "detach":
@@ -82,9 +86,8 @@ export class LiveScriptHost {
     }
   }
 
-  private async start(requestId: string, source: string, controller: LiveLifecyclePort): Promise<void> {
-    this.controllerId = controller.lifecycleId;
-    this.attach(controller);
+  private async load(requestId: string, source: string): Promise<void> {
+    let error: LiveErrorRecord | null = null;
     try {
       this.interpreter = await LiveInterpreter.start(checkLivePluginSource(source), {
         onMessage: (text) => {
@@ -94,11 +97,10 @@ export class LiveScriptHost {
         },
         now: this.now,
       });
-    } catch (error) {
-      this.send({ type: "done", requestId, error: toLivePluginEvaluatorError(error).toDto() });
-      return;
+    } catch (cause) {
+      error = toLivePluginEvaluatorError(cause).toDto();
     }
-    this.give({ type: "activate", id: requestId });
+    this.send({ type: "done", requestId, error });
   }
 
   private attach({ lifecycleId, port }: LiveLifecyclePort): void {

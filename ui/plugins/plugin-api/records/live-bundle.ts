@@ -51,9 +51,7 @@ export async function createLivePluginBundle(request: {
   const content = parseLivePluginContentV1(pluginId, request.content);
   const provenance = parseLivePluginProvenance(request.provenance);
   const input = revisionInput(pluginId, parentRevision, content, provenance);
-  const bundle = Object.freeze({ ...input, revision: await computeLivePluginRevision(input) });
-  checkLivePluginBundleSize(bundle);
-  return bundle;
+  return nameRevision(input);
 }
 
 /** The revision that follows `current` when the patch is taken. */
@@ -89,8 +87,12 @@ function revisionInput(
   return { formatVersion: LIVE_BUNDLE_FORMAT_VERSION, pluginId, apiVersion, parentRevision, ...content, provenance };
 }
 
-export async function computeLivePluginRevision(input: LiveRevisionInput): Promise<string> {
-  return computeSha256Digest(encodeText(canonicalJson(input)));
+/** The bundle with its name. Large ones are written out only once for that and for their size. */
+async function nameRevision(input: LiveRevisionInput): Promise<LivePluginBundle> {
+  const bytes = encodeText(canonicalJson(input));
+  const revision = await computeSha256Digest(bytes);
+  checkLivePluginBundleSize(input, bytes.length + `"revision":"${revision}",`.length);
+  return Object.freeze({ ...input, revision });
 }
 
 /** The bytes in which a revision is stored and travels. */
@@ -98,15 +100,16 @@ export function encodeLivePluginBundle(bundle: LivePluginBundle): Uint8Array<Arr
   return encodeText(canonicalJson(bundle));
 }
 
-export function checkLivePluginBundleSize(bundle: LivePluginBundle): void {
-  const { javascript: _javascript, css: _css, revision: _revision, ...metadata } = bundle;
+function checkLivePluginBundleSize(input: LiveRevisionInput, bundleBytes: number): void {
+  const { javascript: _javascript, css: _css, ...metadata } = input;
   const issues: ContractIssue[] = [];
-  const check = (value: unknown, max: number, message: string) => {
-    if (utf8Length(canonicalJson(value)) > max) issues.push(contractIssue("live.size-limit", "/", message));
+  const check = (bytes: number, max: number, message: string) => {
+    if (bytes > max) issues.push(contractIssue("live.size-limit", "/", message));
   };
   const { liveMetadataBytes, liveBundleBytes } = PLUGIN_LIMITS;
-  check(metadata, liveMetadataBytes, "Live manifest, settings, and provenance exceed their byte limit.");
-  check(bundle, liveBundleBytes, TOO_LARGE);
+  const metadataBytes = utf8Length(canonicalJson(metadata));
+  check(metadataBytes, liveMetadataBytes, "Live manifest, settings, and provenance exceed their byte limit.");
+  check(bundleBytes, liveBundleBytes, TOO_LARGE);
   if (issues.length > 0) throw new LivePluginContractError(issues);
 }
 
@@ -116,13 +119,11 @@ const TOO_LARGE = "Canonical live bundle exceeds its byte limit.";
 export async function verifyLivePluginBundle(value: unknown): Promise<LiveBundleResult> {
   try {
     const { input, claimed } = parseBundle(value);
-    const revision = await computeLivePluginRevision(input);
-    if (revision !== claimed) {
+    const bundle = await nameRevision(input);
+    if (bundle.revision !== claimed) {
       const message = "Revision does not match the canonical authoritative bundle.";
       throw refusal("invalid-revision", "/revision", message);
     }
-    const bundle = Object.freeze({ ...input, revision });
-    checkLivePluginBundleSize(bundle);
     return { ok: true, bundle };
   } catch (error) {
     if (error instanceof LivePluginContractError) return { ok: false, issues: error.issues };
