@@ -128,5 +128,8 @@ export function followShareHealth(listener: (shares: Readonly<Record<string, Sha
 export async function shareFolder(folder: string): Promise<void> {
   const sharing = await openOwnedFolders();
   if (!sharing) throw new Error("Sign in and sync this vault to share folders.");
+  if (requireVaultData().isPersonalInbox(folder)) {
+    throw new Error("This is your personal Inbox folder, which can’t be shared.");
+  }
   openFolderShareDialog(sharing, folder);
 }

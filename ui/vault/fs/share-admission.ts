@@ -22,6 +22,8 @@ export interface ShareAdmissionContext {
   readonly roots: readonly string[];
   /** The vault to which links of shared notes belong. */
   readonly originVaultId?: string;
+  /** Whether a path belongs to the person alone, also inside a shared folder. */
+  isPersonal?(path: string): boolean;
   noteAtPath(path: string): ShareNote | null;
   noteById(noteId: string): ShareNote | null;
   /** The note whose handwriting lies at this path. */
@@ -58,6 +60,7 @@ export async function admitShareContent(
   path: string,
   bytes: Uint8Array | null,
 ): Promise<Uint8Array | null> {
+  if (context.isPersonal?.(path)) return refuse("personal-inbox");
   if (rootOf(context, path) === null) return refuse("outside-share-root");
   const place = classifyVaultPath(path);
   const { category } = place;
@@ -75,8 +78,8 @@ export async function admitShareContent(
 }
 
 /** The first shared folder that the path lies in. A shared folder doesn't lie in itself. */
-function rootOf({ roots }: ShareAdmissionContext, path: string): string | null {
-  if (validateVaultRelativePath(path) === null) return null;
+function rootOf({ roots, isPersonal }: ShareAdmissionContext, path: string): string | null {
+  if (validateVaultRelativePath(path) === null || isPersonal?.(path)) return null;
   return roots.find((root) => path !== root && isInFolder(path, root)) ?? null;
 }
 

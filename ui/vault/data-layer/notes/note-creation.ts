@@ -111,10 +111,15 @@ export function subdirForType(data: DataLayerInternals, type: string): string {
   const { deps, workspace } = data;
   if (deps.getSubdirForType) return deps.getSubdirForType(type);
   if ((type === "note" || type === "drawing") && workspace.context.kind === "personal") {
-    return folderSetting(data, INBOX_SETTING) ?? DEFAULT_INBOX;
+    return inboxFolder(data);
   }
   const setting = ownValue(FOLDER_SETTINGS, type);
   return (setting && folderSetting(data, setting)) ?? ownValue(BUILTIN_TYPE_DECLARATIONS, type)?.folder ?? "";
+}
+
+/** Where whatever the person captures is collected. */
+export function inboxFolder(data: DataLayerInternals): string {
+  return folderSetting(data, INBOX_SETTING) ?? DEFAULT_INBOX;
 }
 
 function folderSetting(data: DataLayerInternals, key: string): string | null {

@@ -28,6 +28,8 @@ export interface SharingOperations {
     bytes: Uint8Array | null,
     roots: readonly string[],
   ): Promise<Uint8Array | null>;
+  /** Whether a path lies in the folder that collects what the owner captures. That is never shared. */
+  isPersonalInbox(path: string): boolean;
   /** Looks at all files of the folders as their publication would, and changes nothing. */
   previewOwnerShare(
     roots: readonly string[],

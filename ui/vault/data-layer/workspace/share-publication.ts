@@ -16,7 +16,14 @@ import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { ownerVaultId } from "../links/vault-link-bindings";
 import { resolveWikilink } from "../links/wikilink-resolution";
+import { inboxFolder } from "../notes/note-creation";
 import type { ShareContentPreview, SharingOperations } from "../operations/sharing";
+
+/** Whether a path lies where the owner of the vault collects what comes in: that is nobody else's, whatever is shared. */
+export function isPersonalInbox(data: DataLayerInternals, path: string): boolean {
+  const inbox = data.workspace.isPersonal ? inboxFolder(data) : "";
+  return inbox !== "" && isInFolder(path.toLowerCase(), inbox.toLowerCase());
+}
 
 /** What the admission of a file asks of the vault. */
 export function shareAdmissionContext(data: DataLayerInternals, roots: readonly string[]): ShareAdmissionContext {
@@ -26,6 +33,7 @@ export function shareAdmissionContext(data: DataLayerInternals, roots: readonly 
   return {
     roots,
     originVaultId: workspace.policy.originVaultId ?? ownerVaultId(data),
+    isPersonal: (path) => isPersonalInbox(data, path),
     noteAtPath: (path) => find(index.getNoteMetaByPath(path)),
     noteById: (noteId) => find(index.getNoteMeta(noteId)),
     inkOwnerAtPath(path) {
@@ -172,8 +180,9 @@ function sharedNoteProbe(data: DataLayerInternals, roots: readonly string[]): (n
   const probe = new NotePrivacyProbe({ fs, isIndexTrusted: true, getNoteMeta: (noteId) => index.getNoteMeta(noteId) });
   return async (noteId) => {
     const known = await probe.probeNotePrivacy(noteId);
-    const isInside = known.path !== null && roots.some((root) => root === "" || known.path?.startsWith(`${root}/`));
-    return isInside && !known.private && !index.isDuplicateNoteId(noteId);
+    const { path } = known;
+    const isInside = path !== null && roots.some((root) => root === "" || path.startsWith(`${root}/`));
+    return isInside && !isPersonalInbox(data, path) && !known.private && !index.isDuplicateNoteId(noteId);
   };
 }
 

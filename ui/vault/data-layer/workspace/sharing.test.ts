@@ -15,6 +15,7 @@ const OWNED = {
   "Team/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   "Team/run.sh": "rm",
   "Team/photo.png": "no picture, but nobody reads it before it goes",
+  "Team/Inbox/Letter.md": noteText("letter", "Letter", "just in"),
   "Diary.md": noteText("diary", "Diary", "dear"),
 };
 
@@ -36,13 +37,15 @@ async function openShared(files: Record<string, string>, role: "editor" | "viewe
 }
 
 it("shows before a folder is shared what goes and what stays, and gives notes of other programs an id on their way", async () => {
-  const { data, fs } = await openTestVault(OWNED);
+  const settings = { get: (key: string) => (key === "general.inboxFolder" ? "Team/inbox" : undefined) };
+  const { data, fs } = await openTestVault(OWNED, { settings });
   expect(await data.previewOwnerShare(ROOTS)).toMatchObject({
     noteCount: 3,
     assetCount: 1,
     heldBack: [
       { path: "Team/Secret.md", code: "private-note" },
       { path: "Team/run.sh", code: "unshareable-content" },
+      { path: "Team/Inbox/Letter.md", code: "personal-inbox" },
     ],
   });
   const path = "Team/Bare.md";

@@ -4,6 +4,7 @@ import type { SharingOperations } from "../operations/sharing";
 import { NoteEditors } from "./note-editors";
 import {
   buildOwnerShareScopeLinkProjection,
+  isPersonalInbox,
   prepareOwnerSharePublication,
   prepareSharedWorkspacePublication,
   previewOwnerShare,
@@ -17,6 +18,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
   data.sharedScope = links;
   return {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
+    isPersonalInbox: (path) => isPersonalInbox(data, path),
     previewOwnerShare: (...args) => previewOwnerShare(data, ...args),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
     prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),
