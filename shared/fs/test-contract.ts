@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { sha256Hex } from "../json/digest";
+import { isMissingEntryError } from "./errors";
 import { isTempFile } from "./temp-names";
 import type { IVaultFs, VaultFsEntry } from "./types";
 
@@ -98,7 +99,7 @@ const CONTRACT: readonly ContractCase[] = [
       expect(await fs.stat("gone.md")).toBeNull();
       await fs.delete("gone.md");
       await fs.deleteDir("gone", { recursive: true });
-      await expect(paths(fs.list("gone"))).rejects.toThrow();
+      expect(await paths(fs.list("gone")).catch(isMissingEntryError)).toBe(true);
       await expect(fs.rename("gone.md", "b.md")).rejects.toThrow();
     },
   ],

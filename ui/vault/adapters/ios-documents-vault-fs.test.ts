@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
@@ -9,8 +9,8 @@ describeVaultFs(
   "the documents of iOS",
   async () => {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-ios-"));
-    await mkdir(path.join(folder, "Quimbel Vault"));
     const fs = new IosDocumentsVaultFs(nodeMobileFiles(folder));
+    await fs.createRoot();
     return { fs, close: () => rm(folder, { recursive: true, force: true }) };
   },
   { checksIdentity: false, caseFolding: false },

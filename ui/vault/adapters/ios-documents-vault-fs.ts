@@ -56,7 +56,10 @@ export class IosDocumentsVaultFs implements IVaultFs {
   }
 
   private async entriesOf(folder: string): Promise<VaultFsEntry[]> {
-    const { files } = await this.files.readdir(this.place(folder));
+    const { files } = await this.files.readdir(this.place(folder)).catch((error: unknown) => {
+      if (!hasMobileFilesCode(error, "not-found")) throw error;
+      throw new DOMException(`Directory not found: ${folder}`, "NotFoundError");
+    });
     return files.map(({ name, ...info }) => ({ path: joinPath(folder, name), ...statOf(info) }));
   }
 
@@ -118,6 +121,11 @@ export class IosDocumentsVaultFs implements IVaultFs {
     if (condition && !(await this.stat(path))) return;
     await checkReplaced(() => this.read(path), condition);
     await this.files.deleteFile(this.place(path)).catch(ignore("not-found"));
+  }
+
+  /** Nobody has made the vault's folder before the first start, or somebody has deleted it since. */
+  async createRoot(): Promise<void> {
+    await this.files.mkdir(this.place("")).catch(ignore("already-exists"));
   }
 
   async mkdir(path: string): Promise<void> {

@@ -10,15 +10,16 @@ import type { VaultStorageConfig } from "./storage-config";
 export const iosStorage: StorageKind = {
   async open(ports: StorageKindPorts): Promise<StorageOpening> {
     ports.reportStage("adapters");
-    return { status: "ready", config: iosStorageConfig() };
+    return { status: "ready", config: await iosStorageConfig() };
   },
-  connect: async () => ({ status: "ready", config: iosStorageConfig() }),
+  connect: async () => ({ status: "ready", config: await iosStorageConfig() }),
 };
 
-function iosStorageConfig(): VaultStorageConfig {
+async function iosStorageConfig(): Promise<VaultStorageConfig> {
   const files = getMobileShell()?.files;
   if (!files) throw new Error("The file-system plug-in of this device is not available.");
   const fs = new IosDocumentsVaultFs(files);
+  await fs.createRoot();
   return {
     fs,
     watcher: new IosDocumentsWatcher(fs),
