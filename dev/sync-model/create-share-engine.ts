@@ -28,6 +28,10 @@ export class ModelShareEngine implements ModelEngine {
     return this.endpoint?.isSettled ?? false;
   }
 
+  get withheld(): readonly string[] {
+    return this.endpoint?.progress().withheldFiles.map(({ path }) => path) ?? [];
+  }
+
   look(paths: readonly string[]): void {
     void this.opened.then((endpoint) => endpoint.look(paths));
   }
@@ -133,7 +137,14 @@ class ModelOwnerEngine implements ModelEngine {
       ? this.share?.handleServerMessage(frame)
       : this.vault.handleServerMessage(frame as never);
 
+  private withheld = "";
+
   private letGo(): void {
+    const withheld = JSON.stringify(this.share?.withheld);
+    if (withheld !== this.withheld) {
+      this.withheld = withheld;
+      this.routes.refusalsChanged();
+    }
     if (this.share?.isSettled && this.vault.leaving > 0) this.vault.letGo();
   }
 

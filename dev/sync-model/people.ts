@@ -26,6 +26,8 @@ export class People {
   private readonly diaries = new Map<ModelDevice, string>();
 
   hasPrivateNotes = false;
+  /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
+  private readonly published = new Set<string>();
 
   /** Since all came to rest, somebody has typed. */
   private isTyped = false;
@@ -50,7 +52,7 @@ export class People {
       if (!path) return;
       const [word, text] = [this.words.next(), device.disk.texts()[path]!];
       this.tell(device, `adds ${word} to ${path}`);
-      if (isPrivate(text)) this.words.keep(word, device.owner);
+      if (isPrivate(text) && !this.published.has(idIn(text) ?? path)) this.words.keep(word, device.owner);
       device.disk.put(path, this.withWord(path, text, word));
       this.words.write(word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
@@ -155,6 +157,7 @@ export class People {
       this.tell(device, `lets others see ${path}`);
       this.endDiary(device);
       this.words.release(wordsIn(texts[path]!));
+      this.published.add(idIn(texts[path]!) ?? path);
       device.disk.put(path, texts[path]!.replace("private: true\n", ""));
     },
     /** The program knows nothing of sync. */
@@ -166,7 +169,7 @@ export class People {
       this.diaries.set(device, path);
       const word = this.words.next();
       this.tell(device, `goes on with ${path}: ${word}`);
-      this.words.keep(word, device.owner);
+      if (!this.published.has(idIn(texts[path] ?? "") ?? path)) this.words.keep(word, device.owner);
       device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
       this.words.write(word);
     },

@@ -33,8 +33,10 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   }
   const unsent = manifest.at(path);
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
-  const isOther =
-    isUnknownThere && (areOtherNotes(unsent.noteId, noteIdIn(path, bytes)) || (await hasPrivateNoteAt(context, path)));
+  const noteId = noteIdIn(path, bytes);
+  // Somebody's private note is another one, unless its owner has published it on another device.
+  const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && hasPrivateNoteAt(context, path);
+  const isOther = isUnknownThere && (areOtherNotes(unsent.noteId, noteId) || (await isPrivate()));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   if (isUnsent && (known.path !== path || isOther)) {
     // Somebody else made a file there first, and this one has had its number by chance.

@@ -90,7 +90,7 @@ export class Arrival {
     to: string,
     open: ReadonlyMap<string, SharedBodyAccess>,
   ): Promise<ApplyResult> {
-    const { revision, entry } = this;
+    const { context, revision, entry } = this;
     const before = from === null ? null : await this.local.read(from, open.get(from));
     // Files were exchanged, and nobody has said so yet.
     if (before && areOtherNotes(entry!.noteId, noteIdIn(from!, before.onDisk.bytes))) throw fileChangedError();
@@ -99,7 +99,11 @@ export class Arrival {
       const place = before ? await this.takePlace(from, to, before) : { path: null };
       return this.conflict(decision, before, place);
     }
-    const after = decision.kind === "remote" ? revision.bytes : decision.bytes;
+    const wanted = decision.kind === "remote" ? revision.bytes : decision.bytes;
+    // Nobody but its owner makes a private note public.
+    const isHidden = (bytes: Uint8Array) => isPrivateNote(context, to, bytes);
+    const after =
+      !this.choice && before && wanted && isHidden(before.bytes) && !isHidden(wanted) ? before.bytes : wanted;
     for (const backup of decision.kind === "merged" && decision.localBackup ? [decision.localBackup] : []) {
       for (const { bytes, reason } of [backup, ...(backup.additional ?? [])]) {
         await this.local.keep(from ?? to, bytes, "sync-merge", reason);

@@ -38,6 +38,20 @@ it("keeps on this device what its rules name, until they no longer do", async ()
   await stop();
 });
 
+it("brings private notes of a shared folder to the owner's other devices, and nothing else that the share has", async () => {
+  const server = new BenchServer();
+  const secret = "---\nid: b\nprivate: true\n---\n";
+  const here = new MemoryVaultFs({ "Plans/a.md": "a", "Plans/b.md": secret, "Plans/c.md": secret, "d.md": "d" });
+  const there = new MemoryVaultFs({ "Plans/c.md": "of the share" });
+  const routes = { isShareRouted: (path: string) => path.startsWith("Plans/"), holds: () => false };
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const theirs = await server.connect("b", there, new MemorySyncStateStore(), { routes });
+  await exchanged(theirs);
+  expect(there.texts()).toEqual({ "Plans/b.md": secret, "Plans/c.md": "of the share", "d.md": "d" });
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("finds what changed when nobody could say what", async () => {
   const { here, send, paths, stop } = await openTwo({ "a.md": "a" });
   here.put("b.md", "b");

@@ -283,6 +283,8 @@ export class FileSyncEngine implements SyncEndpoint {
   ): EngineInternals {
     const { vaultId, vault, state, handwriting, now, setTimer = setTimeout } = options;
     const manifest = new StoredManifest(state, vaultId);
+    // It hears of each change before those who then ask how things stand.
+    const worklist = new Worklist(manifest);
     const remote = createRemote(manifest);
     const outbox: FileOutbox = new FileOutbox({
       ...options,
@@ -303,7 +305,7 @@ export class FileSyncEngine implements SyncEndpoint {
       unfinishedReports: new UnfinishedReports(state, vaultId),
       ignoreRules,
       outbox,
-      worklist: new Worklist(manifest),
+      worklist,
       incoming,
       remote,
       downloads: new Lanes(MAX_DOWNLOADS),

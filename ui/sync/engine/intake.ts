@@ -1,9 +1,11 @@
+import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { addressesOf } from "../safety/file-outbox";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
+import { refusalOfPath } from "./remote-path";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
 import { nextUnfinishedReport } from "./unfinished-reports";
@@ -72,6 +74,10 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   const { path, revId } = received;
+  if (await isLeftToShare(engine, opened.revision)) {
+    await engine.setAside.refuse(received, "path", "moved-to-share");
+    return incoming.remove(item);
+  }
   if (!(await isTakenIn(engine, opened.revision))) {
     if (resting.add(revId).failures < MAX_TRIES) return;
     passOver(engine, received, "not-beside-its-notes");
@@ -95,6 +101,16 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, received, "cannot-be-written");
     incoming.remove(item);
   }
+}
+
+/**
+ * A share carries its folder, but for private notes. One of which this device knows nothing comes with the vault, unless
+ * something else has its name.
+ */
+async function isLeftToShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<boolean> {
+  if (refusalOfPath(engine, path) !== "moved-to-share") return false;
+  if (bytes === null || checkNoteAdmission(bytes).ok || engine.manifest.get(meta.file)) return true;
+  return (await engine.vault.fs.stat(path)) !== null;
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { BlobRefusedError } from "../safety/blobs";
 import { FilePayloadError, type SealedBytes } from "../safety/payload";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
@@ -39,7 +40,9 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const { received, isAnswer } = item;
   const { path, revId, parentRevId } = received;
   const reason = refusalOfPath(engine, path);
-  if (reason) return { kind: "refused", problem: "path", reason };
+  // Which notes a share leaves to the vault, only they themselves tell.
+  const mayBePrivate = reason === "moved-to-share" && isMarkdownPath(path) && !received.deleted;
+  if (reason && !mayBePrivate) return { kind: "refused", problem: "path", reason };
   const meta = await engine.remote.openMeta(received);
   item.file = meta.file;
   const content = await contentOf(engine, item);

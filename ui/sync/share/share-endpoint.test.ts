@@ -60,6 +60,7 @@ class Device {
       },
       reconnect: () => void this.stop().then(() => this.start()),
       onError: (error) => expect.fail(String(error)),
+      onProgress: () => void this.endpoint?.progress(),
       now: Date.now,
     });
     this.endpoint = endpoint;

@@ -15,6 +15,8 @@ import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { WriteQueues } from "../../../shared/write-queues";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
+import { sidecarKindOf } from "../../vault/fs/classification";
+import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
 import type { BlobTransfer } from "../engine/blobs";
 import { FileSyncEngine } from "../engine/file-sync-engine";
 import type { EngineOptions } from "../engine/internals";
@@ -198,7 +200,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   refused(path: string): boolean {
     const at = this.find(path);
-    return at?.engine.isWithheld(at.path) ?? false;
+    return at !== null && [at.path, noteBeside(at.path)].some((file) => at.engine.isWithheld(file));
   }
 
   async listDeleted(): Promise<readonly DeletedFile[]> {
@@ -457,6 +459,12 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private localSeq(clientSeq: number): number {
     return Math.floor(clientSeq / NUMBERS_IN_ROW);
   }
+}
+
+/** The note to which a file belongs, such as a canvas: what lies beside a private one is private, too. */
+function noteBeside(path: string): string {
+  const kind = sidecarKindOf(path);
+  return kind ? `${path.slice(0, -COMPANION_ENDINGS[kind].length)}.md` : path;
 }
 
 /** Where links lead lies in no folder. */
