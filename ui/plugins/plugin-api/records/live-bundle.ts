@@ -1,6 +1,7 @@
-import { encodeText } from "../../../../shared/encode-text";
+import { encodeInSlices, encodeText } from "../../../../shared/encode-text";
 import { utf8Length } from "../../../../shared/fs/paths";
 import { canonicalJson } from "../../../../shared/json/canonical-json";
+import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
 import { type ContractIssue, checkClosedFields, contractIssue } from "./issues";
 import { parseJsonBytes } from "./json-bytes";
 import { PLUGIN_LIMITS } from "./limits";
@@ -89,7 +90,7 @@ function revisionInput(
 
 /** The bundle with its name. Large ones are written out only once for that and for their size. */
 async function nameRevision(input: LiveRevisionInput): Promise<LivePluginBundle> {
-  const bytes = encodeText(canonicalJson(input));
+  const bytes = await encodeInSlices(canonicalJson(input));
   const revision = await computeSha256Digest(bytes);
   checkLivePluginBundleSize(input, bytes.length + `"revision":"${revision}",`.length);
   return Object.freeze({ ...input, revision });
@@ -117,8 +118,14 @@ const TOO_LARGE = "Canonical live bundle exceeds its byte limit.";
 
 /** Checks a bundle that came from anywhere, and gives it made anew from its canonical values. */
 export async function verifyLivePluginBundle(value: unknown): Promise<LiveBundleResult> {
+  return verify(() => readLiveObject(value, "/", BUNDLE));
+}
+
+const BUNDLE = "Live plugin bundle";
+
+async function verify(read: () => PlainObject): Promise<LiveBundleResult> {
   try {
-    const { input, claimed } = parseBundle(value);
+    const { input, claimed } = parseBundle(read());
     const bundle = await nameRevision(input);
     if (bundle.revision !== claimed) {
       const message = "Revision does not match the canonical authoritative bundle.";
@@ -140,7 +147,8 @@ export async function decodeLivePluginBundle(bytes: unknown): Promise<LivePlugin
   if (value === undefined) {
     throw refusal("not-object", "/", "Live plugin bundle contains malformed UTF-8 or JSON.");
   }
-  const result = await verifyLivePluginBundle(value);
+  // What was parsed is plain JSON, and nobody else's. To look for that again takes longer than all the rest.
+  const result = await verify(() => (isPlainObject(value) ? value : readLiveObject(value, "/", BUNDLE)));
   if (!result.ok) throw new LivePluginContractError(result.issues);
   return result.bundle;
 }
@@ -150,8 +158,7 @@ const REQUIRED = [
   ...["manifest", "javascript", "css", "provenance"],
 ];
 
-function parseBundle(value: unknown): { readonly input: LiveRevisionInput; readonly claimed: unknown } {
-  const bundle = readLiveObject(value, "/", "Live plugin bundle");
+function parseBundle(bundle: PlainObject): { readonly input: LiveRevisionInput; readonly claimed: unknown } {
   const issues: ContractIssue[] = [];
   const report = (code: string, path: string, message: string) =>
     issues.push(contractIssue(`live.${code}`, path, message));
