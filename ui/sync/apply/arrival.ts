@@ -5,6 +5,7 @@ import {
   isFileChangedError,
   isMissingEntryError,
 } from "../../../shared/fs/errors";
+import { editRun } from "../../vault/history/edit-run";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
@@ -227,7 +228,14 @@ export class Arrival {
       const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
       await context.manifest.write({ files });
     }
-    return (await local.write(path, before, after)) ? place : { path: null, staysAt: null };
+    const run = before && this.isFromElsewhere(before) ? editRun(context.now()) : undefined;
+    return (await local.write(path, before, after, run)) ? place : { path: null, staysAt: null };
+  }
+
+  /** Whether the file still is as another device wrote it last. Whoever works there saves every few words. */
+  private isFromElsewhere({ onDisk }: LocalContent): boolean {
+    const { baseHash, lastAppliedRemoteAt, lastUploadedAt } = this.entry ?? newManifestEntry("");
+    return onDisk.sha256 === baseHash && (lastAppliedRemoteAt ?? 0) > (lastUploadedAt ?? 0);
   }
 
   private async finish(

@@ -51,13 +51,13 @@ export class LocalFiles {
     return true;
   }
 
-  /** False when the name can't be used here, as with `move`. */
-  async write(path: string, before: LocalContent | null, after: Uint8Array): Promise<boolean> {
+  /** False when the name can't be used here, as with `move`. `run` as in `ReplacedFile`. */
+  async write(path: string, before: LocalContent | null, after: Uint8Array, run?: string): Promise<boolean> {
     const { fs } = this.context.vault;
     try {
       if (before) {
         const { bytes, sha256 } = before.onDisk;
-        await this.keep(path, bytes, "sync-remote", "clean-replacement");
+        await this.keep(path, bytes, "sync-remote", "clean-replacement", run);
         const [given, options] = await toHandOver(after);
         await fs.write(path, given, { ...options, replaces: { size: bytes.length, sha256 } });
         // What was typed since it was read stays in the editor, and is saved like all typing.
@@ -93,10 +93,10 @@ export class LocalFiles {
     await removeIfEmpty(this.context.vault.fs, folderOf(path));
   }
 
-  async keep(path: string, bytes: Uint8Array, source: string, reason: string): Promise<void> {
+  async keep(path: string, bytes: Uint8Array, source: string, reason: string, run?: string): Promise<void> {
     const hasHistory = source !== "sync-delete" && noteIdIn(path, bytes) !== null;
     const retention = hasHistory ? "history-only" : "safety-trash";
-    await this.context.vault.keep({ path, bytes, source, reason, retention });
+    await this.context.vault.keep({ path, bytes, source, reason, retention, ...(run !== undefined && { run }) });
   }
 
   /** What an entry says of a file with this content, which lay here before or was just written. */

@@ -42,6 +42,8 @@ export interface ReplacedFile {
   readonly retention: "safety-trash" | "history-only";
   /** What one operation replaces in several files gets one time, by which the trash shows it as one. Now by default. */
   readonly keptAt?: number;
+  /** Of what is replaced over and over, as while somebody types elsewhere, only the first in each run is kept. */
+  readonly run?: string;
   /** A file with exactly these bytes, for storages that can copy. */
   readonly copyFromPath?: string;
 }

@@ -28,3 +28,42 @@ it("keeps what another program takes out of a closed note, and nothing else that
   expect(fs.texts()["a.md"]).toContain("mine");
   await engine.stop();
 });
+
+it("keeps one version of what another device saves every few words, and each that was written here", async () => {
+  const server = new BenchServer();
+  const there = await openTestVault({ "a.md": noteText("a", "A", "0"), "a.png": "0" });
+  const here = await openTestVault();
+  // All of it happens in one run.
+  const begun = Date.now() % 600_000;
+  const now = () => Date.now() - begun;
+  const open = ({ fs, data }: typeof here, name: string) =>
+    server.connect(name, fs, undefined, { vault: createSyncedVault(fs, data), now });
+  const theirs = await open(there, "there");
+  await exchanged(theirs);
+  const ours = await open(here, "here");
+  await expect.poll(() => here.fs.texts()["a.png"]).toBe("0");
+  await expect.poll(() => here.fs.texts()["a.md"]).toContain("0");
+  const write = async (vault: typeof here, engine: typeof ours, text: string) => {
+    vault.fs.put("a.md", noteText("a", "A", text));
+    vault.fs.put("a.png", text);
+    engine.look(["a.md", "a.png"]);
+    await exchanged(engine);
+    for (const { fs } of [here, there]) {
+      await expect.poll(() => [fs.texts()["a.md"], fs.texts()["a.png"]]).toEqual([noteText("a", "A", text), text]);
+    }
+  };
+  const kept = async () => {
+    const versions = await here.versions("a");
+    const copies = Object.entries(here.fs.texts()).filter(([path]) => path.includes("trash/"));
+    return [versions.map((text) => text.split("\n").at(-1)), copies.map(([, text]) => text)];
+  };
+  for (const text of ["1", "2", "3"]) await write(there, theirs, text);
+  expect(await kept()).toEqual([["0"], ["0"]]);
+  await write(here, ours, "mine");
+  await write(there, theirs, "4");
+  expect(await kept()).toEqual([
+    ["0", "3", "mine"],
+    ["0", "mine"],
+  ]);
+  await Promise.all([theirs.stop(), ours.stop()]);
+});

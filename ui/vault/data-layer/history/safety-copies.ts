@@ -38,9 +38,10 @@ type SafetyOperations = Pick<
 
 export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations {
   purgeDaily(data);
+  const runs = new Map<string, string>();
   return {
     keepLeftover: (path) => keepLeftover(data, path),
-    preserveSyncPreimage: (file) => preserve(data, file),
+    preserveSyncPreimage: (file) => preserve(data, file, runs),
     trashSyncDeletedPath: (path, bytes) => keepDeletedFile(data, path, bytes),
     archiveSyncConflictReport: (report) => archiveReport(data, report),
     async purgeExpiredSafetyTrash(now = data.now()) {
@@ -64,18 +65,27 @@ async function keepLeftover(data: DataLayerInternals, path: string): Promise<boo
   return wasThere;
 }
 
-async function preserve(data: DataLayerInternals, file: ReplacedFile): Promise<void> {
-  const { path, bytes, source, retention, copyFromPath, keptAt = data.now() } = file;
+/** `runs` has the one in which each file got its last copy. */
+async function preserve(data: DataLayerInternals, file: ReplacedFile, runs: Map<string, string>): Promise<void> {
+  const { path, bytes, source, retention, run, copyFromPath, keptAt = data.now() } = file;
   data.workspace.policy.assertCanRead(path, "trash");
   const text = decodeMarkdown(path, bytes);
   const noteId = text === null ? null : noteIdOf(text, path, source);
   if (text !== null && noteId !== null) {
-    await data.history.writeHistorySnapshot(noteId, text, source, {
-      retentionDays: data._versionRetentionDays(),
-      ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
-    });
+    const retentionDays = data._versionRetentionDays();
+    await (run === undefined
+      ? data.history.writeHistorySnapshot(noteId, text, source, {
+          retentionDays,
+          ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
+        })
+      : data.history.snapshotOncePerSession(noteId, text, source, run, {
+          filenameTag: `${source}--${run}`,
+          retentionDays,
+        }));
   }
-  if (retention === "safety-trash") await writeSafetyCopy(data, path, bytes, source, keptAt);
+  if (retention !== "safety-trash" || (run !== undefined && runs.get(path) === run)) return;
+  await writeSafetyCopy(data, path, bytes, source, keptAt);
+  if (run !== undefined) runs.set(path, run);
 }
 
 /** Null for what is no text of a note. With its byte-order mark, so that nothing of the file is lost. */
