@@ -161,8 +161,8 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   /** Both versions of a file in conflict, for the person who chooses. */
-  inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
-    return inspectConflict(this.engine, path, conflictId);
+  inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview> {
+    return inspectConflict(this.engine, path, conflictId, isWhole);
   }
 
   async resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {

@@ -9,17 +9,22 @@ import { conflictAt, fetchIncoming, keptVersion } from "./resolve";
 /** Larger versions are told by their size: nobody looks through them before a choice, and they may be films. */
 const MAX_REVIEWED_BYTES = 16 * 1024 * 1024;
 
-/** Both versions of a file in conflict. Changes nothing. */
+/** Both versions of a file in conflict. Changes nothing. `isWhole` gives the incoming one however large it is. */
 export async function inspectConflict(
   engine: EngineInternals,
   path: string,
   conflictId: string,
+  isWhole = false,
 ): Promise<ConflictReview> {
   const entry = conflictAt(engine, path);
   const conflict = entry?.conflict;
   if (!entry || !conflict) return { state: "cleared" };
   if (conflict.conflictId !== conflictId) return { state: "stale" };
-  const [local, incoming] = await Promise.all([localVersion(engine, entry), incomingVersion(engine, path, conflict)]);
+  const most = isWhole ? Number.POSITIVE_INFINITY : MAX_REVIEWED_BYTES;
+  const [local, incoming] = await Promise.all([
+    localVersion(engine, entry),
+    incomingVersion(engine, path, conflict, most),
+  ]);
   const { availability } = local.content;
   const isRead = availability === "available";
   const sha256 = isRead ? await hashOf(local.content.bytes) : availability === "absent" ? null : entry.contentHash;
@@ -38,11 +43,12 @@ async function incomingVersion(
   engine: EngineInternals,
   path: string,
   conflict: SyncConflictRecord,
+  most: number,
 ): Promise<ReviewedVersion> {
   const { remote, conflictId } = conflict;
   const time = remote?.createdAt ?? null;
   if (!remote) return { content: { availability: "absent" }, time };
-  if (remote.size > MAX_REVIEWED_BYTES) return { content: tooLarge(remote.size), time };
+  if (remote.size > most) return { content: tooLarge(remote.size), time };
   const bytes = (await keptVersion(engine, conflict)) ?? (await fetchIncoming(engine, { path, conflictId }));
   if (bytes) return { content: { availability: "available", bytes }, time };
   return { content: { availability: "unavailable", reason: "source-unavailable", byteLength: remote.size }, time };

@@ -37,8 +37,8 @@ export class JoinedEngine implements RunningEngine {
     return { ...progress, conflicts: [...ofPaths.values()], shares: this.shares.health() };
   }
 
-  inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
-    return this.inConflict(path, conflictId).inspectConflict(path, conflictId);
+  inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview> {
+    return this.inConflict(path, conflictId).inspectConflict(path, conflictId, isWhole);
   }
 
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {

@@ -79,7 +79,8 @@ export type RunnerWrites = Pick<SyncWriteHook, "beginLocalWrite" | "commitLocalW
 
 /** What people do about conflicts. */
 export interface SyncReview {
-  inspectConflict(path: string, conflictId: string): Promise<ConflictReview>;
+  /** Versions that nobody would look through are told by their size, but for the incoming one with `isWhole`. */
+  inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview>;
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
 }
 

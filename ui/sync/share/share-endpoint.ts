@@ -227,9 +227,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     }
   }
 
-  async inspectConflict(path: string, conflictId: string): Promise<ConflictReview> {
+  async inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview> {
     const at = this.find(path);
-    return at ? at.engine.inspectConflict(at.path, conflictId) : { state: "cleared" };
+    return at ? at.engine.inspectConflict(at.path, conflictId, isWhole) : { state: "cleared" };
   }
 
   async resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {

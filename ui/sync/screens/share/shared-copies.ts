@@ -19,13 +19,11 @@ export async function keepSharedCopies(
 ): Promise<void> {
   for (const { path, conflictId } of blockers) {
     if (conflictId === undefined) continue;
-    const conflict = await review.inspectConflict(path, conflictId);
+    const conflict = await review.inspectConflict(path, conflictId, true);
     if (conflict.state !== "active") continue;
     const { content } = conflict.incoming;
     if (content.availability === "unavailable") {
-      throw new Error(
-        `The share’s version of ${fileNameOf(path)} can’t be copied here. Choose one in Settings → Sync.`,
-      );
+      throw new Error(`The share’s version of ${fileNameOf(path)} couldn’t be fetched. Try again in a minute.`);
     }
     if (content.availability === "available") {
       const bytes = syncedFileKind(path) === "note" ? asAnotherNote(content.bytes, "shared copy") : content.bytes;
