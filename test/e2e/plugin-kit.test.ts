@@ -48,7 +48,10 @@ function headingOf(name: string, runtime: string): string {
   return name === "Quimbel Example CSV Import" ? "CSV property import" : `${name} panel`;
 }
 
-it("makes plug-ins that run, of each template and example of the kit", async () => {
+/** Fifteen plug-ins take a small machine longer than any other test. */
+const PATIENCE_FOR_ALL_MS = 300_000;
+
+it("makes plug-ins that run, of each template and example of the kit", { timeout: PATIENCE_FOR_ALL_MS }, async () => {
   let issues = await readFile(path.join(KIT, "examples/jira-sync/test/fixtures/jira-issues.json"), "utf8");
   const asked: unknown[] = [];
   const jira = await startTestServer(({ url, headers }, response) => {

@@ -104,6 +104,7 @@ export function planTableUpdates(
       });
     }
   }
+  found.sort((a, b) => a.coordinate.row - b.coordinate.row);
   return { plans, diagnostics: found, diagnosticCount: count, unmatchedValues, duplicateNoteValues };
 }
 

@@ -24,7 +24,9 @@ export async function registerRefresh({ commands, jobs, request }: LivePluginApi
       scheduledAutoApplyConfirmed: consent === true,
     });
     if (reason !== "manual") return;
-    await request("dialogs.message", { options: { title: COMMAND.title, message: describeStatus(status) } });
+    // Not awaited: the work is done, whenever somebody reads this.
+    const options = { title: COMMAND.title, message: describeStatus(status) };
+    request("dialogs.message", { options }).catch(console.error);
   });
 }
 

@@ -211,8 +211,7 @@ export function describeStatus({ outcome, guidance, counts, preview }: JiraWorkf
         ? "All notes say what their issues say."
         : `${proposed} notes would change: ${preview.join(", ")}.`,
     cancelled: "Nothing was changed.",
-    "configuration-error":
-      "The address of your site, your e-mail address and the API token stand in the settings of this plug-in. One of them is missing.",
+    "configuration-error": "Fill in your Jira account in the settings of this plug-in first.",
     "transport-unavailable": "Jira can’t be reached.",
     partial: `${updated} of ${proposed} notes follow their issues again.`,
     failed: "The notes couldn’t be brought up to date.",
