@@ -1,5 +1,8 @@
 import type { IVaultFs } from "./types";
 
+/** Storages that move files alone also take long for each. */
+const FILES_AT_ONCE = 8;
+
 /**
  * Moves a folder where the storage can't do that in one step: file by file, each of which is whole in one place or the
  * other at any moment. When a step fails, what was moved goes back.
@@ -18,10 +21,18 @@ export async function moveFolderByFiles(fs: IVaultFs, from: string, to: string):
   const moved: string[] = [];
   try {
     for (const folder of folders) await fs.mkdir(newPath(folder));
-    for (const file of files) {
-      await fs.rename(file, newPath(file), { isNew: true });
-      moved.push(file);
-    }
+    const moveNext = async () => {
+      for (let file = files.shift(); file !== undefined; file = files.shift()) {
+        await fs.rename(file, newPath(file), { isNew: true });
+        moved.push(file);
+      }
+    };
+    const stop = (error: unknown) => {
+      files.length = 0;
+      throw error;
+    };
+    const moves = await Promise.allSettled(Array.from({ length: FILES_AT_ONCE }, () => moveNext().catch(stop)));
+    for (const move of moves) if (move.status === "rejected") throw move.reason;
   } catch (error) {
     for (const file of moved) await fs.rename(newPath(file), file, { isNew: true }).catch(() => {});
     await removeIfEmpty(fs, folders.map(newPath));
