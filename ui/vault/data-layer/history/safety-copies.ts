@@ -73,15 +73,16 @@ async function preserve(data: DataLayerInternals, file: ReplacedFile, runs: Map<
   const noteId = text === null ? null : noteIdOf(text, path, source);
   if (text !== null && noteId !== null) {
     const retentionDays = data._versionRetentionDays();
-    await (run === undefined
-      ? data.history.writeHistorySnapshot(noteId, text, source, {
-          retentionDays,
-          ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
-        })
-      : data.history.snapshotOncePerSession(noteId, text, source, run, {
-          filenameTag: `${source}--${run}`,
-          retentionDays,
-        }));
+    if (run === undefined) {
+      await data.history.writeHistorySnapshot(noteId, text, source, {
+        retentionDays,
+        ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
+      });
+    } else {
+      // What the person changes here meanwhile has versions of its own.
+      const session = `${source}--${run}`;
+      await data.history.snapshotOncePerSession(noteId, text, source, session, { filenameTag: session, retentionDays });
+    }
   }
   if (retention !== "safety-trash" || (run !== undefined && runs.get(path) === run)) return;
   await writeSafetyCopy(data, path, bytes, source, keptAt);
