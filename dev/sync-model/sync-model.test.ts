@@ -207,16 +207,33 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
   expect(problem, log.join("\n")).toBeNull();
 });
 
-it("leaves no report of a conflict about a file that a share carries from then on", async () => {
-  const { problem, log } = await play(ownerSync, { devices: 2 }, [
-    [1, "create", 154817999],
-    [1, "connect", 458271494],
-    [0, "connect", 652377252],
-    [1, "edit", 1383115171],
-    [0, "delete", 1698074171],
-    [1, "edit", 1854959895],
-    [0, "create", 1072835360],
-    [1, "edit", 1993088206],
-  ]);
+it.each<readonly [string, readonly Step[]]>([
+  [
+    "there is no report of a conflict about it",
+    [
+      [1, "create", 154817999],
+      [1, "connect", 458271494],
+      [0, "connect", 652377252],
+      [1, "edit", 1383115171],
+      [0, "delete", 1698074171],
+      [1, "edit", 1854959895],
+      [0, "create", 1072835360],
+      [1, "edit", 1993088206],
+    ],
+  ],
+  [
+    "the vault no longer tries to write what it couldn't before",
+    [
+      [1, "create", 270129714],
+      [0, "pause", 802643013],
+      [1, "connect", 1505283926],
+      [1, "create", 1450372458],
+      [1, "swap", 1057469417],
+      [0, "trouble", 629884944],
+      [0, "connect", 600535482],
+    ],
+  ],
+])("once a share carries a file, %s", async (_, steps) => {
+  const { problem, log } = await play(ownerSync, { devices: 2 }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
