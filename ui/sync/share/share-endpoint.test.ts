@@ -25,6 +25,7 @@ class Device {
   readonly fs: MemoryVaultFs;
   private readonly state = new MemorySyncStateStore();
   endpoint!: ShareEndpoint;
+  now = Date.now;
   /** What the device had of every file in a vault that it synced before. */
   before: string | null = null;
 
@@ -61,7 +62,7 @@ class Device {
       reconnect: () => void this.stop().then(() => this.start()),
       onError: (error) => expect.fail(String(error)),
       onProgress: () => void this.endpoint?.progress(),
-      now: Date.now,
+      now: this.now,
     });
     this.endpoint = endpoint;
     const frame = await endpoint.buildSubscribe(person.sessionToken);
@@ -188,13 +189,16 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   const { mine, his, forge } = await openFolder();
   await forge({ relativePath: ".quimbel/sync-binding.json", fileId: "1" });
   await forge({ relativePath: "run.exe", fileId: "2" });
+  await forge({ relativePath: ".quimbel/run.exe", fileId: "5", trashedAt: 5, trashReason: "deleted" });
   await forge({ fileId: "3" }, { encryptedContent: btoa("sealed with another key, or with none at all") });
   await forge({ fileId: "4" }, { encryptedMeta: btoa("sealed with another key, or with none at all") });
   his.put("good.md", "good");
   await his.endpoint.settled();
   await expect.poll(() => mine.files).toEqual({ "good.md": "good" });
   expect(Object.keys(mine.fs.texts())).toEqual(["Projects/.keep", "Projects/good.md"]);
-  expect(mine.progress.quarantinedRevisions).toHaveLength(4);
+  expect(mine.progress.quarantinedRevisions).toHaveLength(5);
+  // Nor does it get in as something to bring back.
+  expect(await mine.endpoint.listDeleted()).toEqual([]);
 });
 
 it("fetches again what was set aside, once somebody has an application that can read it", async () => {
@@ -228,21 +232,32 @@ it("keeps what was changed and not sent yet when another device of the owner has
 });
 
 it("gives back to everybody what one of them has deleted, unless something else is in its place", async () => {
-  const { mine, his } = await openFolder({ "Projects/a.md": "one", "Projects/b.png": "drawn" });
-  await expect.poll(() => his.files).toEqual({ "a.md": "one", "b.png": "drawn" });
-  for (const path of ["Projects/a.md", "Projects/b.png"]) await mine.fs.delete(path);
-  mine.endpoint.look(["Projects/a.md", "Projects/b.png"]);
+  const { mine, his } = await openFolder({ "Projects/a.md": "one", "Projects/b.png": "drawn", "Projects/c.csv": "1" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one", "b.png": "drawn", "c.csv": "1" });
+  const paths = ["Projects/a.md", "Projects/b.png", "Projects/c.csv"];
+  for (const path of paths) await mine.fs.delete(path);
+  mine.endpoint.look(paths);
   await expect.poll(() => his.files, { timeout: 9000 }).toEqual({});
 
   const deleted = await his.endpoint.listDeleted();
-  expect(deleted.map(({ path }) => path).sort()).toEqual(["Work/Anna's/a.md", "Work/Anna's/b.png"]);
+  expect(deleted.map(({ path }) => path).sort()).toEqual([
+    "Work/Anna's/a.md",
+    "Work/Anna's/b.png",
+    "Work/Anna's/c.csv",
+  ]);
   const refOf = (path: string) => deleted.find((file) => file.path.endsWith(path))!.ref;
   his.put("a.md", "another");
   await expect(his.endpoint.restoreDeleted(refOf("a.md"))).rejects.toThrow("Another file now has that name");
   await his.endpoint.restoreDeleted(refOf("b.png"));
   await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "another", "b.png": "drawn" });
   await mine.endpoint.purgeDeleted(refOf("a.md"));
-  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual([]);
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(1);
+
+  await mine.stop();
+  const month = 31 * 24 * 3600_000;
+  mine.now = () => Date.now() + month;
+  await mine.start();
+  for (const device of [mine, his]) await expect.poll(() => device.endpoint.listDeleted()).toEqual([]);
 });
 
 it("takes in what lies beside notes after them, and nothing that belongs to none", async () => {

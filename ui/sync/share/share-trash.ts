@@ -2,6 +2,7 @@ import { holding, isText, isWhole } from "../../../shared/account/checks";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../records/shared-trash";
 import type { SyncStateStore } from "../records/state-store";
 import type { SeenRevision, ShareRemote } from "./share-remote";
+import { travelsInShare } from "./shared-paths";
 
 const KEY_PREFIX = "trash/";
 export const TRASH_DAYS = 30;
@@ -38,7 +39,8 @@ export class ShareTrash {
   /** Takes up what a revision says of its file. */
   see({ rootScopeId, pathToken, meta }: SeenRevision): void {
     const { fileId: file, relativePath: path, trashedAt: deletedAt, originalSize: size, deleted } = meta;
-    const isInTrash = deletedAt !== undefined && !deleted;
+    // Whoever brings a file back writes it here: nothing may come that way that couldn't come otherwise.
+    const isInTrash = deletedAt !== undefined && !deleted && travelsInShare(path);
     this.change(`${rootScopeId}/${pathToken}`, isInTrash ? { rootScopeId, file, path, deletedAt, size } : null);
   }
 
