@@ -45,6 +45,8 @@ export class PluginSettingsSection implements PluginsTabView {
   busy: RunningOperation | null = null;
   error: Outcome | null = null;
   notice: Outcome | null = null;
+  /** Whether the plug-in of the notice was on then. */
+  private wasOn = false;
   private readonly root = buildElement("div", { class: "plugins-tab" });
   private readonly parts = new DrawnParts(this.root);
   private readonly listening: readonly (() => void)[];
@@ -88,8 +90,15 @@ export class PluginSettingsSection implements PluginsTabView {
     if (target) this.root.querySelector<HTMLElement>(target)?.focus();
   }
 
+  private isOn(pluginId: string): boolean {
+    return this.ports.controller.find(pluginId)?.enabled ?? false;
+  }
+
   private render(): void {
     if (this.isDestroyed) return;
+    // Another device may have turned it off or on since.
+    const { notice } = this;
+    if (notice && !notice.offersReload && this.isOn(notice.pluginId) !== this.wasOn) this.notice = null;
     const open = this.inventory.candidates.find(({ directoryName }) => directoryName === this.openFolder);
     if (this.openFolder !== null && !open) {
       // It may still be looked for.
@@ -121,6 +130,7 @@ export class PluginSettingsSection implements PluginsTabView {
       const result = await operation();
       const message = notice?.(result);
       if (message) this.notice = { pluginId, message, offersReload };
+      this.wasOn = this.isOn(pluginId);
     } catch (error) {
       this.error = { pluginId, message: messageOf(error) || "The plugin operation failed." };
     }
