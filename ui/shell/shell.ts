@@ -1,11 +1,11 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
-import { isTouchPlatform } from "../editor/touch/touch-support";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { pluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { DeviceStateStore } from "../platform/state-store";
+import { isTouchPlatform } from "../platform/touch-platform";
 import { installWeekStartSource } from "../search/dates/context";
 import { readSyncMeta } from "../sync/runner/sync-meta";
 import { getGlobalSyncHandle } from "../sync/sync-handle";

@@ -1,6 +1,6 @@
 import { type EditorView, type PluginValue, ViewPlugin, type ViewUpdate } from "@codemirror/view";
+import { isTouchPlatform } from "../../platform/touch-platform";
 import { findScrollHost } from "../kit/view-modes/scroll-host";
-import { isTouchPlatform } from "./touch-support";
 import { type VisibleViewport, visibleViewportRect } from "./visible-viewport";
 
 /** Between the caret and what covers the text. */

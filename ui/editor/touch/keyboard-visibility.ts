@@ -1,5 +1,5 @@
 import type { EditorView } from "@codemirror/view";
-import { isTouchPlatform } from "./touch-support";
+import { isTouchPlatform } from "../../platform/touch-platform";
 import { visibleViewportRect } from "./visible-viewport";
 
 /** No bar of a browser is as high as this. */

@@ -1,10 +1,6 @@
 import { type Extension, StateEffect } from "@codemirror/state";
 import { ViewPlugin } from "@codemirror/view";
-
-/** Whether fingers are all that there is to point with. */
-export function isTouchPlatform(): boolean {
-  return globalThis.matchMedia?.("(hover: none) and (pointer: coarse)").matches ?? false;
-}
+import { isTouchPlatform } from "../../platform/touch-platform";
 
 /** What an editor needs beside a keyboard on the screen. Only phones and tablets load it. */
 export function touchSupport(): Extension {

@@ -1,0 +1,4 @@
+/** Whether fingers are all that there is to point with. */
+export function isTouchPlatform(): boolean {
+  return globalThis.matchMedia?.("(hover: none) and (pointer: coarse)").matches ?? false;
+}
