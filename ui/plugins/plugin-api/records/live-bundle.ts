@@ -116,16 +116,17 @@ function checkLivePluginBundleSize(input: LiveRevisionInput, bundleBytes: number
 
 const TOO_LARGE = "Canonical live bundle exceeds its byte limit.";
 
-/** Checks a bundle that came from anywhere, and gives it made anew from its canonical values. */
-export async function verifyLivePluginBundle(value: unknown): Promise<LiveBundleResult> {
-  return verify(() => readLiveObject(value, "/", BUNDLE));
-}
-
-const BUNDLE = "Live plugin bundle";
-
-async function verify(read: () => PlainObject): Promise<LiveBundleResult> {
+/**
+ * Checks a bundle that came from anywhere, and gives it made anew from its canonical values. What was just parsed is plain
+ * JSON, and nobody else's: to look for that again takes longer than all the rest.
+ */
+export async function verifyLivePluginBundle(
+  value: unknown,
+  { isParsed = false }: { readonly isParsed?: boolean } = {},
+): Promise<LiveBundleResult> {
   try {
-    const { input, claimed } = parseBundle(read());
+    const isKnown = isParsed && isPlainObject(value);
+    const { input, claimed } = parseBundle(isKnown ? value : readLiveObject(value, "/", "Live plugin bundle"));
     const bundle = await nameRevision(input);
     if (bundle.revision !== claimed) {
       const message = "Revision does not match the canonical authoritative bundle.";
@@ -147,8 +148,7 @@ export async function decodeLivePluginBundle(bytes: unknown): Promise<LivePlugin
   if (value === undefined) {
     throw refusal("not-object", "/", "Live plugin bundle contains malformed UTF-8 or JSON.");
   }
-  // What was parsed is plain JSON, and nobody else's. To look for that again takes longer than all the rest.
-  const result = await verify(() => (isPlainObject(value) ? value : readLiveObject(value, "/", BUNDLE)));
+  const result = await verifyLivePluginBundle(value, { isParsed: true });
   if (!result.ok) throw new LivePluginContractError(result.issues);
   return result.bundle;
 }
