@@ -68,12 +68,6 @@ async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
 async function takeRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
   const { incoming, manifest, resting } = engine;
   const { opened, received } = item;
-  // Rules and shared folders may have changed since it was opened.
-  const reason = opened?.kind === "opened" ? refusalOfPath(engine, received.path) : null;
-  if (reason) {
-    await engine.setAside.refuse(received, "path", reason);
-    return incoming.remove(item);
-  }
   if (opened?.kind !== "opened") {
     if (opened?.kind === "unreachable") passOver(engine, received, "content-unreachable");
     if (opened?.kind === "refused") await engine.setAside.refuse(received, opened.problem, opened.reason);
