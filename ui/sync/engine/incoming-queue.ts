@@ -20,6 +20,8 @@ export interface WaitingRevision {
   file: string | null;
   /** Null while its content is on the way. */
   opened: OpenedRevision | null;
+  /** Resolves once that is settled. */
+  opening: Promise<void>;
 }
 
 export type WaitingItem =
@@ -50,8 +52,18 @@ export class IncomingQueue {
     return this.items.length;
   }
 
+  [Symbol.iterator](): Iterator<WaitingItem> {
+    return this.items.values();
+  }
+
   has(item: WaitingItem): boolean {
     return this.items.includes(item);
+  }
+
+  /** What waits of a revision. */
+  revision(revId: string): WaitingRevision | undefined {
+    for (const item of this.items) if (item.kind === "revision" && item.received.revId === revId) return item;
+    return undefined;
   }
 
   push(item: WaitingItem): void {

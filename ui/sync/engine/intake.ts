@@ -1,6 +1,7 @@
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
+import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { addressesOf } from "../safety/file-outbox";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -16,10 +17,46 @@ const MAX_TRIES = 4;
 /** Another program may hold a file for minutes, and a line may last for days. */
 const PASSED_OVER_MS = 5 * 60_000;
 
+/** Files that are new here are taken in together: the disk takes about as long for one as for all of them. */
+const NEW_FILES_AT_ONCE = 16;
+const NEW_BYTES_AT_ONCE = 4 * 1024 * 1024;
+
 /** What is to be done with the first of all that came, unless everything there has to wait. */
 export function nextIncoming(engine: EngineInternals): Work | null {
+  const newFiles = firstNewFiles(engine);
+  if (newFiles.length > 1) return () => takeTogether(engine, newFiles);
   const item = engine.incoming.next((revision) => stateOf(engine, revision));
   return item && (() => take(engine, item));
+}
+
+/** Those at the front of the queue that have nothing to do with each other, nor with anything that this device knows. */
+function firstNewFiles(engine: EngineInternals): readonly WaitingRevision[] {
+  const { incoming, addressing } = engine;
+  const found: WaitingRevision[] = [];
+  let room = addressing === "by-path" ? NEW_BYTES_AT_ONCE : 0;
+  for (const item of incoming) {
+    if (item.kind !== "revision" || item.opened?.kind !== "opened" || found.length === NEW_FILES_AT_ONCE) break;
+    const { revision } = item.opened;
+    room -= revision.bytes?.length ?? 0;
+    const isApart = found.every(
+      ({ received: { path }, file }) =>
+        file !== revision.meta.file && path !== revision.path && !areAlike(path, revision.path),
+    );
+    if (room <= 0 || !isApart || !isNewHere(engine, revision) || !stateOf(engine, item).isReady) break;
+    found.push(item);
+  }
+  return found;
+}
+
+function isNewHere({ manifest }: EngineInternals, { path, meta, bytes }: IncomingRevision): boolean {
+  // A report has to do with the file that it is about.
+  if (bytes === null || syncedFileKind(path) === "conflict-report") return false;
+  return !manifest.get(meta.file) && !manifest.at(path) && !manifest.head(path);
+}
+
+async function takeTogether(engine: EngineInternals, items: readonly WaitingRevision[]): Promise<void> {
+  const taken = await Promise.allSettled(items.map((item) => takeRevision(engine, item)));
+  for (const result of taken) if (result.status === "rejected") throw result.reason;
 }
 
 function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {

@@ -32,6 +32,8 @@ export class FolderRecords implements SyncStateStore {
   private next: string | null = null;
   private isStrange = false;
   private readonly queue = new WriteQueues();
+  /** What came while something else was being written. */
+  private waiting: { readonly changes: Map<string, unknown>; readonly written: Promise<void> } | null = null;
 
   constructor(private readonly options: FolderRecordsOptions) {}
 
@@ -57,22 +59,34 @@ export class FolderRecords implements SyncStateStore {
     return this.options.state.entries(this.options.localStateId, prefix);
   }
 
+  /** The disk takes about as long for one change as for a hundred: those that wait for it go together. */
   write(_scope: string, changes: ReadonlyMap<string, unknown>): Promise<void> {
-    return this.queue.run("", async () => {
-      if (!(await this.areOfFolder())) {
-        if (!this.isStrange) this.options.onStrangeFolder();
-        this.isStrange = true;
-        throw new Error("The folder was replaced, and its sync begins anew.");
-      }
-      if (this.next !== null) return this.store(changes);
-      const next = crypto.randomUUID();
-      const known = [...this.known!, next];
-      await this.store(new Map([...changes, [KEY, known]]));
-      this.known = known;
-      this.next = next;
-      const { setTimer = setTimeout } = this.options;
-      setTimer(() => void this.renewMark(), RENEWAL_MS);
-    });
+    if (!this.waiting) {
+      const together = new Map<string, unknown>();
+      const written = this.queue.run("", () => {
+        this.waiting = null;
+        return this.writeNow(together);
+      });
+      this.waiting = { changes: together, written };
+    }
+    for (const [key, value] of changes) this.waiting.changes.set(key, value);
+    return this.waiting.written;
+  }
+
+  private async writeNow(changes: ReadonlyMap<string, unknown>): Promise<void> {
+    if (!(await this.areOfFolder())) {
+      if (!this.isStrange) this.options.onStrangeFolder();
+      this.isStrange = true;
+      throw new Error("The folder was replaced, and its sync begins anew.");
+    }
+    if (this.next !== null) return this.store(changes);
+    const next = crypto.randomUUID();
+    const known = [...this.known!, next];
+    await this.store(new Map([...changes, [KEY, known]]));
+    this.known = known;
+    this.next = next;
+    const { setTimer = setTimeout } = this.options;
+    setTimer(() => void this.renewMark(), RENEWAL_MS);
   }
 
   /** Marks the folder, if something changed since. */

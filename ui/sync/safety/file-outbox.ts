@@ -111,7 +111,7 @@ export class FileOutbox {
         if (!entry) this.unsent.delete(file);
         else if (entry.attempts === 0) this.unsent.set(file, entry.clientSeq);
       }
-      if (outbox) options.onStateChange?.();
+      if (outbox?.size) options.onStateChange?.();
     });
   }
 

@@ -4,7 +4,11 @@ import { STATE_KEYS } from "../records/constants";
 import type { ManifestEntry, ManifestStore, ManifestSummary, ServerHead, SyncRecordsChange } from "../records/manifest";
 import type { FileOutboxEntry } from "../records/outbox";
 import type { SyncStateStore } from "../records/state-store";
+import { JointChange } from "./joint-change";
 import { isDirty, isManifestEntry, isNewer, isOutboxEntry, isServerHead } from "./manifest-entry";
+
+/** Sealed contents that are held in memory, since most leave as soon as they are stored. */
+const RECENT_BYTES = 8 * 1024 * 1024;
 
 /** Keeps manifest and outbox of one vault in the state of this device. */
 export class StoredManifest implements ManifestStore {
@@ -14,11 +18,14 @@ export class StoredManifest implements ManifestStore {
   /** Only those that no file's entry names: half as many records are read at each start. */
   private readonly otherHeads = new Map<string, ServerHead>();
   private readonly outgoingFiles = new Map<string, FileOutboxEntry>();
+  private readonly recentContents = new Map<string, Uint8Array>();
   private readonly conflicted = new Set<string>();
   private readonly listeners = new Set<(change: SyncRecordsChange) => void>();
   private dirtyCount = 0;
   private lastSeq = 0;
   private writing: Promise<void> = Promise.resolve();
+  /** The last change that waits for those before it. What comes meanwhile goes along. */
+  private waiting: { readonly change: JointChange; readonly written: Promise<void> } | null = null;
 
   constructor(
     private readonly state: SyncStateStore,
@@ -29,6 +36,7 @@ export class StoredManifest implements ManifestStore {
     await this.writing;
     const { files, byPath, byServerPath, otherHeads, outgoingFiles } = this;
     for (const records of [files, byPath, byServerPath, otherHeads, outgoingFiles]) records.clear();
+    this.recentContents.clear();
     this.conflicted.clear();
     this.dirtyCount = 0;
     const broken = new Map<string, undefined>();
@@ -98,6 +106,8 @@ export class StoredManifest implements ManifestStore {
   }
 
   async sealedContent(file: string): Promise<Uint8Array | Blob | null> {
+    const recent = this.recentContents.get(file);
+    if (recent) return recent;
     const content = await this.state.get(this.scope, STATE_KEYS.sealed + file);
     return content instanceof Uint8Array || content instanceof Blob ? content : null;
   }
@@ -140,8 +150,24 @@ export class StoredManifest implements ManifestStore {
   }
 
   write(wanted: SyncRecordsChange | (() => SyncRecordsChange)): Promise<void> {
+    if (typeof wanted === "function") {
+      this.waiting = null;
+      return this.writeAfterOthers(wanted);
+    }
+    if (this.waiting?.change.add(wanted)) return this.waiting.written;
+    const change = new JointChange();
+    change.add(wanted);
+    const written = this.writeAfterOthers(() => {
+      if (this.waiting?.change === change) this.waiting = null;
+      return change;
+    });
+    this.waiting = { change, written };
+    return written;
+  }
+
+  private writeAfterOthers(changeNow: () => SyncRecordsChange): Promise<void> {
     const written = this.writing.then(async () => {
-      const change = typeof wanted === "function" ? wanted() : wanted;
+      const change = changeNow();
       const heads = this.otherHeadsAfter(change);
       await this.state.write(this.scope, this.recordsOf(change, heads));
       this.take(change, heads);
@@ -190,7 +216,7 @@ export class StoredManifest implements ManifestStore {
     return records;
   }
 
-  private take({ files, outbox }: SyncRecordsChange, heads: ReadonlyMap<string, ServerHead | undefined>): void {
+  private take({ files, outbox, sealed }: SyncRecordsChange, heads: ReadonlyMap<string, ServerHead | undefined>): void {
     for (const [file, entry] of files ?? []) this.setFile(file, entry);
     for (const [path, head] of heads) {
       if (head) this.otherHeads.set(path, head);
@@ -198,8 +224,18 @@ export class StoredManifest implements ManifestStore {
     }
     for (const [file, entry] of outbox ?? []) {
       // A new version goes to the end, and one that was only tried keeps its place.
-      if (this.outgoingFiles.get(file)?.clientSeq !== entry?.clientSeq) this.outgoingFiles.delete(file);
+      if (this.outgoingFiles.get(file)?.clientSeq !== entry?.clientSeq) {
+        this.outgoingFiles.delete(file);
+        this.recentContents.delete(file);
+      }
       if (entry) this.outgoingFiles.set(file, entry);
+    }
+    let room = RECENT_BYTES;
+    for (const { length } of sealed ? this.recentContents.values() : []) room -= length;
+    for (const [file, content] of sealed ?? []) {
+      if (!(content instanceof Uint8Array)) continue;
+      room -= content.length;
+      if (room >= 0) this.recentContents.set(file, content);
     }
   }
 

@@ -1,5 +1,5 @@
 import { IDBFactory, IDBKeyRange } from "fake-indexeddb";
-import { beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it, vi } from "vitest";
 import { revisionId } from "../../../shared/account/revision-names";
 import { STATE_KEYS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
@@ -185,6 +185,19 @@ it("holds manifest and outbox, finds files by their place, and comes back after 
   await next.write({ outbox: new Map([["2", null]]), files: new Map([["3", null]]) });
   expect(await next.sealedContent("2")).toBeNull();
   expect(next.summary()).toEqual({ dirtyCount: 1, conflicts: [] });
+});
+
+it("writes changes of different files together, and those of one file in their order", async () => {
+  const state = new MemorySyncStateStore();
+  const write = vi.spyOn(state, "write");
+  const store = new StoredManifest(state, "v");
+  const change = (file: string, size: number) =>
+    store.write({ files: new Map([[file, entry(file, { ...synced, path: file, serverPath: file, size })]]) });
+  await Promise.all([change("1", 1), change("2", 1), change("3", 1)]);
+  expect(write).toHaveBeenCalledTimes(1);
+  await Promise.all([change("1", 2), change("1", 3), change("2", 2)]);
+  expect(write).toHaveBeenCalledTimes(3);
+  expect(["1", "2", "3"].map((file) => store.get(file)?.size)).toEqual([3, 2, 1]);
 });
 
 it("keeps versions by what they are, and lets go of all that nobody names", async () => {
