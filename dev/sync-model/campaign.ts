@@ -54,7 +54,7 @@ export function drawCase(seed: number, length: number, hasPrivateNotes = false):
   const actions = weights.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
   const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
   // Drawn last, so that everything else stays as it was.
-  return { setup: { ...setup, indexed: some(0.4), forgetful: some(0.1) }, steps };
+  return { setup: { ...setup, indexed: some(0.4), forgetful: some(0.1), updating: some(0.6) }, steps };
 }
 
 export async function playSeed(
@@ -84,7 +84,7 @@ export async function shrink(sync: ModelSync, failure: Failure): Promise<Failure
       if (!(await tryWith([...steps.slice(0, at), ...steps.slice(at + size)]))) at += size;
     }
   }
-  for (const name of ["folding", "late", "indexed", "forgetful"] as const)
+  for (const name of ["folding", "late", "indexed", "forgetful", "updating"] as const)
     await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
   // What one step made needless may have stood before it.
   for (let at = smallest.steps.length - 1; at >= 0; at -= 1) await tryWith(smallest.steps.toSpliced(at, 1));

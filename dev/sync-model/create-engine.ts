@@ -16,5 +16,8 @@ const MAX_INLINE_CONTENT_LENGTH = 60;
 export const vaultSync: ModelSync = {
   createServer: () => new VaultServer(),
   createEngine: (ports) =>
-    createVaultEngine({ ...ports, handwriting, maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH }) as ModelEngine,
+    createVaultEngine({
+      ...{ ...ports, handwriting, longestUpdateOf: () => Number.POSITIVE_INFINITY },
+      maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
+    }) as ModelEngine,
 };

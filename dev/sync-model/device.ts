@@ -21,6 +21,8 @@ export interface DeviceOptions {
   readonly isIndexed: boolean;
   /** With each start, the versions are gone with which merges begin. */
   readonly isForgetful: boolean;
+  /** Only what changed of a note leaves. */
+  readonly sendsUpdates: boolean;
   readonly createEngine: CreateEngine;
   readonly scheduler: Scheduler;
   readonly server: ModelServer;
@@ -125,6 +127,7 @@ export class ModelDevice {
       setTimer: (work, ms) => scheduler.setTimer(life, work, ms),
       clearTimer: (timer) => scheduler.clearTimer(timer),
       randomBytes: (count) => this.draw(count),
+      sendsUpdates: () => this.options.sendsUpdates,
       onError: (error) => {
         if (!(error instanceof StorageFault)) this.options.fail(error);
       },

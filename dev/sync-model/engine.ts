@@ -21,6 +21,8 @@ export interface EnginePorts {
   setTimer(work: () => void, ms: number): unknown;
   clearTimer(timer: unknown): void;
   randomBytes(count: number): Uint8Array;
+  /** Whether only what changed of a note leaves. */
+  sendsUpdates(): boolean;
   /** Told of what must not happen. */
   onError(error: unknown): void;
 }

@@ -33,6 +33,8 @@ export interface RunSetup {
   readonly indexed?: readonly number[];
   /** Of devices that lose the kept versions of their files with each start. */
   readonly forgetful?: readonly number[];
+  /** Of devices that send only what changed of a note. */
+  readonly updating?: readonly number[];
   /** Tells every frame, too. */
   readonly isTraced?: boolean;
 }
@@ -89,7 +91,7 @@ class Run {
   constructor(
     private readonly scheduler: Scheduler,
     { createServer, createEngine }: ModelSync,
-    { devices, folding = [], late = [], indexed = [], forgetful = [], isTraced = false }: RunSetup,
+    { devices, folding = [], late = [], indexed = [], forgetful = [], updating = [], isTraced = false }: RunSetup,
   ) {
     const server = createServer();
     this.server = server;
@@ -105,8 +107,9 @@ class Run {
       const isIndexed = indexed.includes(index);
       const isForgetful = forgetful.includes(index);
       const name = `device-${index}`;
-      const owner = server.ownerOf(name);
-      return new ModelDevice({ name, owner, foldsCase, clockError, isIndexed, isForgetful, ...world });
+      const sendsUpdates = updating.includes(index);
+      const habits = { foldsCase, clockError, isIndexed, isForgetful, sendsUpdates };
+      return new ModelDevice({ name, owner: server.ownerOf(name), ...habits, ...world });
     });
     for (const device of this.devices) device.start();
   }

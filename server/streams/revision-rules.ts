@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { ACCOUNT_LIMITS } from "../../shared/account/limits";
 import { clockOfRevision, REVISION_ID_RANDOM_LENGTH, revisionId } from "../../shared/account/revision-names";
 import { randomText, type World } from "../ports";
 import type { NewRevision, StoredRevision, StreamRecords } from "../records/stream-records";
@@ -11,6 +12,8 @@ export interface PutRequest {
   readonly clientSeq: number;
   /** A deletion has neither content nor blob. */
   readonly content: Uint8Array | null;
+  /** The content goes after that of the head. */
+  readonly isUpdate?: boolean;
   readonly blobHash: string | null;
   readonly meta: string;
   readonly author: string;
@@ -66,13 +69,15 @@ export class RevisionRules {
   ) {}
 
   put(stream: number, request: PutRequest): PutResult {
-    const { address, baseRevId, content, blobHash, meta, author } = request;
+    const { address, baseRevId, blobHash, meta, author } = request;
     const repeatHash = hashOfRequest(author, address, request.clientSeq, meta);
     const head = this.records.head(stream, address);
     // An answer got lost on its way. The same request gets the same answer, whatever has happened since.
     const repeated = head && this.records.repeated(stream, repeatHash);
     if (repeated) return { status: "stored", isRepeated: true, revision: repeated };
-    if (!replaces(baseRevId, head)) return { status: "conflict", address, current: head };
+    const content = request.isUpdate ? this.updated(head, request.content!) : request.content;
+    // Whoever sent an update that fits nowhere sends the whole content next.
+    if (!replaces(baseRevId, head) || content === undefined) return { status: "conflict", address, current: head };
     if (blobHash !== null && this.records.blobSize(stream, blobHash) === undefined) return { status: "blob-missing" };
     const room = this.roomFor(stream, content?.length ?? 0);
     const deletes = content === null && blobHash === null;
@@ -133,6 +138,12 @@ export class RevisionRules {
     return revision?.revId === revId ? revision : undefined;
   }
 
+  /** The content of a head with what comes after it. Undefined where nothing can. */
+  private updated(head: StoredRevision | undefined, update: Uint8Array): Uint8Array | undefined {
+    const before = head && head.contentId !== null ? this.records.content(head.contentId) : undefined;
+    return before && before.length + update.length <= LONGEST_UPDATED ? Buffer.concat([before, update]) : undefined;
+  }
+
   private append(
     stream: number,
     revision: Omit<NewRevision, "createdAt">,
@@ -143,6 +154,9 @@ export class RevisionRules {
     return this.records.append(stream, { ...revision, createdAt }, replaced, (clock) => revisionId(clock, random));
   }
 }
+
+/** All of it has to fit into a frame, as base64. */
+const LONGEST_UPDATED = (ACCOUNT_LIMITS.maxInlineContentLength / 4) * 3;
 
 /**
  * An address without a head takes any base: the server may have lost what it had there. A deletion is a head like any

@@ -37,7 +37,7 @@ export function sizeInFrame({ encryptedContent, path, encryptedMeta }: FileRevis
 
 /** Null when the content is no base64, or the blob none of this vault. */
 export function toPutRequest(frame: FileRevisionPut, author: string): PutRequest | null {
-  const { vaultId, path, baseRevId, clientSeq, encryptedContent, blobRef = null, encryptedMeta } = frame;
+  const { vaultId, path, baseRevId, clientSeq, encryptedContent, isUpdate, blobRef = null, encryptedMeta } = frame;
   const blobHash = blobRef === null ? null : hashOfVaultBlob(vaultId, blobRef);
   const content = encryptedContent === null ? null : Buffer.from(encryptedContent, "base64");
   // The decoder leaves out what it can't read.
@@ -49,6 +49,7 @@ export function toPutRequest(frame: FileRevisionPut, author: string): PutRequest
     mergeParentRevId: null,
     clientSeq,
     content,
+    ...(isUpdate && { isUpdate }),
     blobHash,
     meta: encryptedMeta,
     author,

@@ -24,9 +24,12 @@ import { sizeInFrame, toFileRevision, toMoveRequest, toPutRequest } from "./vaul
 export interface LineHub {
   readonly context: LineContext;
   /** Tells the other lines of the vault what this one has stored, with so many sealed bytes. */
-  publish(from: VaultLine, revision: StoredRevision, size: number, news: () => VaultServerFrame): void;
+  publish(from: VaultLine, revision: StoredRevision, size: number, news: News): void;
   forget(line: VaultLine): void;
 }
+
+/** What a line is told. Not all devices know what to do with updates. */
+export type News = (takesUpdates: boolean) => VaultServerFrame;
 
 /** What the server can do, in the order in which it says so. */
 const CAPABILITIES: readonly string[] = Object.values(VAULT_CAPABILITIES).filter(
@@ -68,6 +71,10 @@ export class VaultLine implements Line {
 
   get caller(): Caller {
     return this.vault.caller;
+  }
+
+  get takesUpdates(): boolean {
+    return this.capabilities.includes(VAULT_CAPABILITIES.fileUpdates);
   }
 
   get stream(): number {
@@ -185,16 +192,27 @@ export class VaultLine implements Line {
         return () => {
           this.peer.send({ type: "file-revision-ack", vaultId, path, clientSeq, revId: revision.revId });
           if (!isRepeated) {
-            this.publish([revision], frame.blobSize ?? request.content?.length ?? 0, () => ({
-              type: "file-revision",
-              vaultId,
-              revision: toFileRevision(this.context.records, vaultId, revision, frame.encryptedContent),
-            }));
+            const size = frame.blobSize ?? request.content?.length ?? 0;
+            this.publish([revision], size, (takesUpdates) => this.newsOf(revision, frame, takesUpdates));
           }
         };
       },
       refuse: () => this.refuse(path, clientSeq, { status: "full" }),
     });
+  }
+
+  /** What was sent goes on as it came, unless that is an update for a device that wants whole contents. */
+  private newsOf(
+    stored: StoredRevision,
+    { vaultId, isUpdate, encryptedContent }: FileRevisionPut,
+    takesUpdates: boolean,
+  ): VaultServerFrame {
+    const { records } = this.context;
+    const revision =
+      isUpdate && !takesUpdates
+        ? toFileRevision(records, vaultId, stored)
+        : { ...toFileRevision(records, vaultId, stored, encryptedContent), ...(isUpdate && { isUpdate }) };
+    return { type: "file-revision", vaultId, revision };
   }
 
   private move(frame: FileRevisionRename): void {
@@ -224,11 +242,7 @@ export class VaultLine implements Line {
     });
   }
 
-  private publish(
-    revisions: readonly [StoredRevision, ...StoredRevision[]],
-    size: number,
-    news: () => VaultServerFrame,
-  ): void {
+  private publish(revisions: readonly [StoredRevision, ...StoredRevision[]], size: number, news: News): void {
     // What a device has made itself isn't among what it still gets.
     if (this.state !== "live") for (const revision of revisions) this.catchUp.takeOwn(revision);
     this.hub.publish(this, revisions[0], size, news);

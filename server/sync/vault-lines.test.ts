@@ -70,6 +70,27 @@ describe("a put", () => {
     ]);
   });
 
+  it("may bring only what comes after the head's content, which the server puts together", () => {
+    const { connect } = createTestVault(createTestCore());
+    const [one, two] = [connect("one"), connect("two")];
+    const old = connect("old", { capabilities: [] });
+    const isUpdate = true;
+    // There is nothing yet that it could come after.
+    expect(brief(one.put("Road.md", null, "a", { isUpdate }))).toEqual(["conflict", "Road.md", null]);
+    const first = one.store("Road.md", null, "a");
+    const update = { isUpdate, clientSeq: 7, encryptedMeta: "update" };
+    const answer = one.put("Road.md", first, "b", update);
+    expect([brief(answer), brief(two.frames.at(-1)), brief(old.frames.at(-1))]).toEqual([
+      "file-revision-ack",
+      ["Road.md", "b"],
+      ["Road.md", "ab"],
+    ]);
+    expect(two.frames.at(-1)).toMatchObject({ revision: { isUpdate, parentRevId: first } });
+    expect(one.put("Road.md", first, "b", update)).toEqual(answer);
+    expect(brief(two.put("Road.md", first, "c", { isUpdate }))).toEqual(["conflict", "Road.md", "ab"]);
+    expect(briefly(connect("three").frames)).toEqual([[["Road.md", "ab"]]]);
+  });
+
   it("is refused while there is no room, and deletions go on", () => {
     const core = createTestCore();
     const device = createTestVault(core).connect("one");

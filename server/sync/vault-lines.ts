@@ -6,7 +6,7 @@ import { RewriteWatch } from "../streams/rewrite-watch";
 import type { LineContext } from "./line-context";
 import { OpenLines } from "./open-lines";
 import type { Peer } from "./peer";
-import { type LineHub, VaultLine } from "./vault-line";
+import { type LineHub, type News, VaultLine } from "./vault-line";
 
 export interface VaultLinesOptions {
   readonly accounts: Accounts;
@@ -49,13 +49,13 @@ export class VaultLines implements LineHub {
     }
   }
 
-  publish(from: VaultLine, revision: StoredRevision, size: number, news: () => VaultServerFrame): void {
+  publish(from: VaultLine, revision: StoredRevision, size: number, news: News): void {
     const lines = this.lines.on(from.stream);
     if (lines.length === 0) return;
-    const others = lines.filter((line) => line !== from);
-    if (others.length > 0) {
-      const frame = news();
-      for (const line of others) line.tell(frame);
+    for (const takesUpdates of [true, false]) {
+      const others = lines.filter((line) => line !== from && line.takesUpdates === takesUpdates);
+      const frame = others.length > 0 && news(takesUpdates);
+      for (const line of others) if (frame) line.tell(frame);
     }
     const watch = this.watches.get(from.stream) ?? new RewriteWatch();
     this.watches.set(from.stream, watch);

@@ -9,6 +9,7 @@ export const VAULT_CAPABILITIES = {
   /** No server accepts it: ours knows which blobs are in use. */
   normalBlobInventory: "normal-blob-inventory-v1",
   rewriteAdvisories: "rewrite-advisories-v1",
+  fileUpdates: "file-updates-v1",
 } as const;
 
 /** The same for shared folders. The first is the one that every client has. */

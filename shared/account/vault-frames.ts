@@ -35,6 +35,8 @@ export interface FileRevision {
   readonly mergeParentRevId?: string | null;
   /** Neither this nor `blobRef` for a deletion, else one of them. */
   readonly encryptedContent: string | null;
+  /** The content comes after the parent's. Only live revisions come so, and only to devices that know of updates. */
+  readonly isUpdate?: boolean;
   readonly blobRef?: string | null;
   readonly encryptedMeta: string;
   readonly deleted: boolean;
@@ -91,6 +93,8 @@ export interface FileRevisionPut {
   readonly baseRevId: string | null;
   readonly clientSeq: number;
   readonly encryptedContent: string | null;
+  /** The server puts the content after that of the head. One that it can't put there is a conflict. */
+  readonly isUpdate?: boolean;
   readonly blobRef?: string | null;
   readonly blobSize?: number;
   readonly encryptedMeta: string;
@@ -333,12 +337,14 @@ export const isCapabilities = listOf(textUpTo(ACCOUNT_LIMITS.maxCapabilityLength
 interface Content {
   readonly deleted: boolean;
   readonly encryptedContent: string | null;
+  readonly isUpdate?: boolean;
   readonly blobRef?: string | null;
 }
 
-/** A deletion holds nothing, and everything else is either in the frame or in a blob. */
-function hasOneContent({ deleted, encryptedContent, blobRef }: Content): boolean {
+/** A deletion holds nothing, and everything else is either in the frame or in a blob. Updates are always in the frame. */
+function hasOneContent({ deleted, encryptedContent, isUpdate, blobRef }: Content): boolean {
   const places = Number(encryptedContent !== null) + Number(typeof blobRef === "string");
+  if (isUpdate && encryptedContent === null) return false;
   return places === (deleted ? 0 : 1);
 }
 
@@ -350,6 +356,7 @@ export const isFileRevision: Check<FileRevision> = holding<FileRevision>(
     parentRevId: orNull(isWireId),
     mergeParentRevId: optional(orNull(isWireId)),
     encryptedContent: orNull(isText),
+    isUpdate: optional(isFlag),
     blobRef: optional(orNull(isBlobRef)),
     encryptedMeta: isText,
     deleted: isFlag,
@@ -396,6 +403,7 @@ const CLIENT_FRAMES: FrameChecks<VaultClientFrame> = {
       baseRevId: orNull(isWireId),
       clientSeq: isWhole,
       encryptedContent: orNull(isContent),
+      isUpdate: optional(isFlag),
       blobRef: optional(orNull(isBlobRef)),
       blobSize: optional(isPositive),
       encryptedMeta: isMeta,

@@ -30,6 +30,7 @@ import { askForDeletions } from "./screens/ask-for-deletions";
 import { watchSharedOffers } from "./screens/share/offer-watch";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { recordSyncFailure } from "./sync-measurements";
+import { sendsUpdates } from "./update-choice";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 import { showVaultOwner } from "./vault-write-owner";
 
@@ -115,6 +116,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
     createEngine: (options) =>
       createVaultEngine({
         ...options,
+        sendsUpdates,
         onError(error) {
           recordSyncFailure("engine", error);
           options.onError(error);

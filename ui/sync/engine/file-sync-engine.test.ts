@@ -3,6 +3,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { STATE_KEYS } from "../records/constants";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { VaultWire } from "../safety/vault-wire";
 
 async function openTwo(files: Readonly<Record<string, string>>) {
   const server = new BenchServer();
@@ -69,6 +70,34 @@ it("goes through the vault once for many changes of what is to travel", async ()
   expect(walk.mock.calls.length).toBeLessThanOrEqual(2);
   expect(walk).toHaveBeenCalled();
   await stop();
+});
+
+it("sends only what changed of a long note, and the others put it together", async () => {
+  const server = new BenchServer();
+  const lines = Array.from({ length: 400 }, (_, index) => `Line ${index} of a note that nobody wants to send again.\n`);
+  const [here, there] = [new MemoryVaultFs({ "a.md": lines.join("") }), new MemoryVaultFs()];
+  const sent = vi.fn();
+  const options = { sendsUpdates: () => true };
+  const ours = await server.connect("a", here, undefined, options);
+  const encode = vi.spyOn(VaultWire.prototype, "encode");
+  await exchanged(ours);
+  const theirs = await server.connect("b", there, undefined, options);
+  await exchanged(theirs);
+  for (const word of ["first", "second"]) {
+    here.put("a.md", `${word}\n${lines.join("")}${word}\n`);
+    ours.look(["a.md"]);
+    await exchanged(ours);
+    await expect.poll(() => there.texts()["a.md"]).toBe(here.texts()["a.md"]);
+  }
+  for (const { value } of encode.mock.results) sent((await value).length);
+  const late = new MemoryVaultFs();
+  const third = await server.connect("c", late);
+  await exchanged(third);
+  expect(late.texts()["a.md"]).toBe(here.texts()["a.md"]);
+  const sizes = sent.mock.calls.flat();
+  expect(sizes).toHaveLength(3);
+  for (const size of sizes.slice(1)) expect(size).toBeLessThan(1000);
+  await Promise.all([ours.stop(), theirs.stop(), third.stop()]);
 });
 
 it("names files that other devices can't store, and sends them once they have another name", async () => {

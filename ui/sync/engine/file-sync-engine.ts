@@ -374,10 +374,12 @@ export class FileSyncEngine implements SyncEndpoint {
 
   private receive(received: FileRevision, isAnswer: boolean): void {
     const { engine, loop } = this;
-    const item: WaitingRevision = { kind: "revision", received, isAnswer, file: null, opened: null };
+    const opening = Promise.resolve();
+    const item: WaitingRevision = { kind: "revision", received, isAnswer, file: null, opened: null, opening };
     if (isAnswer) engine.incoming.unshift(item);
     else engine.incoming.push(item);
-    void openRevision(engine, item).then(() => loop.wake());
+    item.opening = openRevision(engine, item);
+    void item.opening.then(() => loop.wake());
   }
 }
 

@@ -1,6 +1,8 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
+import type { FilePayloadMeta } from "../records/file-payload";
 import { BlobRefusedError } from "../safety/blobs";
 import { FilePayloadError, type SealedBytes } from "../safety/payload";
+import { acceptedContent } from "./accepted-content";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
@@ -45,10 +47,39 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   if (reason && !mayBePrivate) return { kind: "refused", problem: "path", reason };
   const meta = await engine.remote.openMeta(received);
   item.file = meta.file;
+  if (received.isUpdate) return openUpdate(engine, item, meta);
   const content = await contentOf(engine, item);
   if (content === undefined) return { kind: "gone" };
   const { bytes } = await engine.remote.openRevision(received, content);
   return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) } };
+}
+
+/** Without the content before it, or if that is another one than its author had, the newest one is fetched whole. */
+async function openUpdate(
+  engine: EngineInternals,
+  { received, isAnswer }: WaitingRevision,
+  meta: FilePayloadMeta,
+): Promise<OpenedRevision> {
+  const { path, revId, parentRevId } = received;
+  const before = await contentBefore(engine, meta.file, parentRevId);
+  const bytes = before && (await engine.remote.openUpdate(received, meta, before).catch(() => null));
+  const revision = { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) };
+  if (bytes) return { kind: "opened", revision };
+  const whole = await engine.remote.askForHead(path);
+  if (whole) engine.receive(whole);
+  return { kind: "gone" };
+}
+
+/** The revision before may still wait, too. */
+async function contentBefore(
+  engine: EngineInternals,
+  file: string,
+  parentRevId: string | null,
+): Promise<Uint8Array | null> {
+  const waiting = parentRevId === null ? undefined : engine.incoming.revision(parentRevId);
+  await waiting?.opening;
+  if (waiting?.opened?.kind === "opened") return waiting.opened.revision.bytes;
+  return acceptedContent(engine, file, parentRevId);
 }
 
 async function contentOf(

@@ -1,6 +1,6 @@
 import type { FileRevision, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { IncomingRevision, RevisionAncestor, ServerAddressing } from "../records/apply";
-import type { FilePayloadMeta } from "../records/file-payload";
+import type { Compression, FilePayloadMeta } from "../records/file-payload";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
   DecodedFilePayload,
@@ -35,6 +35,13 @@ export interface ContentOfFile {
   readonly bytes: Uint8Array<ArrayBuffer>;
 }
 
+export interface UpdateOfFile extends ContentOfFile {
+  /** Of what the server has now. */
+  readonly compression: Compression;
+  /** Reads what the server has now. Null if that isn't known here. */
+  before(): Promise<Uint8Array | null>;
+}
+
 /**
  * The other end of an engine: a person's vault on the server, or a shared folder. The engine decides what happens to
  * files. How that is sealed, said and asked for, its remote knows.
@@ -57,6 +64,8 @@ export interface SyncRemote extends OutboxWire {
    * `WithheldError` for what may not leave.
    */
   sealContent(content: ContentOfFile): Promise<SealedContent>;
+  /** The same of only what changed since the revision that the server has. Null where a file goes whole. */
+  sealUpdate(update: UpdateOfFile): Promise<SealedContent | null>;
   /** The same for a video, whose bytes are gone afterwards. */
   sealLongContent(content: ContentOfFile): Promise<SealedContent>;
   /** Null content for a deletion. What is sealed of its content all the same keeps the file for whoever wants it back. */
@@ -66,6 +75,8 @@ export interface SyncRemote extends OutboxWire {
   ): Promise<{ readonly encryptedMeta: string; readonly encryptedMetaDelete: string }>;
   openMeta(received: FileRevision): Promise<FilePayloadMeta>;
   openRevision(received: FileRevision, content: string | SealedBytes | null): Promise<DecodedFilePayload>;
+  /** The content of a revision that came as an update of the one before. */
+  openUpdate(received: FileRevision, meta: FilePayloadMeta, before: Uint8Array): Promise<Uint8Array>;
   /** The revisions before this one, newest first, as far as they can be known. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
 

@@ -5,6 +5,7 @@ import type { ManifestEntry } from "../records/manifest";
 import type { OutgoingMove, OutgoingPut } from "../records/outbox";
 import { syncedFileKind } from "../records/path-kinds";
 import type { SealedBytes, SealedContent } from "../safety/payload";
+import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
 import type { RevisionToSeal } from "./remote";
@@ -45,7 +46,10 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, `sent ${head.clientSeq}`, bytes) : null;
-  return putOf(engine, step, await remote.sealContent({ file, path, bytes }), head, baseBytesRef);
+  const { baseCompression: compression } = entry;
+  const update = { file, path, bytes, compression, before: () => acceptedContent(engine, file, step.baseRevId) };
+  const content = (await remote.sealUpdate(update)) ?? (await remote.sealContent({ file, path, bytes }));
+  return putOf(engine, step, content, head, baseBytesRef);
 }
 
 /** What brings content to the server that is sealed already. */

@@ -1,11 +1,14 @@
+import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
+import { type FilePayloadMeta, updatesIn } from "../records/file-payload";
 import type { ManifestStore } from "../records/manifest";
 import { isSynced } from "../records/path-kinds";
 import type { ShareRouteTable } from "../records/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
+  decodeUpdate,
   encodeMovePayload,
   encodeSealedContent,
   type MovePayloadInput,
@@ -13,13 +16,14 @@ import {
   type SealedBytes,
   type SealedContent,
   sealContent,
+  sealUpdate,
 } from "../safety/payload";
 import type { SuppressionReason } from "../safety/set-aside";
 import { VaultWire } from "../safety/vault-wire";
 import { type BlobTransfer, downloadContent, uploadContent } from "./blobs";
 import { Lineages } from "./lineage";
 import { Questions } from "./questions";
-import type { ContentOfFile, RevisionToSeal, SyncRemote } from "./remote";
+import type { ContentOfFile, RevisionToSeal, SyncRemote, UpdateOfFile } from "./remote";
 
 export interface VaultRemoteOptions extends SealOptions {
   readonly vaultId: string;
@@ -33,7 +37,16 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly clearTimer?: (timer: unknown) => void;
   /** Replaces the server's limit, above which sealed content goes beside the line. */
   readonly maxInlineContentLength?: number;
+  /** Whether the person wants only what changed of long notes to be sent. */
+  sendsUpdates?(): boolean;
+  /** Replaces how long an update of so many bytes may be. */
+  longestUpdateOf?(size: number): number;
 }
+
+/** Short files go whole: that takes little more, and is opened at once. */
+const longestUpdateOf = (size: number) => (size < 4096 ? 0 : size / 2);
+/** After so many updates a file goes whole again. */
+const MAX_UPDATES = 32;
 
 /** A person's own vault on the server, in which files are told apart by their paths. */
 export class VaultRemote extends VaultWire implements SyncRemote {
@@ -41,6 +54,9 @@ export class VaultRemote extends VaultWire implements SyncRemote {
   readonly isReadOnly: boolean = false;
   private readonly questions: Questions;
   private readonly lineages: Lineages;
+  private takesUpdates = false;
+  /** Paths at which the server has refused something. What goes there next goes whole. */
+  private readonly refused = new Set<string>();
 
   constructor(
     private readonly options: VaultRemoteOptions,
@@ -72,6 +88,18 @@ export class VaultRemote extends VaultWire implements SyncRemote {
   sealContent({ file, bytes }: ContentOfFile): Promise<SealedContent> {
     const { vaultKey, vaultId } = this.options;
     return sealContent(vaultKey, { vaultId, file, bytes }, this.options);
+  }
+
+  async sealUpdate({ file, path, bytes, compression, before }: UpdateOfFile): Promise<SealedContent | null> {
+    const { vaultKey, vaultId, sendsUpdates } = this.options;
+    if (!this.takesUpdates || !sendsUpdates?.() || this.refused.has(path)) return null;
+    const most = (this.options.longestUpdateOf ?? longestUpdateOf)(bytes.length);
+    const last = updatesIn(compression) < MAX_UPDATES && most > 0 ? await before() : null;
+    return last && sealUpdate(vaultKey, { vaultId, file, bytes, compression, before: last, most }, this.options);
+  }
+
+  openUpdate({ vaultId, encryptedContent }: FileRevision, meta: FilePayloadMeta, before: Uint8Array) {
+    return decodeUpdate(this.options.vaultKey, { vaultId, meta, before, content: encryptedContent! });
   }
 
   sealLongContent({ file, bytes }: ContentOfFile): Promise<SealedContent> {
@@ -116,6 +144,9 @@ export class VaultRemote extends VaultWire implements SyncRemote {
   }
 
   takeAnswer(frame: VaultServerFrame): boolean {
+    if (frame.type === "file-sync-ok") this.takesUpdates = frame.capabilities.includes(VAULT_CAPABILITIES.fileUpdates);
+    else if (frame.type === "file-revision-conflict") this.refused.add(frame.path);
+    else if (frame.type === "file-revision-ack") this.refused.delete(frame.path);
     return this.questions.take(frame);
   }
 

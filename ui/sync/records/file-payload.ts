@@ -1,9 +1,27 @@
+/** How the server has a content: whether its first part is packed, and how many updates follow that one. */
+export type Compression = FirstCompression | `${FirstCompression}+${number}`;
+type FirstCompression = "gzip" | "identity";
+
+export function isCompression(value: unknown): value is Compression {
+  return typeof value === "string" && /^(?:gzip|identity)(?:\+[1-9]\d{0,3})?$/.test(value);
+}
+
+export function updatesIn(compression: Compression): number {
+  return Number(compression.split("+")[1] ?? 0);
+}
+
+/** The same with one more update. */
+export function updated(compression: Compression): Compression {
+  const [first] = compression.split("+") as [FirstCompression];
+  return `${first}+${updatesIn(compression) + 1}`;
+}
+
 /** The sealed metadata of a revision. It opens only in the place for which it was sealed: see `FilePayloadPlace`. */
 export interface FilePayloadMeta {
   /** SHA-256 of the plain bytes in lower-case hexadecimal; that of no bytes for a deletion. */
   readonly contentHash: string;
   readonly size: number;
-  readonly compression: "gzip" | "identity";
+  readonly compression: Compression;
   readonly createdAt: number;
   /** The file's number. */
   readonly file: string;

@@ -21,6 +21,7 @@ import {
   type SyncConflictRecord,
 } from "../records/conflict";
 import { MAX_REVISION_ID_LENGTH } from "../records/constants";
+import { isCompression } from "../records/file-payload";
 
 /** Names a conflict after the two versions that it is between. Null stands for no file. */
 export function conflictIdOf(localHash: string | null, incomingHash: string | null): string {
@@ -100,7 +101,7 @@ export const isSyncConflictRecord = holding<SyncConflictRecord>(
       exactly<NonNullable<SyncConflictRecord["remote"]>>({
         contentHash: isSha256,
         size: isWhole,
-        compression: oneOf("gzip", "identity"),
+        compression: isCompression,
         createdAt: optional(isWhole),
       }),
     ),

@@ -12,6 +12,7 @@ import {
   orNull,
 } from "../../../shared/account/checks";
 import { clockOfRevision } from "../../../shared/account/revision-names";
+import { isCompression } from "../records/file-payload";
 import type { ManifestEntry, ServerHead } from "../records/manifest";
 import { type FileOutboxEntry, OUTBOX_BLOCKED_REASONS, type OutgoingMove, type OutgoingPut } from "../records/outbox";
 import { isSyncConflictRecord } from "./conflict-state";
@@ -61,7 +62,6 @@ export function isNewer(revId: string, than: string | null): boolean {
 const isTime = (value: unknown) => typeof value === "number" && Number.isFinite(value);
 const isPath = (value: unknown) => isText(value) && value !== "";
 const isTrue = oneOf(true);
-const isCompression = oneOf("gzip", "identity");
 
 const ACCEPTED_MEMBERS = {
   serverPath: orNull(isPath),

@@ -1,3 +1,4 @@
+import { concatBytes } from "@noble/hashes/utils.js";
 import { expect, it } from "vitest";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { sha256Hex } from "../../../shared/json/digest";
@@ -7,9 +8,13 @@ import {
   decodeFilePayload,
   encodeFilePayload,
   encodeMovePayload,
+  encodeSealedContent,
+  FilePayloadError,
   openFileMeta,
   openLineage,
   parseFilePayloadMeta,
+  sealContent,
+  sealUpdate,
 } from "./payload";
 
 const key = new Uint8Array(32).fill(7);
@@ -146,4 +151,24 @@ it("sends long content beside the frames, and takes back no other", async () => 
   expect(await contentOfBlob("v", blob.blobRef, blob.bytes)).toEqual(sealed);
   await expect(contentOfBlob("w", blob.blobRef, blob.bytes)).rejects.toThrow("no blob reference");
   await expect(contentOfBlob("v", blob.blobRef, bytes)).rejects.toThrow("hash mismatch");
+});
+
+it("opens a content with the updates that came after it", async () => {
+  const versions = ["", "first ", "second "].map((word) => new TextEncoder().encode(word + "rare words\n".repeat(100)));
+  const content = { vaultId: "v", file: "f" };
+  let sealed = await sealContent(key, { ...content, bytes: versions[0]! });
+  const stored = [sealed.content];
+  for (const [index, version] of versions.slice(1).entries()) {
+    const update = { ...content, bytes: version, before: versions[index]!, compression: sealed.compression };
+    expect(await sealUpdate(key, { ...update, most: 10 })).toBeNull();
+    sealed = (await sealUpdate(key, { ...update, most: 100 }))!;
+    stored.push(sealed.content);
+  }
+  expect(sealed.compression).toBe("gzip+2");
+  const { encryptedMeta } = await encodeSealedContent(key, { place, file: "f", now: 5 }, sealed);
+  const whole = concatBytes(...stored);
+  expect((await decodeFilePayload(key, place, whole, encryptedMeta)).bytes).toEqual(versions[2]);
+  for (const wrong of [whole.subarray(1), whole.subarray(0, -1), stored[0]!, new Uint8Array(2)]) {
+    await expect(decodeFilePayload(key, place, wrong, encryptedMeta)).rejects.toBeInstanceOf(FilePayloadError);
+  }
 });

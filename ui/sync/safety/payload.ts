@@ -5,7 +5,14 @@ import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { isPlainObject } from "../../../shared/json/values";
 import { openEnvelope, type SealOptions, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
 import { MAX_SETTLED_SECTIONS } from "../records/constants";
-import type { FilePayloadMeta, FilePayloadPlace } from "../records/file-payload";
+import {
+  type FilePayloadMeta,
+  type FilePayloadPlace,
+  isCompression,
+  updated,
+  updatesIn,
+} from "../records/file-payload";
+import { applyUpdate, encodeUpdate, MAX_UPDATED_BYTES } from "./content-update";
 import { gunzipWithLimit, gzipBytes, gzipStreamsAvailable } from "./gzip";
 
 /** Where the reading of a revision failed. */
@@ -116,6 +123,39 @@ export async function sealContent(
   return { content, contentHash, size: bytes.length, compression: isPacked ? "gzip" : "identity" };
 }
 
+/** A file as the server has it, and what it holds now. */
+export interface UpdateToSeal extends ContentToSeal, Pick<FilePayloadMeta, "compression"> {
+  readonly before: Uint8Array;
+  /** A longer update saves too little. */
+  readonly most: number;
+}
+
+/** Seals only what changed of a file, for a server that puts it after what it has. Null where that saves little. */
+export async function sealUpdate(
+  vaultKey: Uint8Array,
+  { vaultId, file, before, bytes, compression, most }: UpdateToSeal,
+  options?: SealOptions,
+): Promise<SealedContent<Uint8Array> | null> {
+  if (Math.max(before.length, bytes.length) > MAX_UPDATED_BYTES) return null;
+  const update = encodeUpdate(before, bytes);
+  if (update.length > most) return null;
+  const sealed = await sealEnvelope(vaultKey, update, contentBinding(vaultId, file), options);
+  const content = new Uint8Array(sealed.length + LENGTH_BYTES);
+  content.set(sealed);
+  new DataView(content.buffer).setUint32(sealed.length, sealed.length);
+  return { content, contentHash: await hashOf(bytes), size: bytes.length, compression: updated(compression) };
+}
+
+/** Each update ends with its length: the last one is found first. */
+const LENGTH_BYTES = 4;
+
+function lastUpdateOf(content: Uint8Array): { readonly before: Uint8Array; readonly update: Uint8Array } {
+  const end = content.length - LENGTH_BYTES;
+  const start = end - new DataView(content.buffer, content.byteOffset, content.byteLength).getUint32(end);
+  if (start < 0) throw new RangeError("The content is too short for its updates.");
+  return { before: content.subarray(0, start), update: content.subarray(start, end) };
+}
+
 const SAMPLE_BYTES = 64 * 1024;
 
 /** Pictures and videos are packed already. Another time takes long, and saves nothing. */
@@ -184,12 +224,52 @@ export async function openContent(
   meta: FilePayloadMeta,
   sealed: Uint8Array,
 ): Promise<Uint8Array> {
-  const packed = await at("content-decrypt", "file payload content cannot be opened", () =>
-    openEnvelope(vaultKey, sealed, contentBinding(vaultId, meta.file)),
+  const binding = contentBinding(vaultId, meta.file);
+  const updates: Uint8Array[] = [];
+  const packed = await at("content-decrypt", "file payload content cannot be opened", async () => {
+    let first = sealed;
+    while (updates.length < updatesIn(meta.compression)) {
+      const { before, update } = lastUpdateOf(first);
+      updates.unshift(await openEnvelope(vaultKey, update, binding));
+      first = before;
+    }
+    return openEnvelope(vaultKey, first, binding);
+  });
+  const limit = updates.length > 0 ? MAX_UPDATED_BYTES : meta.size;
+  const first = await at("content-decompress", "file payload content cannot be unpacked", () =>
+    meta.compression.startsWith("gzip") ? gunzipWithLimit(packed, limit) : Promise.resolve(packed),
   );
-  const bytes = await at("content-decompress", "file payload content cannot be unpacked", () =>
-    meta.compression === "gzip" ? gunzipWithLimit(packed, meta.size) : Promise.resolve(packed),
+  return asMetaTells(
+    meta,
+    await at("content-validate", "file payload update does not fit", async () =>
+      updates.reduce<Uint8Array>(applyUpdate, first),
+    ),
   );
+}
+
+/** Opens a revision that came as an update of the content before it. */
+export async function decodeUpdate(
+  vaultKey: Uint8Array,
+  { vaultId, meta, before, content }: UpdateToOpen,
+): Promise<Uint8Array> {
+  const update = await at("content-decrypt", "file payload update cannot be opened", () =>
+    openEnvelope(vaultKey, lastUpdateOf(fromBase64(content)).update, contentBinding(vaultId, meta.file)),
+  );
+  return asMetaTells(
+    meta,
+    await at("content-validate", "file payload update does not fit", async () => applyUpdate(before, update)),
+  );
+}
+
+export interface UpdateToOpen {
+  readonly vaultId: string;
+  readonly meta: FilePayloadMeta;
+  readonly before: Uint8Array;
+  /** As base64. */
+  readonly content: string;
+}
+
+async function asMetaTells(meta: FilePayloadMeta, bytes: Uint8Array): Promise<Uint8Array> {
   if ((await hashOf(bytes)) !== meta.contentHash) {
     throw new FilePayloadError("content-validate", "file payload hash mismatch");
   }
@@ -264,9 +344,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
   if (typeof size !== "number" || !Number.isSafeInteger(size) || size < 0) {
     return problem(".size must be a non-negative number");
   }
-  if (compression !== "gzip" && compression !== "identity") {
-    return problem('.compression must be "gzip" or "identity"');
-  }
+  if (!isCompression(compression)) return problem('.compression must be "gzip" or "identity"');
   if (typeof createdAt !== "number" || !Number.isFinite(createdAt))
     return problem(".createdAt must be a finite number");
   if (typeof file !== "string" || file === "") return problem(".file must be a string");

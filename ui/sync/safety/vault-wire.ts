@@ -2,6 +2,7 @@ import { encodeClientFrame } from "../../../shared/account/encode-frame";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { FileRevisionPut, FileRevisionRename } from "../../../shared/account/vault-frames";
 import { toBase64 } from "../../../shared/base64";
+import { updatesIn } from "../records/file-payload";
 import type { FileOutboxEntry, OutgoingMove, OutgoingPut } from "../records/outbox";
 import { blobOfContent, type SealedBlob, travelsAsBlob } from "./blobs";
 import { WireCapacityError } from "./delivery";
@@ -36,7 +37,7 @@ export class VaultWire implements OutboxWire {
   }
 
   private putFrame(entry: OutgoingPut, content: Uint8Array | null): FileRevisionPut {
-    const { path, baseRevId, clientSeq, encryptedMeta, deleted, blobRef, blobSize } = entry;
+    const { path, baseRevId, clientSeq, encryptedMeta, deleted, compression, blobRef, blobSize } = entry;
     return {
       type: "file-revision-put",
       vaultId: this.wire.vaultId,
@@ -44,6 +45,7 @@ export class VaultWire implements OutboxWire {
       baseRevId,
       clientSeq,
       encryptedContent: content && toBase64(content),
+      ...(updatesIn(compression) > 0 && { isUpdate: true }),
       ...(blobRef !== undefined && { blobRef }),
       ...(blobSize !== undefined && { blobSize }),
       encryptedMeta,

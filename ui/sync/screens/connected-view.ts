@@ -1,5 +1,11 @@
 import { createButton } from "../../shell/kit/controls";
-import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
+import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsStatus,
+  createSettingsSwitch,
+} from "../../shell/settings/controls";
+import { chooseUpdates, sendsUpdates } from "../update-choice";
 import { syncDiagnostics } from "./diagnostics";
 import { heldFiles } from "./held-files";
 import { showPairingCode } from "./pairing-code";
@@ -54,6 +60,12 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
         "A code for a device that is signed in to the same account. It asks for the vault’s passphrase, too.",
         pair,
         { id: "pair-device", keywords: "phone second computer connect" },
+      ),
+      createSettingsRow(
+        "Send only what changed",
+        "Long notes don’t leave this device as a whole with each change. That saves data on slow or costly lines.",
+        createSettingsSwitch(sendsUpdates(), chooseUpdates),
+        { id: "sync-updates", keywords: "traffic metered bandwidth mobile" },
       ),
       createSettingsRow(
         "Stop syncing this folder",

@@ -168,6 +168,14 @@ export class ShareRemote implements SyncRemote {
     return { content: bytes, contentHash: await hashOf(bytes), size: bytes.length, compression: "identity" };
   }
 
+  async sealUpdate(): Promise<null> {
+    return null;
+  }
+
+  openUpdate(): Promise<never> {
+    return Promise.reject(new TypeError("Shared files come whole."));
+  }
+
   sealLongContent(content: ContentOfFile): Promise<SealedContent> {
     return this.sealContent(content);
   }

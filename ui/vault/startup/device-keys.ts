@@ -9,6 +9,8 @@ export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
 export const SYNC_META_KEY = "quimbel-sync-meta";
 /** The address of the account server that somebody chose in the settings. */
 export const ACCOUNT_SERVER_KEY = "quimbel-account-server";
+/** "on" where only what changed of long notes is sent. */
+export const SYNC_UPDATES_KEY = "quimbel-sync-updates";
 /** The invitations of others that were told of, while the device is signed in. */
 export const TOLD_OFFERS_KEY = "quimbel-told-offers";
 /** The note that was seen last in a vault, with the vault's key at the end. */
