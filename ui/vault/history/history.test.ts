@@ -1,10 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { contentRevision } from "../../../shared/json/digest";
-import { materializeRecoveredPreimage } from "./materialize";
-import type { PreimagePackItem } from "./records/preimage";
 import { DAYS_OF_USE_FILE } from "./retention-clock";
-import { archiveConflictReport, listSafetyTrashEntries } from "./safety-trash";
+import { archiveConflictReport } from "./safety-trash";
 import { createVerifiedCopy } from "./verified-copy";
 import { VersionHistory } from "./version-history";
 import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "./versions";
@@ -141,69 +139,16 @@ describe("clearing", () => {
   });
 });
 
-describe("files that sync replaced", () => {
-  const item = (text: string, changes: Partial<PreimagePackItem> = {}): PreimagePackItem => ({
-    itemId: contentRevision(text).replace("sha256", "spi1"),
-    sourceEntryId: "r1",
-    canonicalPath: "Plan.md",
-    retention: "safety-trash",
-    source: "sync-merge",
-    reason: "dirty-merge",
-    noteId: "n42",
-    preimage: { kind: "bytes", bytes: bytes(text), byteLength: bytes(text).length, contentHash: contentRevision(text) },
-    targetFingerprint: { kind: "absent" },
-    ...changes,
-  });
-  const put = (item: PreimagePackItem) => materializeRecoveredPreimage(history, fs, { item, preparedAtMs: START });
-
-  it("puts them into the History and the trash, once", async () => {
-    expect(await put(item("text"))).toMatchObject({
-      kind: "created",
-      artifacts: [{ artifact: "history" }, { artifact: "safety-trash" }],
-    });
-    const files = fs.texts();
-    expect(Object.values(files)).toEqual(["text", "text"]);
-    expect(await put(item("text"))).toMatchObject({ kind: "already_verified" });
-    expect(fs.texts()).toEqual(files);
-    const entries = [];
-    for await (const entry of listSafetyTrashEntries(fs, ".quimbel/trash/sync")) entries.push(entry.name);
-    expect(entries).toEqual([expect.stringMatching(/^1709647629123__@spi1__.*__Plan\.md$/)]);
-  });
-
-  it("writes no version of a text that is the newest already, but one of any other", async () => {
-    await fs.write(".quimbel/versions/n42/2024-03-05T14-07-00.000Z__sync-merge.md", bytes("same"));
-    const quiet = { retention: "history-only" } as const;
-    expect(await put(item("same", quiet))).toMatchObject({ kind: "deduped", artifacts: [{ kind: "deduped" }] });
-    expect(await put(item("other", quiet))).toMatchObject({ kind: "created" });
-    expect(keptTexts().sort()).toEqual(["other", "same"]);
-  });
-
-  it.each([
-    [
-      "another item's bytes",
-      item("a", { preimage: { ...item("b").preimage, contentHash: contentRevision("a") } as never }),
-    ],
-    ["a path outside the vault", item("a", { canonicalPath: "../a.md" })],
-    ["an id that is no name", item("a", { noteId: "../x" })],
-  ])("refuses %s", async (_, broken) => {
-    expect(await put(broken)).toMatchObject({ kind: "failure", failure: { code: "invalid-input" }, artifacts: [] });
-    expect(fs.texts()).toEqual({});
-  });
-
-  it("never replaces another file under its name", async () => {
-    await put(item("text"));
-    const [path = ""] = Object.keys(fs.texts());
-    await fs.write(path, bytes("else"));
-    expect(await put(item("text"))).toMatchObject({
-      kind: "failure",
-      failure: { code: "collision", retryable: false },
-    });
-    expect(fs.texts()[path]).toBe("else");
+describe("checked copies", () => {
+  it("are written once, and never replace another file under their name", async () => {
+    const copy = (path: string) => createVerifiedCopy(fs, path, bytes("x"), contentRevision("x"));
+    expect(await copy("a")).toEqual({ kind: "created" });
+    expect(await copy("a")).toEqual({ kind: "already_verified" });
+    await fs.write("a", bytes("y"));
+    expect(await copy("a")).toMatchObject({ code: "collision", retryable: false });
+    expect(fs.texts()).toEqual({ a: "y" });
     fs.failAt(2);
-    expect(await createVerifiedCopy(fs, "new", bytes("x"), contentRevision("x"))).toMatchObject({
-      code: "write-failed",
-      retryable: true,
-    });
+    expect(await copy("new")).toMatchObject({ code: "write-failed", retryable: true });
   });
 
   it("keeps a retired conflict report once", async () => {

@@ -42,6 +42,6 @@ export class KeptVersions {
 }
 
 /** Whether a version has at least half of its life before it, and so can stand for the same text kept now. */
-export function outlivesRetention(timestamp: number, now: number, retentionDays?: number): boolean {
+function outlivesRetention(timestamp: number, now: number, retentionDays?: number): boolean {
   return now - timestamp < (normalizeVersionHistoryRetentionDays(retentionDays) * DAY_MS) / 2;
 }

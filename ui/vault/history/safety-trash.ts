@@ -3,7 +3,7 @@ import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import { CONFLICT_ID_PATTERN, conflictReportArchiveId } from "./records/conflict-report";
 import { SYNC_TRASH_FOLDER } from "./records/constants";
-import { formatSafetyTrashEntryName, isEntryFolder, SafetyTrashNameTooLongError } from "./records/trash-name";
+import { formatSafetyTrashEntryName, isEntryFolder } from "./records/trash-name";
 import { isTime } from "./records/version-name";
 import { type CopyFailure, copyFailure, createVerifiedCopy } from "./verified-copy";
 
@@ -28,40 +28,6 @@ export async function* listSafetyTrashEntries(fs: IVaultFs, folder: string): Asy
       if (entry.kind === "file") yield listed(entry, nameOf(entry));
     }
   }
-}
-
-export interface SafetyTrashPreimage {
-  readonly preparedAtMs: number;
-  readonly itemId: string;
-  readonly canonicalPath: string;
-  readonly bytes: Uint8Array;
-  readonly contentHash: string;
-}
-
-export type SafetyTrashArtifactResult =
-  | { readonly kind: "created" | "already_verified"; readonly artifact: "safety-trash" }
-  | (CopyFailure & { readonly artifact: "safety-trash" });
-
-/** Keeps a file that a synced change removed or replaced. Its name depends on the kept file alone. */
-export async function preserveSafetyTrashPreimage(
-  fs: IVaultFs,
-  preimage: SafetyTrashPreimage,
-): Promise<SafetyTrashArtifactResult> {
-  const artifact = "safety-trash";
-  let name: string;
-  try {
-    name = formatSafetyTrashEntryName({
-      version: "sync-preimage-v1",
-      timestamp: preimage.preparedAtMs,
-      itemId: preimage.itemId,
-      originalPath: preimage.canonicalPath,
-    });
-  } catch (error) {
-    const tooLong = error instanceof SafetyTrashNameTooLongError;
-    return { ...copyFailure(tooLong ? "name-too-long" : "invalid-input"), artifact };
-  }
-  const path = `${SYNC_TRASH_FOLDER}/${name}`;
-  return { ...(await createVerifiedCopy(fs, path, preimage.bytes, preimage.contentHash)), artifact };
 }
 
 export interface RetiredConflictReport {

@@ -15,7 +15,7 @@ export type VerifyResult = { readonly kind: "missing" | "already_verified" } | C
 export type CopyResult = { readonly kind: "created" | "already_verified" } | CopyFailure;
 
 /** Whether a file holds exactly these bytes. `contentHash` is "sha256:" and 64 lower-case digits. */
-export async function verifyExistingCopy(
+async function verifyExistingCopy(
   fs: IVaultFs,
   path: string,
   bytes: Uint8Array,

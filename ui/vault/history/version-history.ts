@@ -5,7 +5,7 @@ import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
 import { hashInSlices, hashOf } from "../../../shared/json/digest";
 import { INK_LIMITS } from "../../ink/records/constants";
 import { isInkNoteId } from "../../ink/records/trash";
-import { KeptVersions, outlivesRetention } from "./kept-versions";
+import { KeptVersions } from "./kept-versions";
 import { PruneQueue } from "./prune-queue";
 import { versionDigest } from "./records/version-digest";
 import {
@@ -14,8 +14,7 @@ import {
   historyVersionPath,
   identityDigits,
 } from "./records/version-name";
-import { type CopyFailure, copyFailure, createVerifiedCopy, verifyExistingCopy } from "./verified-copy";
-import { type ListedHistoryVersion, listHistoryVersions } from "./versions";
+import { createVerifiedCopy } from "./verified-copy";
 
 export interface HistorySnapshotOptions {
   /** Whose texts are compared; by default the note's. Files beside the note have a key of their own. */
@@ -28,25 +27,6 @@ export interface HistorySnapshotOptions {
   /** Writes a version even if another one holds the same text. */
   readonly always?: boolean;
 }
-
-export interface HistoryPreimage {
-  readonly noteId: string;
-  readonly preparedAtMs: number;
-  readonly itemId: string;
-  readonly source: string;
-  readonly bytes: Uint8Array;
-  readonly contentHash: string;
-  readonly retentionDays?: number;
-}
-
-export type HistoryArtifactResult =
-  | { readonly kind: "created" | "already_verified" | "deduped"; readonly artifact: "history" }
-  | {
-      readonly kind: "failure";
-      readonly artifact: "history";
-      readonly code: CopyFailure["code"] | "scan-failed";
-      readonly retryable: boolean;
-    };
 
 /** Keeps the texts that changes to a vault's notes replace. */
 export class VersionHistory {
@@ -142,46 +122,6 @@ export class VersionHistory {
     this.prunes.add(noteId, retentionDays);
   }
 
-  /**
-   * Writes the version of a file that a synced change replaced. Its name depends on the kept file alone. `fs` may
-   * be the same storage at background priority.
-   */
-  async preserveHistoryPreimage(preimage: HistoryPreimage, fs: IVaultFs = this.fs): Promise<HistoryArtifactResult> {
-    const { noteId, preparedAtMs, itemId, source, bytes, contentHash, retentionDays } = preimage;
-    if (!isSafeNoteId(noteId)) return failed(copyFailure("invalid-input"));
-    let path: string;
-    try {
-      const name = { version: "sync-preimage-v1", timestamp: preparedAtMs, source, itemId } as const;
-      path = historyVersionPath(noteId, formatHistoryVersionName(name));
-    } catch {
-      return failed(copyFailure("invalid-input"));
-    }
-    const present = await verifyExistingCopy(fs, path, bytes, contentHash);
-    if (present.kind === "failure") return failed(present);
-    const digest = await versionDigest(bytes);
-    if (present.kind === "missing") {
-      if (await this.kept.holds(fs, noteId, digest, this.now(), retentionDays)) return DEDUPED;
-      try {
-        const newest = newestVersion(await listHistoryVersions(fs, noteId));
-        if (
-          newest &&
-          outlivesRetention(newest.parsed.timestamp, this.now(), retentionDays) &&
-          (await versionDigest(await fs.read(newest.path))) === digest
-        ) {
-          this.kept.remember(noteId, digest, { path: newest.path, timestamp: newest.parsed.timestamp });
-          return DEDUPED;
-        }
-      } catch {
-        return { kind: "failure", artifact: "history", code: "scan-failed", retryable: true };
-      }
-    }
-    const copy = present.kind === "missing" ? await createVerifiedCopy(fs, path, bytes, contentHash) : present;
-    if (copy.kind === "failure") return failed(copy);
-    this.kept.remember(noteId, digest, { path, timestamp: preparedAtMs });
-    this.prunes.add(noteId, retentionDays);
-    return { kind: copy.kind as "created" | "already_verified", artifact: "history" };
-  }
-
   /** Stops the clearing of expired versions that is still to come. */
   dispose(): void {
     this.prunes.dispose();
@@ -208,13 +148,6 @@ export class VersionHistory {
   }
 }
 
-const DEDUPED: HistoryArtifactResult = { kind: "deduped", artifact: "history" };
-
-/** The ids that packs of kept files carry. */
-export function isSafeNoteId(noteId: unknown): noteId is string {
-  return typeof noteId === "string" && /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(noteId);
-}
-
 /** False when the name is taken. */
 async function writeNewVersion(fs: IVaultFs, path: string, bytes: Uint8Array, sourcePath?: string): Promise<boolean> {
   const copies = sourcePath !== undefined && fs.copyVerified !== undefined;
@@ -234,15 +167,4 @@ async function writeNewVersion(fs: IVaultFs, path: string, bytes: Uint8Array, so
     if (isErrorNamed(error, "AlreadyExistsError")) return false;
     throw error;
   }
-}
-
-function newestVersion(versions: readonly ListedHistoryVersion[]): ListedHistoryVersion | null {
-  return versions.reduce<ListedHistoryVersion | null>(
-    (newest, version) => (newest && newest.parsed.timestamp >= version.parsed.timestamp ? newest : version),
-    null,
-  );
-}
-
-function failed(failure: CopyFailure): HistoryArtifactResult {
-  return { kind: "failure", artifact: "history", code: failure.code, retryable: failure.retryable };
 }

@@ -71,7 +71,6 @@ async function androidStorageConfig(vault: AndroidVaultPort, binding: AndroidVau
     maintenancePolicy: managedStorageMaintenancePolicy,
     fileSyncBackgroundReconcile: true,
     requirePersistentRecoveryStorage: false,
-    batchedSyncPreimageDefault: true,
     personalVaultIdentity: binding.vaultKey,
     storageAdapter: binding.backend,
     syncProfile: isDirect ? DIRECT_SYNC : SAF_SYNC,

@@ -56,7 +56,6 @@ function browserFolderStorageConfig(folder: FileSystemDirectoryHandle, vault: Br
     maintenancePolicy: folderMaintenancePolicy,
     fileSyncBackgroundReconcile: true,
     requirePersistentRecoveryStorage: true,
-    batchedSyncPreimageDefault: true,
     personalVaultIdentity: vault.getActiveVaultKey() ?? "",
     storageAdapter: "fsa",
   };
@@ -73,7 +72,6 @@ function privateStorageConfig(folder: FileSystemDirectoryHandle): VaultStorageCo
     fileSyncBackgroundReconcile: false,
     trustPersistedReferenceFreshness: true,
     requirePersistentRecoveryStorage: false,
-    batchedSyncPreimageDefault: true,
     personalVaultIdentity: "browser-opfs:default",
     storageAdapter: "opfs",
   };

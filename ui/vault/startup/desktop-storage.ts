@@ -32,7 +32,6 @@ export async function desktopStorageConfig(vault: DesktopVaultPort | null): Prom
     maintenancePolicy: folderMaintenancePolicy,
     fileSyncBackgroundReconcile: true,
     requirePersistentRecoveryStorage: true,
-    batchedSyncPreimageDefault: true,
     personalVaultIdentity: selection.identity,
     storageAdapter: "desktop",
   };

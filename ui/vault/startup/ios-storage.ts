@@ -28,7 +28,6 @@ async function iosStorageConfig(): Promise<VaultStorageConfig> {
     maintenancePolicy: managedStorageMaintenancePolicy,
     fileSyncBackgroundReconcile: true,
     requirePersistentRecoveryStorage: false,
-    batchedSyncPreimageDefault: false,
     personalVaultIdentity: readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "native-ios:documents",
     storageAdapter: "ios-files",
   };

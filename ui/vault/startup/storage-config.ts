@@ -33,7 +33,6 @@ export interface VaultStorageConfig {
   /** The reference index may trust what it stored: nobody else writes to this storage. */
   readonly trustPersistedReferenceFreshness?: boolean;
   readonly requirePersistentRecoveryStorage: boolean;
-  readonly batchedSyncPreimageDefault: boolean;
   /** Tells this vault from all others on the device; empty when unknown. */
   readonly personalVaultIdentity: string;
   readonly storageAdapter: StorageAdapterKind;

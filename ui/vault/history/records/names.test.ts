@@ -1,7 +1,5 @@
 import { describe, expect, it } from "vitest";
 import { conflictReportArchiveId } from "./conflict-report";
-import { PreimagePackError } from "./preimage";
-import { mapPackStoreFailure, normalizeRecoveryLimits } from "./recovery-limits";
 import { formatSafetyTrashEntryName, parseSafetyTrashEntryName, type SafetyTrashEntryName } from "./trash-name";
 import { stripVolatileFrontmatter } from "./version-digest";
 import { formatHistoryVersionName, historyFolder, historySourceToken, parseHistoryVersionName } from "./version-name";
@@ -117,15 +115,4 @@ describe("names in the safety trash", () => {
       expect.objectContaining({ name: "SafetyTrashNameTooLongError" }),
     );
   });
-});
-
-it("bounds the recovery of kept files and sorts its failures", () => {
-  expect(normalizeRecoveryLimits({ maxConcurrency: 4 }).maxConcurrency).toBe(4);
-  expect(() => normalizeRecoveryLimits({ maxConcurrency: 5 })).toThrow("maxConcurrency");
-  expect(() => normalizeRecoveryLimits({ retryBaseMs: 60_000, retryMaxMs: 30_000 })).toThrow("retry limits");
-  expect(mapPackStoreFailure(new PreimagePackError("corrupt-storage"))).toEqual({
-    code: "corrupt-record",
-    retryable: false,
-  });
-  expect(mapPackStoreFailure(new Error())).toEqual({ code: "storage-failure", retryable: true });
 });

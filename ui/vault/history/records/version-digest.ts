@@ -1,5 +1,4 @@
-import { digestOfText, hashOf } from "../../../../shared/json/digest";
-import { decodeUtf8 } from "../../../note/text/decode-utf8";
+import { digestOfText } from "../../../../shared/json/digest";
 import { locateHeader } from "../../../note/text/header-layout";
 
 /**
@@ -14,10 +13,7 @@ export function stripVolatileFrontmatter(text: string): string {
   return text.slice(0, layout.linesStart) + kept.join("") + text.slice(layout.closingStart);
 }
 
-/** Equal for two contents that count as one version of a note. */
-export async function versionDigest(content: string | Uint8Array): Promise<string> {
-  const text = typeof content === "string" ? content : decodeUtf8(content);
-  // Not text: two such files must not become equal by their replacement characters.
-  if (text === null) return hashOf(content as Uint8Array);
+/** Equal for two texts that count as one version of a note. */
+export async function versionDigest(text: string): Promise<string> {
   return (await digestOfText(stripVolatileFrontmatter(text))).sha256;
 }
