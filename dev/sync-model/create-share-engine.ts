@@ -20,7 +20,7 @@ export class ModelShareEngine implements ModelEngine {
   private endpoint: ShareEndpoint | null = null;
   readonly opened: Promise<ShareEndpoint>;
 
-  constructor(ports: EnginePorts & Pick<EngineOptions, "onProgress" | "hashBefore">) {
+  constructor(ports: EnginePorts & Pick<EngineOptions, "onProgress" | "newerBefore">) {
     this.opened = this.open(ports);
   }
 
@@ -50,7 +50,7 @@ export class ModelShareEngine implements ModelEngine {
 
   handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => this.endpoint?.receive(frame as never);
 
-  private async open(ports: EnginePorts & Pick<EngineOptions, "hashBefore">): Promise<ShareEndpoint> {
+  private async open(ports: EnginePorts & Pick<EngineOptions, "newerBefore">): Promise<ShareEndpoint> {
     const codec = await createShareFileCodec(SHARE_KEY, { randomBytes: ports.randomBytes });
     this.endpoint = new ShareEndpoint({
       ...ports,
@@ -152,7 +152,7 @@ class ModelOwnerEngine implements ModelEngine {
     const share = new ModelShareEngine({
       ...this.ports,
       onProgress: () => this.letGo(),
-      hashBefore: (path) => this.vault.baseHashOf(path),
+      newerBefore: (...versions) => this.vault.newerOf(...versions),
     });
     this.share = share;
     this.routes.replace(SHARED_VAULT);

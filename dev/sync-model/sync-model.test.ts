@@ -233,6 +233,24 @@ it.each<readonly [string, readonly Step[]]>([
       [0, "connect", 600535482],
     ],
   ],
+  [
+    "a device that is behind brings back nothing that was removed before",
+    [
+      [0, "create", 330799936],
+      [0, "connect", 530275416],
+      [1, "connect", 272443811],
+      [1, "remove", 297899370],
+    ],
+  ],
+  [
+    "what was removed before stays away, also when the later version came first",
+    [
+      [1, "create", 889688028],
+      [0, "connect", 667529115],
+      [1, "connect", 816116465],
+      [0, "remove", 585099067],
+    ],
+  ],
 ])("once a share carries a file, %s", async (_, steps) => {
   const { problem, log } = await play(ownerSync, { devices: 2 }, steps);
   expect(problem, log.join("\n")).toBeNull();

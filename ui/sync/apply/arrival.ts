@@ -139,9 +139,11 @@ export class Arrival {
     const isDeletedHere = entry?.path === null && entry.staysAt !== null && entry.serverRevId !== null;
     // The deletion goes after the file, which only has another place there.
     if (isDeletedHere && incomingHash === entry.baseHash) return { kind: "local", bytes: null };
-    // Another device has brought the file here from where both had it, and not what was changed here since.
-    const hashBefore = local && entry?.serverRevId === null ? context.hashBefore?.(entry.path!) : null;
-    if (local && hashBefore != null && hashBefore === incomingHash) return { kind: "local", bytes: local.bytes };
+    // Another device has brought the file here from where both had it, perhaps without what either has changed since.
+    const isNews = incomingHash !== null && entry?.serverRevId === null && local?.hash !== incomingHash;
+    const newer = local && isNews ? await context.newerBefore?.(entry.path!, local.hash, incomingHash) : null;
+    if (newer === "ours") return { kind: "local", bytes: local!.bytes };
+    if (newer === "theirs") return { kind: "remote", unchanged: false };
     const ancestor: MergeAncestor =
       entry?.serverRevId == null || entry.staysAt === null
         ? { kind: "known", bytes: null }

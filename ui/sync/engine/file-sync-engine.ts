@@ -97,9 +97,17 @@ export class FileSyncEngine implements SyncEndpoint {
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
 
-  /** The content of a file on which this device and the server agreed last. */
-  baseHashOf(path: string): string | null {
-    return this.engine.manifest.at(path)?.baseHash ?? null;
+  /** Which of two versions of a file came after the other, here or on the server. Null when nobody can tell. */
+  async newerOf(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null> {
+    const { manifest, line, remote } = this.engine;
+    const agreed = manifest.at(path)?.baseHash ?? null;
+    if (agreed === null) return null;
+    if (theirs === agreed) return "ours";
+    const versions = line === "none" ? [] : await remote.versionsAt(path).catch(() => []);
+    const [agreedAt, theirsAt] = [versions.indexOf(agreed), versions.indexOf(theirs)];
+    if (agreedAt < 0 || theirsAt < 0) return null;
+    if (theirsAt > agreedAt) return "ours";
+    return ours === agreed ? "theirs" : null;
   }
 
   /** Whether the note lies in this vault, or a file with this content. */
@@ -317,7 +325,7 @@ export class FileSyncEngine implements SyncEndpoint {
       now,
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
-      ...(options.hashBefore && { hashBefore: options.hashBefore }),
+      ...(options.newerBefore && { newerBefore: options.newerBefore }),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       createNumber: (path) =>
         remote.addressing === "by-file"

@@ -34,7 +34,7 @@ export interface EngineOptions {
   now(): number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
-  readonly hashBefore?: RemoteApplyContext["hashBefore"];
+  readonly newerBefore?: RemoteApplyContext["newerBefore"];
   /** Replaces the secure random source. */
   readonly randomBytes?: (count: number) => Uint8Array;
 }

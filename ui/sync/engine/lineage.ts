@@ -25,12 +25,19 @@ export class Lineages {
     return asked.ancestors;
   }
 
-  private async ask({ path, revId, parentRevId, meta }: IncomingRevision): Promise<readonly RevisionAncestor[]> {
+  /** Also those before what this device has accepted. */
+  whole(revision: Omit<IncomingRevision, "bytes">): Promise<readonly RevisionAncestor[]> {
+    return this.ask(revision, null);
+  }
+
+  private async ask(
+    { path, revId, parentRevId, meta }: Omit<IncomingRevision, "bytes">,
+    stopAtRevId = this.manifest.get(meta.file)?.serverRevId ?? null,
+  ): Promise<readonly RevisionAncestor[]> {
     if (parentRevId === null) return [];
     const { vaultId, vaultKey } = this.options;
     this.asked += 1;
     const requestId = String(this.asked);
-    const stopAtRevId = this.manifest.get(meta.file)?.serverRevId ?? null;
     const { ancestors } = await this.questions.ask(
       { type: "file-revision-lineage-get", vaultId, requestId, path, headRevId: revId, stopAtRevId },
       (frame): frame is FileRevisionLineage => isFileRevisionLineage(frame) && frame.requestId === requestId,

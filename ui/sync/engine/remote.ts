@@ -80,6 +80,9 @@ export interface SyncRemote extends OutboxWire {
   /** The revisions before this one, newest first, as far as they can be known. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
 
+  /** The contents that a file at a path has had there, newest first, by their hashes. */
+  versionsAt(path: string): Promise<readonly (string | null)[]>;
+
   /** The sealed content that a revision refers to; undefined when there is a newer one. */
   download(received: FileRevision): Promise<SealedBytes | undefined>;
   /** What the server has at a path now; null for nothing. */

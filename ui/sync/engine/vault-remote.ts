@@ -130,6 +130,14 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.lineages.of(revision);
   }
 
+  async versionsAt(path: string): Promise<readonly (string | null)[]> {
+    const head = await this.askForHead(path);
+    if (!head) return [];
+    const meta = await this.openMeta(head);
+    const ancestors = await this.lineages.whole({ ...head, meta });
+    return [head.deleted ? null : meta.contentHash, ...ancestors.map(({ contentHash }) => contentHash)];
+  }
+
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
     return downloadContent({ ...this.options, questions: this.questions }, { path, revId, blobRef: blobRef! });
   }

@@ -38,10 +38,10 @@ export interface RemoteApplyContext {
   readonly addressing: ServerAddressing;
   now(): number;
   /**
-   * The content that this device last agreed on where the file was synced before, if that was elsewhere: whoever has it
-   * still has an earlier version.
+   * Which of two versions of a file came after the other where this device synced it before, if that was elsewhere. Null
+   * when nobody can tell.
    */
-  hashBefore?(path: string): string | null;
+  newerBefore?(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null>;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
 }

@@ -110,7 +110,7 @@ function openFolder() {
             reconsider() {},
             letGo() {},
             leaving: 0,
-            baseHashOf: () => null,
+            newerOf: async () => null,
             hasLike: () => false,
             setConnected() {},
             handleServerMessage() {},

@@ -63,7 +63,7 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
       askForDeletions: async () => "delete" as const,
       onProgress: () => {},
       routes: createShareRouteTable(),
-      hashBefore: () => null,
+      newerBefore: async () => null,
       livesElsewhere: () => false,
       onSettled() {},
       vaultSettled: async () => {},

@@ -210,7 +210,7 @@ export class OwnedShares implements RunningShares {
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
     const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
-    const { hashBefore, livesElsewhere } = this.ports;
+    const { newerBefore, livesElsewhere } = this.ports;
     let wasBusy = false;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
@@ -242,7 +242,7 @@ export class OwnedShares implements RunningShares {
           if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
         },
         askForDeletions,
-        hashBefore,
+        newerBefore,
         livesElsewhere,
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),

@@ -42,8 +42,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview {
   reconsider(): void;
   /** Shares have more files than before: what they have may go from here. */
   letGo(): void;
-  /** The content of a file on which this device and the server agreed last. */
-  baseHashOf(path: string): string | null;
+  /** Which of two versions of a file came after the other, here or on the server. Null when nobody can tell. */
+  newerOf(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null>;
   /** Whether the note lies in this vault, or a file with this content. */
   hasLike(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
   /** How many files still have to go from here to shared folders. */

@@ -1,5 +1,6 @@
 import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
+import type { RemoteApplyContext } from "../records/apply";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { ManifestEntry } from "../records/manifest";
@@ -70,8 +71,8 @@ export type OwnedSharesPorts = Pick<
   readonly records: SyncStateStore;
   /** Told of what is shared, and of what each share has. */
   readonly routes: ShareRouteTable;
-  /** The content of a file on which the vault's devices agreed last. */
-  hashBefore(path: string): string | null;
+  /** Which of two versions of a file came after the other in the vault. */
+  readonly newerBefore: NonNullable<RemoteApplyContext["newerBefore"]>;
   /** Whether a file that was taken out of a shared folder is still in the vault. */
   livesElsewhere(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
   /** A share has everything that it can have for now. */

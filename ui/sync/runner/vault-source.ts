@@ -53,7 +53,7 @@ export async function openVaultSource(
     const shares: RunningShares = createOwnedShares(options, {
       ...ports,
       ...{ localStateId, routes, records: records.apart() },
-      hashBefore: (path) => engine.baseHashOf(path),
+      newerBefore: (...versions) => engine.newerOf(...versions),
       livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
       vaultSettled: () => engine.settled(),

@@ -53,7 +53,7 @@ class Device {
         const admission = checkNoteAdmission(bytes);
         if (!admission.ok) throw new WithheldError(admission.code);
       },
-      hashBefore: () => this.before && sha256Hex(this.before),
+      newerBefore: async (_, __, theirs) => (this.before && sha256Hex(this.before) === theirs ? "ours" : null),
       takesIn: async (path) => fs.texts()[path.replace(".canvas.json", ".md")] !== undefined,
       send: async (message) => {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);

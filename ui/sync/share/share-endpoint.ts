@@ -405,8 +405,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       onSeen: (seen: SeenRevision) => this.trash.see(seen),
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
     };
-    const { hashBefore } = options;
-    const before = hashBefore && { hashBefore: (path: string) => hashBefore(vault.outside(path)) };
+    const { newerBefore } = options;
+    const before = newerBefore && {
+      newerBefore: (path: string, ours: string, theirs: string) => newerBefore(vault.outside(path), ours, theirs),
+    };
     const remotes: ShareRemote[] = [];
     const engine = new FileSyncEngine(
       { ...options, ...before, vaultId: `${options.stateScope}:${rootScopeId}`, vault },

@@ -286,6 +286,11 @@ export class ShareRemote implements SyncRemote {
     return serverRevId !== null && isNewer(revId, serverRevId) ? [{ revId: serverRevId, contentHash: baseHash }] : [];
   }
 
+  /** The server tells no more than the last one. */
+  async versionsAt(): Promise<readonly (string | null)[]> {
+    return [];
+  }
+
   // The line
 
   travelsAsBlob(_path: string, size: number): boolean {
