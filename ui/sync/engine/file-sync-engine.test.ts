@@ -39,6 +39,25 @@ it("keeps on this device what its rules name, until they no longer do", async ()
   await stop();
 });
 
+it("says which files aren't here because others have their names, but for letter case", async () => {
+  const server = new BenchServer();
+  const there = new MemoryVaultFs({}, { caseFolding: true });
+  const [ours, theirs] = [
+    await server.connect("a", new MemoryVaultFs({ "Plan.md": "one", "plan.md": "two" })),
+    await server.connect("b", there),
+  ];
+  await exchanged(ours);
+  await expect.poll(() => theirs.progress().takenNames).toHaveLength(1);
+  const [absent] = theirs.progress().takenNames;
+  const [present] = Object.keys(there.texts());
+  expect([absent, present].sort()).toEqual(["Plan.md", "plan.md"]);
+  await there.rename(present!, "other.md");
+  theirs.look([present!, "other.md"]);
+  await expect.poll(() => Object.keys(there.texts()).sort(), { timeout: 9000 }).toEqual([absent, "other.md"].sort());
+  expect(theirs.progress().takenNames).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("brings private notes of a shared folder to the owner's other devices, and nothing else that the share has", async () => {
   const server = new BenchServer();
   const secret = "---\nid: b\nprivate: true\n---\n";

@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
@@ -146,7 +147,8 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
  */
 async function isLeftToShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<boolean> {
   if (refusalOfPath(engine, path) !== "moved-to-share") return false;
-  if (bytes === null || checkNoteAdmission(bytes).ok || engine.manifest.get(meta.file)) return true;
+  if (bytes === null || !isMarkdownPath(path) || engine.manifest.get(meta.file)) return true;
+  if (checkNoteAdmission(bytes).ok) return true;
   return (await engine.vault.fs.stat(path)) !== null;
 }
 
