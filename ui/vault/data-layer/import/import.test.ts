@@ -37,7 +37,9 @@ const STAGE = {
 function importer({ data }: TestVault, csv: string) {
   const read = (source: ImportSource) =>
     readImportSource(source, { read: async () => new TextEncoder().encode(csv), fingerprint: sourceFingerprint });
-  const readSource = async (source: ImportSource) => ({ ...(await read(source)), label: "customers.csv" });
+  // Some systems write names in separate letters and accents.
+  const label = " Clientèle.csv".normalize("NFD");
+  const readSource = async (source: ImportSource) => ({ ...(await read(source)), label });
   const plan = (routine: ImportRoutine) =>
     planImportRoutinePreview(routine.id, vaultPlannerPorts(data, { readSource }, new AbortController().signal));
   const apply = (preview: ImportPreviewV1, runId = "run-1", change: Partial<ImportApplyRequest> = {}) =>

@@ -14,6 +14,7 @@ import { sameTabularValue, type TabularValue } from "../../../import/tables/valu
 import { ownValue } from "../../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
+import { auditLabel } from "../../audit/records/checks";
 import type { PropertyAuditEvent, PropertyTimeline } from "../../audit/records/types";
 import { normalizePropertyAuditValue } from "../../audit/records/value";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -236,16 +237,18 @@ function auditedChanges(
     if (!audit) return [];
     // The same file may be imported again, and change the same note once more. A note is made once.
     const of = kind === "update" ? [operationId, mappingId, runId] : [operationId, mappingId];
+    const routineLabel = auditLabel(routine.name);
+    const source = auditLabel(sourceLabel);
     const event = {
       eventId: derivedId("tie1:", of),
       actor: execution.mode === "automation" ? "automation" : "local-user",
       origin: IMPORT_CHANGE_ORIGIN,
       policyId: audit.policyId,
       routineId: routine.id,
-      routineLabel: routine.name.slice(0, 256),
+      ...(routineLabel && { routineLabel }),
       runId,
       rowReference: `row:${sourceRow}`,
-      sourceLabel: sourceLabel.slice(0, 256),
+      ...(source && { sourceLabel: source }),
     };
     return [[property, event] as const];
   });
