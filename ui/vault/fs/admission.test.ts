@@ -1,5 +1,4 @@
 import { describe, expect, it } from "vitest";
-import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import {
   AI_SECRETS_PATH,
   FAVOURITES_PATH,
@@ -10,7 +9,6 @@ import {
 import { LOCKER_FOLDER } from "../locked/locker-record";
 import { assetMimeTypeForPath, checkAssetAdmission, checkNoteAdmission } from "./admission";
 import { classifyVaultPath } from "./classification";
-import { inspectPathIdentity } from "./path-identity";
 
 it.each([
   ["a//b.md", "invalid-path"],
@@ -97,10 +95,4 @@ describe("asset admission", () => {
 
 it("tells the media type of a path by its extension", () => {
   expect(["a/b.CSV", "b.exe", "csv/b"].map(assetMimeTypeForPath)).toEqual(["text/csv", null, null]);
-});
-
-it("finds nothing under a name that is only like that of a file", async () => {
-  const fs = new MemoryVaultFs({ "Café.md": "" });
-  const found = await Promise.all(["Café.md", "café.md", "Cafe\u0301.md"].map((path) => inspectPathIdentity(fs, path)));
-  expect(found.map(({ kind }) => kind)).toEqual(["file", "absent", "absent"]);
 });

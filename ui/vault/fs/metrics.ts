@@ -28,10 +28,6 @@ export interface LabelledMetricsRegistry extends MetricsRegistry {
   gauge(name: string, labels?: MetricLabels): Gauge;
 }
 
-export function createMetricsRegistry(): MetricsRegistry {
-  return createLabelledMetricsRegistry();
-}
-
 export function createLabelledMetricsRegistry(): LabelledMetricsRegistry {
   const values = new Map<string, number>();
   const open = (name: string, labels?: MetricLabels) => {

@@ -1,9 +1,8 @@
 import { expect, it } from "vitest";
-import { sha256Hex } from "../../../shared/json/digest";
 import { createEmptyInkSheet, encodeInkDocument } from "../../ink/records/ink-document";
 import { linkBindingKey } from "../../note/links/link-bindings";
 import { admitShareContent, type ShareAdmissionContext, type ShareNote } from "./share-admission";
-import { type SidecarScope, validateApprovedSidecar, validateSidecarBytes } from "./sidecar-validation";
+import { type SidecarScope, validateSidecarBytes } from "./sidecar-validation";
 
 const encode = (value: unknown) => new TextEncoder().encode(typeof value === "string" ? value : JSON.stringify(value));
 const note = (id: string, more = "") => `---\nid: ${id}\n${more}---\n`;
@@ -155,19 +154,4 @@ it("takes as deep a file as JSON can be", () => {
   expect(validateSidecarBytes({ ...scope, path: "a.canvas.json", bytes: encode(deep) })).toMatchObject({
     code: "unsafe-url",
   });
-});
-
-it("checks a file against what its owner approved", () => {
-  const bytes = sheet("ink");
-  const approvedContent = [
-    { kind: "note", path: "team/ink.md", noteId: "ink" },
-    { kind: "sidecar", path: "team/ink.ink.json", ownerNoteId: "ink", contentHash: sha256Hex(bytes) },
-  ] as const;
-  const sidecar = { relativePath: "ink.ink.json", sourcePath: "team/ink.ink.json", bytes, approvedContent };
-  expect(validateApprovedSidecar(sidecar).ok).toBe(true);
-  expect(validateApprovedSidecar({ ...sidecar, sourcePath: "other/ink.ink.json" }).ok).toBe(false);
-  const elsewhere = approvedContent.map((entry) =>
-    entry.kind === "note" ? { ...entry, path: "other/ink.md" } : entry,
-  );
-  expect(validateApprovedSidecar({ ...sidecar, approvedContent: elsewhere }).ok).toBe(false);
 });

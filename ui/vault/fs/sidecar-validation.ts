@@ -1,4 +1,4 @@
-import { exactly, holding, isSha256, isText, oneOf } from "../../../shared/account/checks";
+import { exactly, holding, isText, oneOf } from "../../../shared/account/checks";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { INK_LIMITS } from "../../ink/records/constants";
@@ -77,58 +77,6 @@ export function validateSidecarValue(
     attachmentPaths: [...search.assets].sort(compareText),
   };
   return code ? { ok: false, code, ...findings } : { ok: true, value, ...findings };
-}
-
-/** One file that the owner approved for a share. */
-export interface ApprovedContentEntry {
-  readonly kind: "note" | "sidecar" | "attachment";
-  readonly path: string;
-  /** Of a note. */
-  readonly noteId?: string;
-  /** Of a sidecar. */
-  readonly ownerNoteId?: string;
-  readonly contentHash?: string;
-}
-
-export interface ApprovedSidecar {
-  /** In the share. */
-  readonly relativePath: string;
-  /** In the owner's vault. */
-  readonly sourcePath: string;
-  readonly bytes: Uint8Array;
-  readonly approvedContent: readonly ApprovedContentEntry[];
-}
-
-/** Checks a file beside a note against the list of what the owner approved. */
-export function validateApprovedSidecar(input: ApprovedSidecar): SidecarValidationResult {
-  const { relativePath, sourcePath, bytes, approvedContent } = input;
-  const kind = sidecarKindOf(relativePath);
-  const entry = approvedContent.find(({ path }) => path === sourcePath);
-  const notes = approvedContent.filter((content) => content.kind === "note");
-  const owner = notes.find(({ noteId }) => noteId !== undefined && noteId === entry?.ownerNoteId);
-  const isApproved =
-    kind !== null &&
-    sidecarKindOf(sourcePath) === kind &&
-    entry?.kind === "sidecar" &&
-    isSha256(entry.contentHash) &&
-    owner !== undefined &&
-    (kind !== "ink" || isBelowOneFolder(sourcePath, relativePath, owner.path));
-  if (!isApproved) return refused(kind, "malformed");
-  const assets = approvedContent.filter((content) => content.kind === "attachment").map(({ path }) => path);
-  return validateSidecarBytes({
-    path: relativePath,
-    bytes,
-    accessibleNoteIds: new Set(notes.flatMap(({ noteId }) => noteId ?? [])),
-    isApprovedAssetPath: (path) => assets.includes(path),
-    ...(owner.noteId !== undefined && { expectedOwnerNoteId: owner.noteId }),
-  });
-}
-
-/** Whether a sheet and its note lie below the same shared folder. */
-function isBelowOneFolder(sourcePath: string, relativePath: string, ownerPath: string): boolean {
-  if (!sourcePath.endsWith(relativePath)) return false;
-  const root = sourcePath.slice(0, -relativePath.length);
-  return root === "" || (root.endsWith("/") && ownerPath.startsWith(root));
 }
 
 function refused(kind: SidecarKind | null, code: SidecarProblem): SidecarValidationResult {

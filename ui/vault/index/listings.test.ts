@@ -4,7 +4,7 @@ import { createIndexChangeBatch } from "./change-batch";
 import { buildFolderTree, buildFolderTreeFromIndex, refreshFolderListing } from "./folder-tree";
 import type { FolderTreeNode, NoteListRow } from "./listings";
 import { subscribeNoteList } from "./note-list";
-import { applyPathChangeToIndex, describePathChange } from "./path-changes";
+import { applyPathChangeToIndex } from "./path-changes";
 import { notePath } from "./path-rules";
 import { noteText, openTestIndex } from "./test-index";
 
@@ -77,12 +77,12 @@ it.each([
 
 it("moves every kind of file with its folder, without reading it again", async () => {
   const { fs, index, events, reads } = await openTestIndex(FILES);
-  const paths = ["a/One.md", "a/b/Two.md", "a/Pic.png", "ab/Three.md"];
+  const files = { "a/One.md": "one", "a/b/Two.md": "two", "a/Pic.png": undefined, "ab/Three.md": undefined };
   const batch = createIndexChangeBatch("moves");
-  for (const path of paths) {
-    const bytes = new TextEncoder().encode(fs.texts()[path]);
-    applyPathChangeToIndex(index, batch, describePathChange(path, `New/${path}`, bytes));
-    await fs.rename(path, `New/${path}`);
+  for (const [oldPath, noteId] of Object.entries(files)) {
+    const newPath = `New/${oldPath}`;
+    applyPathChangeToIndex(index, batch, { oldPath, newPath, noteId });
+    await fs.rename(oldPath, newPath);
   }
   index.commitIndexChanges(batch);
   expect(notePath(index.getNoteMeta("one")!)).toBe("New/a/One.md");
@@ -103,8 +103,7 @@ it("moves every kind of file with its folder, without reading it again", async (
 
 it("doesn't move the note that is shown when another file with its id moves", async () => {
   const { index } = await openTestIndex({ "Two.md": noteText("two", "Two"), "a/b/Copy.md": noteText("two", "Copy") });
-  const bytes = new TextEncoder().encode(noteText("two", "Copy"));
   const batch = createIndexChangeBatch();
-  applyPathChangeToIndex(index, batch, describePathChange("a/b/Copy.md", "Copy.md", bytes));
+  applyPathChangeToIndex(index, batch, { oldPath: "a/b/Copy.md", newPath: "Copy.md", noteId: "two" });
   expect(notePath(index.getNoteMeta("two")!)).toBe("Two.md");
 });

@@ -1,9 +1,8 @@
 import { splitPath } from "../../../shared/fs/paths";
-import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildAssetMeta } from "./build-records";
 import { recordAffectedType, recordKeyChange, recordNoteUpdate, recordPathRename } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
-import { canonicalPath, fileKeyOf, isNotePath, notePath } from "./path-rules";
+import { canonicalPath, fileKeyOf, notePath } from "./path-rules";
 import type { VaultIndex } from "./ports";
 
 /** A file that has moved on the disk. */
@@ -12,19 +11,6 @@ export interface PathChangeDescription {
   readonly newPath: string;
   /** The id that a Markdown file names in its header. */
   readonly noteId?: string;
-}
-
-export function describePathChange(from: string, to: string, bytes: Uint8Array): PathChangeDescription {
-  const [oldPath, newPath] = [canonicalPath(from), canonicalPath(to)];
-  if (!isNotePath(newPath)) return { oldPath, newPath };
-  try {
-    const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-    const noteId = parseFrontmatter(text).data["id"];
-    return { oldPath, newPath, ...(typeof noteId === "string" && { noteId }) };
-  } catch {
-    // The index finds it by its old path.
-    return { oldPath, newPath };
-  }
 }
 
 /** Moves whatever the index knows of a file to its new path. */

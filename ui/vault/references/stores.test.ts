@@ -1,9 +1,7 @@
-import "fake-indexeddb/auto";
 import { describe, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { ReferenceCacheFiles, referenceShard } from "./cache-files";
 import type { ReferenceSourceRecord } from "./records";
-import { createSourceStateStore } from "./source-state-store";
 
 function recordOf(path: string, sourceSize?: number): ReferenceSourceRecord {
   const source = { path, ownerPath: path, title: path, format: "markdown" } as const;
@@ -68,38 +66,5 @@ describe("reference records as files of the vault", () => {
     await expect(cache.loadProgress()).rejects.toThrow("Invalid reference progress");
     await cache.save([recordOf("a.md")], []);
     expect(await pathsOf(cache.loadRecords())).toEqual(["a.md"]);
-  });
-});
-
-describe("file states and reference records on the device", () => {
-  it("keeps records beside states, and never calls a waiting state current", async () => {
-    const store = createSourceStateStore("vault");
-    const other = createSourceStateStore("vault-2");
-    await store.put({ path: "n.md", token: "t1", pending: true, size: 1, hash: "old" });
-    const saved = await store.saveReferences([recordOf("n.md", 5), recordOf("m.md", 5)], ["gone.md"]);
-    expect(saved).toEqual([
-      { path: "n.md", token: "t1", pending: true, size: 1, hash: "old" },
-      { path: "m.md", token: expect.any(String), pending: false, size: 5, modifiedAt: 7, hash: "a".repeat(64) },
-    ]);
-    await store.put({ path: "n.md", token: "t2", pending: true });
-    await store.acknowledge("n.md", "t1", { size: 9 });
-    expect((await store.entries())[1]).toEqual({ path: "n.md", token: "t2", pending: true });
-    await store.acknowledge("n.md", "t2", { size: 9 });
-    expect((await store.entries())[1]).toEqual({ path: "n.md", token: "t2", pending: false, size: 9 });
-    expect(await pathsOf(store.referenceRecords())).toEqual(["m.md", "n.md"]);
-    await store.saveReferences([], ["m.md"]);
-    expect([await pathsOf(store.referenceRecords()), (await store.entries()).length]).toEqual([["n.md"], 2]);
-    expect(await other.entries()).toEqual([]);
-  });
-
-  it("reads and writes many in pages", async () => {
-    const store = createSourceStateStore("large");
-    const paths = Array.from({ length: 130 }, (_, at) => `${String(at).padStart(3, "0")}.md`);
-    for (const path of paths.slice(0, 20)) await store.put({ path: `0-${path}`, token: "t", pending: false });
-    await store.saveReferences(
-      paths.map((path) => recordOf(path)),
-      [],
-    );
-    expect(await pathsOf(store.referenceRecords())).toEqual(paths);
   });
 });

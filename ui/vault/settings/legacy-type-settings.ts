@@ -73,11 +73,6 @@ export function templateOverridesFromLegacy(templates: LegacyTypeSettings): Buil
   return overridesFrom(templates, (value) => (value === "" ? null : { template: value }));
 }
 
-export {
-  folderOverridesFromLegacy as legacyTypeFolderOverridesFromSettings,
-  templateOverridesFromLegacy as legacyTypeTemplateOverridesFromSettings,
-};
-
 function overridesFrom(
   legacy: LegacyTypeSettings,
   read: (value: string, builtInFolder: string | null) => BuiltinTypeOverride | null,

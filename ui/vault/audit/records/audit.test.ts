@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { auditLabel } from "./checks";
 import { exportPropertyAuditCsv } from "./export";
-import { countPropertyAuditEvents, queryPropertyAuditHistory, summarizeAuditRun } from "./history";
+import { queryPropertyAuditHistory, summarizeAuditRun } from "./history";
 import {
   type AuditRecoveryJournal,
   isAuditEventDurable,
@@ -15,7 +15,6 @@ import {
 import { assertAuditRecordAppendOnly, mergePropertyAuditRecords } from "./merge";
 import { assertAuditedMutationOptions } from "./mutation-options";
 import {
-  assertGlobalAuditAllocation,
   parsePropertyAuditRecordBytes,
   propertyAuditRevision,
   serializePropertyAuditRecord,
@@ -205,16 +204,6 @@ describe("records", () => {
     expect(() => parsePropertyAuditRecordBytes(Uint8Array.of(0xff), "n1")).toThrow("malformed UTF-8");
     const deep = `{"version":1,"noteId":"n1","properties":{"a":{"baseline":{"value":${"[".repeat(1e5)}${"]".repeat(1e5)},"capturedAt":"${at(0)}"},"events":[{}]}}}`;
     expect(() => parsePropertyAuditRecordBytes(bytes(deep), "n1")).toThrow("nested too deeply");
-  });
-
-  it("must fit into the vault together", () => {
-    assertGlobalAuditAllocation({ notes: 100_000, serializedBytes: 0, allocationUnits: 0 });
-    expect(() => assertGlobalAuditAllocation({ notes: 100_001, serializedBytes: 0, allocationUnits: 0 })).toThrow(
-      "ceiling",
-    );
-    expect(() => assertGlobalAuditAllocation({ notes: Number.NaN, serializedBytes: 0, allocationUnits: 0 })).toThrow(
-      "invalid",
-    );
   });
 });
 
@@ -481,7 +470,7 @@ describe("history", () => {
     expect(queryPropertyAuditHistory(pruned, { property: "due" })).toMatchObject({ sources: [], total: 0 });
   });
 
-  it("sums up a run and the events of each property", () => {
+  it("sums up a run", () => {
     const one = record([event(1, routine), event(2), event(3, routine)]);
     expect(summarizeAuditRun(one, "run-1")).toMatchObject({
       firstTimestamp: at(1),
@@ -490,7 +479,6 @@ describe("history", () => {
       changedProperties: ["status"],
     });
     expect(summarizeAuditRun(one, "run-2")).toBeNull();
-    expect(countPropertyAuditEvents(one)).toEqual([{ property: "status", retainedEvents: 3, prunedEvents: 0 }]);
   });
 
   it("leaves as CSV that no spreadsheet runs", () => {

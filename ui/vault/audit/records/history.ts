@@ -140,22 +140,6 @@ export function summarizeAuditRun(
   });
 }
 
-export interface PropertyEventCount {
-  readonly property: string;
-  readonly retainedEvents: number;
-  readonly prunedEvents: number;
-}
-
-export function countPropertyAuditEvents(record: Pick<PropertyAuditRecord, "properties">): PropertyEventCount[] {
-  return Object.entries(record.properties)
-    .map(([property, { events, retention }]) => ({
-      property,
-      retainedEvents: events.length,
-      prunedEvents: Object.keys(retention?.tombstones ?? {}).length,
-    }))
-    .sort((a, b) => a.property.localeCompare(b.property));
-}
-
 interface HistoryFilter {
   readonly from: string | null;
   readonly to: string | null;

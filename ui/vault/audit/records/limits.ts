@@ -34,7 +34,7 @@ export const PROPERTY_AUDIT_LIMITS = deepFreeze({
     maxSerializedBytes: 8 * MiB,
     maxAllocationUnits: 16 * MiB,
   },
-  global: { maxNotes: 100_000, maxSerializedBytes: 512 * MiB, maxAllocationUnits: 1_024 * MiB },
+  global: { maxNotes: 100_000 },
   export: { maxNotes: 256, maxEvents: 5_000, maxSerializedBytes: 32 * MiB },
 });
 

@@ -9,7 +9,7 @@ import { readTimeline } from "./read-timeline";
 import type { PropertyAuditRecord, PropertyTimeline } from "./types";
 import { AllocationBudget } from "./value";
 
-const { events, note, retention, global } = PROPERTY_AUDIT_LIMITS;
+const { events, note, retention } = PROPERTY_AUDIT_LIMITS;
 
 /**
  * Reads what may be a note's audit record into its one canonical form, or throws a `PropertyAuditError`.
@@ -99,30 +99,6 @@ export function parsePropertyAuditRecordBytes(bytes: Uint8Array, expectedNoteId?
     return invalid("The stored property audit record contains malformed UTF-8 or JSON.");
   }
   return validatePropertyAuditRecord(data, expectedNoteId);
-}
-
-export interface GlobalAuditAllocation {
-  readonly notes: number;
-  readonly serializedBytes: number;
-  readonly allocationUnits: number;
-}
-
-/** Throws when the ledgers of a whole vault hold more than they may. */
-export function assertGlobalAuditAllocation(totals: GlobalAuditAllocation): void {
-  for (const [total, bound, limit, what] of [
-    [totals.notes, global.maxNotes, "maxNotes", "audited-note"],
-    [totals.serializedBytes, global.maxSerializedBytes, "maxSerializedBytes", "property audit byte"],
-    [totals.allocationUnits, global.maxAllocationUnits, "maxAllocationUnits", "property audit allocation"],
-  ] as const) {
-    const sound = Number.isSafeInteger(total) && total >= 0;
-    if (sound && total <= bound) continue;
-    throw new PropertyAuditError(
-      "property-audit-allocation-limit",
-      sound ? `The vault has reached the global ${what} ceiling.` : "The global audit allocation is invalid.",
-      "free-audit-capacity",
-      `global.${limit}`,
-    );
-  }
 }
 
 function checkAcrossProperties(timelines: readonly PropertyTimeline[]): void {

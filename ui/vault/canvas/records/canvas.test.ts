@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { aggregateDiagnostic, aggregateMetricValues, normalizeAggregateWidget } from "./aggregate-widget";
 import { encodeCanvasFile, readCanvasFile } from "./canvas-file";
 import { DEFAULT_ITEM_CARD_SIZE, DEFAULT_VIEWPORT } from "./constants";
-import { canvasToFlow, flowToCanvas, preserveUnseenCanvasNodes } from "./flow";
+import { canvasToFlow, flowToCanvas } from "./flow";
 import { expandFrameBoundsToInclude, findContainingFrame, fitFrameBoundsToChildren } from "./frames";
 import { collapsedPileMemberIds } from "./memberships";
 import {
@@ -14,7 +14,6 @@ import {
   makeFrameNode,
   makeItemCardNode,
   makeLinkCardNode,
-  makeNoteCardNode,
   makeSearchWidgetNode,
 } from "./node-factories";
 import { emptyCanvas, normalizeCanvas, normalizeNode } from "./normalize";
@@ -189,7 +188,6 @@ describe("nodes", () => {
   it("makes nodes that a reader leaves as they are", () => {
     const made = [
       makeItemCardNode({ kind: "asset", path: "a.png" }),
-      makeNoteCardNode("n1"),
       makeLinkCardNode(" https://www.example.org/a%20b/ "),
       makeBlockCardNode({ kind: "block", id: "n", blockId: "b" }, undefined, { mode: "section" }),
       makeFrameNode([], { width: 10 }),
@@ -202,9 +200,9 @@ describe("nodes", () => {
       makeSearchWidgetNode("tag:x"),
     ];
     expect(normalizeCanvas({ nodes: made }).nodes).toEqual(made);
-    expect(made[2]?.props["title"]).toBe("example.org/a b");
-    expect(made[4]).toMatchObject({ x: 40, y: 40, width: 200, height: 400 });
-    expect(made[6]).toMatchObject({ x: 1, y: 5, width: 4, height: 4 });
+    expect(made[1]?.props["title"]).toBe("example.org/a b");
+    expect(made[3]).toMatchObject({ x: 40, y: 40, width: 200, height: 400 });
+    expect(made[5]).toMatchObject({ x: 1, y: 5, width: 4, height: 4 });
   });
 });
 
@@ -297,14 +295,6 @@ describe("canvas component", () => {
     const props = { ...frame!.data.props, backgroundColor: "#445566", borderColor: "#112233" };
     const next = flowToCanvas([{ ...frame!, data: { ...frame!.data, props } }], stored as unknown as CanvasDocument);
     expect(next.nodes[0]?.props).toMatchObject({ backgroundColor: "#445566", borderColor: "#112233" });
-  });
-
-  it("keeps what someone else added, and nothing that was removed here", () => {
-    const canvas = (...ids: string[]) => ({ nodes: ids.map((id) => at(id, "item-card")) });
-    const ids = (base: object, stored: object, next: object) =>
-      preserveUnseenCanvasNodes(base, stored, next).nodes.map((node) => node.id);
-    expect(ids(canvas("a"), canvas("a", "b"), canvas("a", "c"))).toEqual(["a", "c", "b"]);
-    expect(ids(canvas("a", "b"), canvas("a", "b"), canvas("a"))).toEqual(["a"]);
   });
 });
 

@@ -171,14 +171,6 @@ function roundedRect(node: CanvasFlowNode, type: string, before: CanvasNode | un
   };
 }
 
-/** The next canvas with the nodes that someone else added to the stored one since `base` was read. */
-export function preserveUnseenCanvasNodes(base: unknown, stored: unknown, next: unknown): CanvasDocument {
-  const result = normalizeCanvas(next);
-  const seen = new Set([...normalizeCanvas(base).nodes, ...result.nodes].map((node) => node.id));
-  const unseen = normalizeCanvas(stored).nodes.filter((node) => !seen.has(node.id));
-  return normalizeCanvas({ ...result, version: CANVAS_VERSION, nodes: [...result.nodes, ...unseen] });
-}
-
 function isFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value);
 }

@@ -39,11 +39,6 @@ export function makeItemCardNode(
   });
 }
 
-/** A card of a note's properties. */
-export function makeNoteCardNode(noteId: string, position?: CanvasPoint): CanvasNode {
-  return makeItemCardNode({ kind: "meta", id: noteId }, position, { displayMode: "card" });
-}
-
 export function makeLinkCardNode(address: string, position: CanvasPoint = { x: 100, y: 100 }): CanvasNode {
   const url = String(address).trim();
   return makeNode("link", LINK_CARD_NODE, position, {

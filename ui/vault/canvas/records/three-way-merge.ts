@@ -1,4 +1,3 @@
-import { CanonicalJsonError, canonicalJson } from "../../../../shared/json/canonical-json";
 import { cloneJson, isPlainObject, jsonEqual, type PlainObject } from "../../../../shared/json/values";
 import { CANVAS_LAYOUT_STAMP_FIELD } from "./constants";
 import { compareCanvasLayoutStamps, normalizeCanvasLayoutStamp } from "./layout-stamps";
@@ -74,24 +73,6 @@ export function mergeCanvasThreeWay(
   if (content.kind === "conflict") return conflict(content.reason || "Canvas content merge failed");
   const merged = mergeLayouts(content.value as PlainObject, parsed, acceptedIncoming);
   return typeof merged === "string" ? conflict(merged) : { kind: "clean", classification, ...merged };
-}
-
-/**
- * The canonical text of a canvas value: two values are equal when their texts are. An absent value has a text
- * that no JSON value has.
- */
-export function canonicalCanvasJson(value: unknown): string {
-  if (value === undefined) return "absent";
-  try {
-    return canonicalJson(value);
-  } catch (error) {
-    if (!(error instanceof CanonicalJsonError)) throw error;
-    throw new TypeError(
-      error.code === "not-finite"
-        ? "Canvas values must be finite JSON values."
-        : "Canvas values must be JSON-compatible.",
-    );
-  }
 }
 
 /** A canvas without the layout of the nodes whose layout merges apart. */

@@ -1,5 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
+import { canonicalJson } from "../../../../shared/json/canonical-json";
 import { routeArrowToBindings } from "./arrows";
 import {
   advanceCanvasLayoutStamp,
@@ -10,7 +11,7 @@ import {
 } from "./layout-stamps";
 import { normalizeCanvas } from "./normalize";
 import { classifyCanvasThreeWay } from "./three-way-classify";
-import { type CanvasMergeOptions, canonicalCanvasJson, mergeCanvasThreeWay } from "./three-way-merge";
+import { type CanvasMergeOptions, mergeCanvasThreeWay } from "./three-way-merge";
 import type { CanvasDocument, CanvasNode } from "./types";
 
 const card = (id: string, x = 0, props: object = {}): CanvasNode => ({
@@ -213,7 +214,7 @@ describe("three-way merge", () => {
         const there = merged(grown, ours, { allowDeletionOverLayout: true });
         expect(here.kind).toBe(there.kind);
         if (here.kind === "conflict" || there.kind === "conflict") return;
-        expect(canonicalCanvasJson(here.value)).toBe(canonicalCanvasJson(there.value));
+        expect(canonicalJson(here.value)).toBe(canonicalJson(there.value));
         const result = new Map(here.value.nodes.map((node) => [node.id, node]));
         for (const id of ids) expect(result.get(id)).toEqual(card(id));
         for (const id of ["a", "b", "c"]) {

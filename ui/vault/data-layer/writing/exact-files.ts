@@ -53,36 +53,6 @@ async function readTrusted(
   }
 }
 
-/** Whether something is at exactly this path: not under another letter case or Unicode form. */
-export async function fileExistsExactly(fs: IVaultFs, path: string, check: () => void): Promise<boolean> {
-  await assertFolders(fs, path, check);
-  const observed = await fs.statManyExact?.([path]);
-  check();
-  if (observed) {
-    const found = observed.get(path);
-    if (!found) throw new InkFileOperationError("storage");
-    if (found.kind !== "entry") return false;
-    if (found.stat.symbolicLink) throw new InkFileOperationError("inaccessible");
-    return true;
-  }
-  const parts = path.split("/");
-  for (let depth = 1; depth <= parts.length; depth += 1) {
-    const part = parts.slice(0, depth).join("/");
-    if (!(await isListed(fs, part, check))) return false;
-  }
-  return true;
-}
-
-async function isListed(fs: IVaultFs, path: string, check: () => void): Promise<boolean> {
-  for await (const entry of fs.list(splitPath(path).subdir, { includeSymbolicLinks: true })) {
-    check();
-    if (entry.path !== path) continue;
-    if (entry.symbolicLink) throw new InkFileOperationError("inaccessible");
-    return true;
-  }
-  return false;
-}
-
 /** A link among the folders would lead out of the vault. */
 async function assertFolders(fs: IVaultFs, path: string, check: () => void): Promise<void> {
   for (let { subdir } = splitPath(path); subdir !== ""; { subdir } = splitPath(subdir)) {

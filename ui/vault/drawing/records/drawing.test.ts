@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { drawingCardLink, readDrawingCardElement, relinkCopiedDrawingCards } from "./card-elements";
-import { drawingElementBounds, isPointInDrawingElement } from "./element-geometry";
+import { drawingElementBounds } from "./element-geometry";
 import { encodeDrawingScene } from "./encode-scene";
 import { mergeExcalidrawDrawing } from "./merge";
 import { normalizeExcalidrawDocument, readDrawingFile } from "./scene";
@@ -165,9 +165,5 @@ describe("item cards in drawings", () => {
     const card = { x: 0, y: 0, width: 100, height: 40, angle: Math.PI / 2 };
     for (const [index, edge] of drawingElementBounds(card).entries())
       expect(edge).toBeCloseTo([30, -30, 70, 70][index]!);
-    expect(isPointInDrawingElement(card, { x: 50, y: 20 })).toBe(true);
-    expect(isPointInDrawingElement(card, { x: 95, y: 20 })).toBe(false);
-    expect(isPointInDrawingElement({ width: -10, height: 10 }, { x: -5, y: 5 })).toBe(true);
-    expect(isPointInDrawingElement(card, { x: Number.NaN, y: 0 })).toBe(false);
   });
 });

@@ -16,17 +16,6 @@ export function drawingElementBounds(element: unknown): [number, number, number,
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
-/** Whether a scene point lies in an element or on its edge. */
-export function isPointInDrawingElement(element: unknown, point: { readonly x: number; readonly y: number }): boolean {
-  const { x, y, width, height, angle } = boxOf(element);
-  const centre = { x: x + width / 2, y: y + height / 2 };
-  // Turned back with the element, where its edges are straight again.
-  const offset = rotate(point.x - centre.x, point.y - centre.y, -angle);
-  const isBetween = (value: number, from: number, length: number) =>
-    value >= Math.min(from, from + length) && value <= Math.max(from, from + length);
-  return isBetween(centre.x + offset.x, x, width) && isBetween(centre.y + offset.y, y, height);
-}
-
 function rotate(x: number, y: number, angle: number): { x: number; y: number } {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   return { x: x * cos - y * sin, y: x * sin + y * cos };
