@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
+import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { copyLocalCopyTo, removeLocalCopyFiles } from "./local-copy";
+import { MountedVault } from "./mounted-vault";
 
 function folderWith(files: Readonly<Record<string, string>>): MemoryVaultFs {
   const fs = new MemoryVaultFs();
@@ -26,6 +28,14 @@ it("copies a shared folder to another place, and overwrites nothing there", asyn
     failures: [{ path: "Team/c.md", reason: "Parent folder could not be exported" }],
   });
   expect(there.texts()).toEqual({ "Plans/a.md": "mine", "Plans/Old/b.md": "two", Team: "a file" });
+});
+
+it("copies no shared folder into itself, where the copy would be shared, too", async () => {
+  const here = folderWith(SHARED);
+  const { fs: inside } = new MountedVault(new PlainVault(here), () => "Plans/Old");
+  const there = Object.assign(inside, { mkdir: async () => {} });
+  await expect(copyLocalCopyTo(here, there)).rejects.toThrow("outside this folder");
+  expect(here.texts()).toEqual(SHARED);
 });
 
 it("removes a shared folder as a whole, and keeps what it is known by while a file stays", async () => {

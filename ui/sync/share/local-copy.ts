@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
-import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { isInFolder, joinPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { tempName } from "../../../shared/fs/temp-names";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { isMadeByFileManager } from "../../vault/data-layer/moves/folder-changes";
@@ -17,16 +18,18 @@ export interface LocalCopyExport {
   readonly failures: readonly LeftEntry[];
 }
 
-type Source = Pick<IVaultFs, "list" | "read">;
-type Destination = Pick<IVaultFs, "stat" | "mkdir" | "writeNew">;
+type Source = Pick<IVaultFs, "list" | "read" | "stat">;
+type Destination = Pick<IVaultFs, "stat" | "mkdir" | "writeNew" | "delete">;
 
-/** Copies what somebody shares into another folder. Nothing there is ever overwritten. */
+/** Copies what somebody shares into another folder, which lies elsewhere. Nothing there is ever overwritten. */
 export async function copyLocalCopyTo(source: Source, destination: Destination): Promise<LocalCopyExport> {
   let filesCopied = 0;
   const collisions: LeftEntry[] = [];
   const failures: LeftEntry[] = [];
   const leftFolders: string[] = [];
-  for (const { path, kind } of await entriesOf(source)) {
+  const entries = await entriesOf(source);
+  await requireOutside(source, destination, entries);
+  for (const { path, kind } of entries) {
     if (isLocalState(path)) continue;
     const fail = (reason: string) => void failures.push({ path, reason });
     const isFolder = kind === "dir";
@@ -51,6 +54,21 @@ export async function copyLocalCopyTo(source: Source, destination: Destination):
     }
   }
   return { filesCopied, collisions, failures };
+}
+
+/** Picked folders don't tell where they are: a file that is put into one shows whether it lies in the other. */
+async function requireOutside(source: Source, destination: Destination, entries: readonly VaultFsEntry[]) {
+  const mark = tempName("copy");
+  await destination.writeNew(mark, new Uint8Array());
+  try {
+    const folders = entries.flatMap(({ path, kind }) => (kind === "dir" ? [path] : []));
+    for (const folder of ["", ...folders]) {
+      if (!(await source.stat(joinPath(folder, mark)))) continue;
+      throw new Error("Choose a place outside this folder. A copy inside it would go to everybody who shares it.");
+    }
+  } finally {
+    await destination.delete(mark);
+  }
 }
 
 /**
