@@ -201,6 +201,23 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   expect(await mine.endpoint.listDeleted()).toEqual([]);
 });
 
+it("loses no word to a server that gives an old revision out as a new one", async () => {
+  const { bert, mine, his } = await openFolder({ "Projects/a.md": "one\n" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\n" });
+  const page = bert.connect().frames.find((frame) => frame.type === "share-file-sync-catch-up");
+  const [old] = page?.type === "share-file-sync-catch-up" ? page.revisions : [];
+  mine.put("a.md", "one\ntwo\n");
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\ntwo\n" });
+  const revision = { ...old!, revId: `99-${"x".repeat(16)}`, serverClock: 99 };
+  const scope = { shareSpaceId: SHARE, keyGeneration: 1 };
+  his.endpoint.receive({ type: "share-file-revision", ...scope, revision });
+  // What comes after it has come after the old one, too.
+  mine.put("b.md", "b");
+  await expect.poll(() => his.files["b.md"]).toBe("b");
+  await his.endpoint.settled();
+  expect(his.files["a.md"]).toBe("one\ntwo\n");
+});
+
 it("fetches again what was set aside, once somebody has an application that can read it", async () => {
   const { anna, mine, forge } = await openFolder();
   await mine.stop();

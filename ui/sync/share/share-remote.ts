@@ -13,6 +13,7 @@ import type { FileRevision } from "../../../shared/account/vault-frames";
 import { toBase64 } from "../../../shared/base64";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { sidecarKindOf } from "../../vault/fs/classification";
+import { CARRIED_REVISION } from "../apply/apply-by-file";
 import type { BlobTransfer } from "../engine/blobs";
 import type { ContentOfFile, RevisionToSeal, SyncRemote } from "../engine/remote";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
@@ -280,10 +281,15 @@ export class ShareRemote implements SyncRemote {
     return { bytes: opened.bytes, meta };
   }
 
-  /** The server takes a revision only after the last one of its file, and tells no more about the way there. */
-  async lineageOf({ revId, meta }: IncomingRevision): Promise<readonly RevisionAncestor[]> {
+  /**
+   * The server takes a revision only after the last one of its file, and tells no more about the way there. But the one
+   * before is sealed with it: an old revision that is given out as a new one follows nothing of what came since.
+   */
+  async lineageOf({ revId, parentRevId, meta }: IncomingRevision): Promise<readonly RevisionAncestor[]> {
     const { serverRevId = null, baseHash = null } = this.manifest.get(meta.file) ?? {};
-    return serverRevId !== null && isNewer(revId, serverRevId) ? [{ revId: serverRevId, contentHash: baseHash }] : [];
+    const follows =
+      serverRevId !== null && isNewer(revId, serverRevId) && !isNewer(serverRevId, parentRevId ?? CARRIED_REVISION);
+    return follows ? [{ revId: serverRevId, contentHash: baseHash }] : [];
   }
 
   /** The server tells no more than the last one. */
