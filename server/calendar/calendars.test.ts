@@ -78,6 +78,13 @@ async function signIn(core: TestCore, userId: string, provider: CalendarProvider
   const back = () => core.calendars.signIn.finish(provider, new URL(link).searchParams);
   const outcome = await back();
   expect(await back()).toMatchObject({ status: "failure", target: null });
+  const isConnected = () => core.calendars.connections(userId).some((one) => one.state === "connected");
+  if (outcome.proof !== undefined && !isConnected()) {
+    // Whoever only followed a link that another person sent them has connected nothing yet.
+    expect(() => core.calendars.signIn.confirm("another", provider, "guessed")).toThrow("over");
+    expect(isConnected()).toBe(false);
+  }
+  if (outcome.proof !== undefined) core.calendars.signIn.confirm(userId, provider, outcome.proof);
   return outcome;
 }
 
@@ -96,7 +103,7 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
       "work",
     );
     expect(await signIn(core, userId, provider, "deny")).toMatchObject({ status: "failure", target: "app://quimbel" });
-    expect(await connect()).toEqual({ provider, status: "success", target: "app://quimbel" });
+    expect(await connect()).toMatchObject({ provider, status: "success", target: "app://quimbel" });
     expect(calendars.connections(userId).find((one) => one.provider === provider)).toMatchObject({
       state: "connected",
     });

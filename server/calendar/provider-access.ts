@@ -18,6 +18,15 @@ export interface ProviderAccessOptions {
   readonly world: World;
 }
 
+/** What a sign-in gives: with it, calendars can be read until somebody takes it back. */
+export type ProviderLeave = oauth.TokenEndpointResponse & { readonly refresh_token: string };
+
+export function toLeave(answer: oauth.TokenEndpointResponse): ProviderLeave {
+  const { refresh_token } = answer;
+  if (!refresh_token) throw new ProviderError("provider-answer-invalid");
+  return { ...answer, refresh_token };
+}
+
 interface AccessToken {
   readonly text: string;
   readonly expiresAt: number;
@@ -34,13 +43,12 @@ export class ProviderAccess {
   }
 
   /** Keeps what a sign-in gave. */
-  connect(userId: string, provider: CalendarProvider, answer: oauth.TokenEndpointResponse): void {
+  connect(userId: string, provider: CalendarProvider, leave: ProviderLeave): void {
     const { records, tokens, world } = this.options;
-    if (!answer.refresh_token) throw new ProviderError("provider-answer-invalid");
     const owner = nameOf(userId, provider);
-    const sealedToken = tokens.seal(answer.refresh_token, owner);
+    const sealedToken = tokens.seal(leave.refresh_token, owner);
     records.putConnection({ userId, provider, sealedToken, isRefused: 0, connectedAt: world.now() });
-    this.accessTokens.set(owner, Promise.resolve(this.toAccessToken(answer)));
+    this.accessTokens.set(owner, Promise.resolve(this.toAccessToken(leave)));
   }
 
   disconnect(userId: string, provider: CalendarProvider): void {

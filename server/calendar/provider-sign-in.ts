@@ -4,7 +4,7 @@ import type { CalendarSignIn } from "../../shared/account/calendar-calls";
 import { type CalendarProvider, calendarOAuthCallbackPath } from "../../shared/calendar/constants";
 import { CallError } from "../call-error";
 import { randomText, type World } from "../ports";
-import { oauthOf, type ProviderAccess } from "./provider-access";
+import { oauthOf, type ProviderAccess, type ProviderLeave, toLeave } from "./provider-access";
 import type { CalendarProviderSettings } from "./provider-settings";
 import { PROVIDER_APIS } from "./providers/provider-apis";
 
@@ -30,6 +30,8 @@ interface PendingSignIn {
   /** The page that hears how it went. */
   readonly target: string;
   readonly expiresAt: number;
+  /** What the provider gave. The account gets it once its own window has confirmed. */
+  readonly leave?: ProviderLeave;
 }
 
 export interface SignInOutcome {
@@ -37,11 +39,13 @@ export interface SignInOutcome {
   readonly status: "success" | "failure";
   /** Null for a sign-in that nobody began here. */
   readonly target: string | null;
+  /** Known to that page alone. Whoever was sent another person's link can't connect their calendars to that account. */
+  readonly proof?: string;
 }
 
 /** Lets people allow the server to read their calendars, on the provider's own pages. */
 export class ProviderSignIn {
-  /** By the text that comes back with the person. Each is good once. */
+  /** By the text that comes back with the person, and then by the proof. Each is good once. */
   private readonly pending = new Map<string, PendingSignIn>();
 
   constructor(private readonly options: ProviderSignInOptions) {}
@@ -75,13 +79,10 @@ export class ProviderSignIn {
   /** The person is back from the provider's page. */
   async finish(provider: CalendarProvider, query: URLSearchParams): Promise<SignInOutcome> {
     const state = query.get("state") ?? "";
-    const pending = this.pending.get(state);
-    this.pending.delete(state);
+    const pending = this.take(state, provider);
     const settings = this.options.providers[provider];
-    if (!settings || pending?.provider !== provider || pending.expiresAt <= this.options.world.now()) {
-      return { provider, status: "failure", target: null };
-    }
-    const { userId, verifier, target } = pending;
+    if (!settings || !pending || pending.leave) return { provider, status: "failure", target: null };
+    const { verifier, target } = pending;
     try {
       const { server, client, authentication, options } = oauthOf(settings);
       const answer = oauth.validateAuthResponse(server, client, query, state);
@@ -89,15 +90,31 @@ export class ProviderSignIn {
       const response = await oauth.authorizationCodeGrantRequest(
         ...([server, client, authentication, answer, callback, verifier, options] as const),
       );
-      const tokens = await oauth.processAuthorizationCodeResponse(server, client, response);
-      this.options.access.connect(userId, provider, tokens);
-      this.options.onConnected(userId);
-      return { provider, status: "success", target };
+      const leave = toLeave(await oauth.processAuthorizationCodeResponse(server, client, response));
+      const proof = randomText(this.options.world, 32);
+      this.pending.set(proof, { ...pending, leave });
+      return { provider, status: "success", target, proof };
     } catch (error) {
       // Who says no at the provider causes nothing that must not happen.
       if (!(error instanceof oauth.AuthorizationResponseError)) this.options.onError(error);
       return { provider, status: "failure", target };
     }
+  }
+
+  /** The window that began has heard of it. */
+  confirm(userId: string, provider: CalendarProvider, proof: string): void {
+    const pending = this.take(proof, provider);
+    if (!pending?.leave || pending.userId !== userId) {
+      throw new CallError("not_found", "This sign-in is over. Please try again.");
+    }
+    this.options.access.connect(userId, provider, pending.leave);
+    this.options.onConnected(userId);
+  }
+
+  private take(name: string, provider: CalendarProvider): PendingSignIn | null {
+    const pending = this.pending.get(name);
+    this.pending.delete(name);
+    return pending?.provider === provider && pending.expiresAt > this.options.world.now() ? pending : null;
   }
 
   private callbackOf(provider: CalendarProvider): string {

@@ -56,6 +56,8 @@ export function createCalendarCallHandlers({ accounts, vaults, calendars }: Serv
     getProviderCalendars: ({ caller, ids }) => calendars.providerCalendars(caller().userId, providerOf(ids.provider)),
     connectCalendarProvider: startSignIn,
     reauthorizeCalendarProvider: startSignIn,
+    confirmCalendarProvider: ({ caller, ids, body }) =>
+      signIn.confirm(caller().userId, providerOf(ids.provider), body.proof),
     disconnectCalendarProvider: ({ caller, ids }) => calendars.disconnect(caller().userId, providerOf(ids.provider)),
   };
 }

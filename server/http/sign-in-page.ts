@@ -3,18 +3,21 @@ import type { ServerResponse } from "node:http";
 import type { SignInOutcome } from "../calendar/provider-sign-in";
 import { page } from "./pages";
 
-/** Tells the window that began a sign-in how it went, and closes itself. */
-export function sendSignInPage(response: ServerResponse, { provider, status, target }: SignInOutcome): void {
+/**
+ * Tells the window that began a sign-in how it went, and closes itself. Opened from anywhere else, it tells nobody, and
+ * nothing is connected.
+ */
+export function sendSignInPage(response: ServerResponse, { provider, status, target, proof }: SignInOutcome): void {
   const isConnected = status === "success";
-  const message = JSON.stringify({ provider, status });
+  const message = JSON.stringify({ provider, status, proof });
   const script =
     target === null
       ? ""
       : `window.opener?.postMessage(${message}, ${JSON.stringify(target)}); setTimeout(() => window.close(), 300);`;
   const html = page(
-    isConnected ? "Your calendars are connected" : "That didn’t work",
+    isConnected ? "Thank you" : "That didn’t work",
     isConnected
-      ? "You can close this window and choose calendars in Quimbel."
+      ? "Quimbel goes on in the window where you began. You can close this one."
       : "Close this window and try again in Quimbel, under Settings → Calendar.",
     ...(script === "" ? [] : [`<script>${script}</script>`]),
   );

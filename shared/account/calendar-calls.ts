@@ -167,5 +167,8 @@ export const CALENDAR_CALLS = {
   getProviderCalendars: call("GET", "/calendar/providers/:provider/calendars", { answer: isProviderCalendarList }),
   connectCalendarProvider: call("POST", "/calendar/providers/:provider/connect", signIn),
   reauthorizeCalendarProvider: call("POST", "/calendar/providers/:provider/reauthorize", signIn),
+  confirmCalendarProvider: call("POST", "/calendar/providers/:provider/confirm", {
+    body: holding<{ proof: string }>({ proof: isText }),
+  }),
   disconnectCalendarProvider: call("DELETE", "/calendar/providers/:provider/connection"),
 } as const;

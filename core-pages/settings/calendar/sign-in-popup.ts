@@ -42,9 +42,11 @@ export function createCalendarOAuthPopupAdapter(host: Window = window): Calendar
         cancel = () => settle(new CalendarOAuthError("oauth-replaced"), true);
         const hear = ({ origin, source, data }: MessageEvent<unknown>) => {
           if (origin !== expectedAccountServerOrigin || source !== popup) return;
-          const { provider: by, status } = asPlainObject(data);
-          const isOutcome = by === provider && (status === "success" || status === "failure");
-          settle(isOutcome ? { provider, status } : new CalendarOAuthError("malformed-completion"));
+          const { provider: by, status, proof } = asPlainObject(data);
+          if (by === provider && status === "failure") settle({ provider, status });
+          else if (by === provider && status === "success" && typeof proof === "string") {
+            settle({ provider, status, proof });
+          } else settle(new CalendarOAuthError("malformed-completion"));
         };
         host.addEventListener("message", hear, { signal: settled.signal });
       });

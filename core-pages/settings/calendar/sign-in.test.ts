@@ -27,7 +27,14 @@ function setUp(timeoutMs = 1000) {
     expiresAt: "2100-01-01T00:00:00.000Z",
   });
   const coordinator = createCalendarOAuthCoordinator({
-    manager: { getConnections: async () => connections, startConnect: vi.fn(start), startReauthorize: vi.fn(start) },
+    manager: {
+      getConnections: async () => connections,
+      startConnect: vi.fn(start),
+      startReauthorize: vi.fn(start),
+      confirmConnect: async (_provider, proof) => {
+        if (proof === "mine") connections = [connected];
+      },
+    },
     adapter: createCalendarOAuthPopupAdapter(host as unknown as Window),
     expectedAccountServerOrigin: `${SERVER}/quimbel`,
     timeoutMs,
@@ -45,14 +52,13 @@ function setUp(timeoutMs = 1000) {
 }
 
 it("believes only the account server's page in the window that it opened", async () => {
-  const { coordinator, say, connect, host } = setUp();
+  const { coordinator, say, host } = setUp();
   const result = coordinator.connect("google");
   await vi.waitFor(() => expect(host.open).toHaveBeenCalled());
   say({ provider: "google", status: "failure" }, "https://evil.example");
   say({ provider: "google", status: "failure" }, SERVER, {});
-  connect();
-  say({ provider: "google", status: "success" });
-  expect(await result).toEqual({ completion: { provider: "google", status: "success" }, connections: [connected] });
+  say({ provider: "google", status: "success", proof: "mine" });
+  expect(await result).toMatchObject({ completion: { status: "success" }, connections: [connected] });
 });
 
 type Setting = ReturnType<typeof setUp>;

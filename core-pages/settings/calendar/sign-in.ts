@@ -6,6 +6,8 @@ import type { CalendarReplicaManager } from "../../../ui/calendar/replica/calend
 export interface CalendarOAuthCompletion {
   readonly provider: CalendarProvider;
   readonly status: "success" | "failure";
+  /** Of a success: shows the server that this window began the sign-in. */
+  readonly proof?: string;
 }
 
 export class CalendarOAuthError extends Error {
@@ -48,7 +50,10 @@ export interface CalendarOAuthResult {
 }
 
 export interface CalendarOAuthPorts {
-  readonly manager: Pick<CalendarReplicaManager, "getConnections" | "startConnect" | "startReauthorize">;
+  readonly manager: Pick<
+    CalendarReplicaManager,
+    "getConnections" | "startConnect" | "startReauthorize" | "confirmConnect"
+  >;
   readonly adapter: CalendarOAuthAdapter;
   readonly expectedAccountServerOrigin: string;
   readonly timeoutMs?: number;
@@ -89,9 +94,10 @@ export function createCalendarOAuthCoordinator(ports: CalendarOAuthPorts): Calen
       return { completion: { provider, status: "success" }, connections };
     }
     if (completion.provider !== provider) throw new CalendarOAuthError("malformed-completion");
-    const connections = await manager.getConnections();
     if (completion.status === "failure") throw new CalendarOAuthError("oauth-denied");
-    return { completion, connections };
+    if (completion.proof === undefined) throw new CalendarOAuthError("malformed-completion");
+    await manager.confirmConnect(provider, completion.proof);
+    return { completion, connections: await manager.getConnections() };
   }
 
   return {

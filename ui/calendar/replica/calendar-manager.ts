@@ -210,6 +210,11 @@ export class CalendarReplicaManager {
     return this.act((client, token) => client.reauthorizeCalendarProvider(token, provider, target));
   }
 
+  /** Connects what a sign-in has allowed that this window showed. */
+  async confirmConnect(provider: CalendarProvider, proof: string): Promise<void> {
+    await this.act((client, token) => client.confirmCalendarProvider(token, provider, proof));
+  }
+
   /** For all vaults of the account. */
   async disconnect(provider: CalendarProvider): Promise<void> {
     await this.act((client, token) => client.disconnectCalendarProvider(token, provider));

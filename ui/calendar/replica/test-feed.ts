@@ -201,6 +201,7 @@ export class ScriptedFeed {
     },
     connectCalendarProvider: async (_token, provider) => signInOf(provider),
     reauthorizeCalendarProvider: async (_token, provider) => signInOf(provider),
+    confirmCalendarProvider: async () => null,
     disconnectCalendarProvider: async (_token, provider) => {
       this.connections = this.connections.filter((connection) => connection.provider !== provider);
       return null;

@@ -144,6 +144,11 @@ export class CalendarApiClient {
     return sendCall(this.http, "reauthorizeCalendarProvider", { token, ids: { provider }, body: { completionTarget } });
   }
 
+  /** Connects what a sign-in has allowed. Its last page gives the proof to the window that opened it, and to no other. */
+  confirmCalendarProvider(token: string, provider: CalendarProvider, proof: string): Promise<null> {
+    return sendCall(this.http, "confirmCalendarProvider", { token, ids: { provider }, body: { proof } });
+  }
+
   /** Ends the import into all vaults of the account. What was imported stays. */
   disconnectCalendarProvider(token: string, provider: CalendarProvider): Promise<null> {
     return sendCall(this.http, "disconnectCalendarProvider", { token, ids: { provider } });
