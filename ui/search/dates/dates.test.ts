@@ -7,7 +7,6 @@ import {
   resolveOccursRange,
   resolveSearchDateOverlapRange,
   resolveSearchDateRange,
-  shiftDate,
 } from "./resolve";
 
 const friday = normalizeSearchDateContext({ now: new Date(2024, 4, 10, 12), weekStart: "sunday" });
@@ -70,10 +69,6 @@ it.each([
 it("writes a date back in one form, and says what is wrong with another", () => {
   expect(formatDateOperand(parseDateOperand("Today+1W"))).toBe("today+1w");
   expect(validateDateOperand("soon").error).toMatch(/^Invalid date operand "soon"\. Use an ISO date/);
-});
-
-it("moves a moment by months without leaving the month", () => {
-  expect(shiftDate(new Date(2024, 0, 31, 8), 1, "m")).toEqual(new Date(2024, 1, 29, 8));
 });
 
 it.each([

@@ -1,7 +1,7 @@
-import { calendarDayNumber, dateOfDayKey, dayKeyInZone, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
+import { dateOfDayKey, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
 import { readNumber } from "../../../shared/json/values";
 import type { CustomProperties } from "../../vault/index/records";
-import { normalizeSearchDateContext } from "./context";
+import type { normalizeSearchDateContext } from "./context";
 import { eventOverlapsDayRange } from "./event-overlap";
 import type { ComparisonOperator, DateOperand, LocalInterval, SearchDateRange } from "./operand";
 import { resolveDateInterval } from "./resolve";
@@ -131,17 +131,4 @@ export function matchesSearchDateOverlap(
     range.endDateInclusive,
     range.timeZone,
   );
-}
-
-/** The day of a stored value in the context's time zone, or null when it has none. */
-export function dayTextInZone(value: unknown, context?: ContextInput): string | null {
-  if (typeof value === "string" && dayNumberOf(value) !== null) return value;
-  if (!(value instanceof Date) && typeof value !== "string" && typeof value !== "number") return null;
-  const date = new Date(value);
-  if (Number.isNaN(date.getTime())) return null;
-  try {
-    return dayKeyInZone(date, normalizeSearchDateContext(context).timeZone);
-  } catch {
-    return dayKeyOf(calendarDayNumber(date));
-  }
 }

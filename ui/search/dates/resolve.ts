@@ -2,7 +2,7 @@ import { calendarDayNumber, dateOfDayKey, dayKeyInZone, dayKeyOf, dayNumberOf } 
 import { weekdayOfNumber } from "../../routines/records/date-keys";
 import type { SearchDateContext } from "../records/date-groups";
 import { normalizeSearchDateContext } from "./context";
-import type { DateOperand, DateUnit, LocalInterval, SearchDateRange } from "./operand";
+import type { DateOperand, LocalInterval, SearchDateRange } from "./operand";
 import { parseDateOperand } from "./parse-operand";
 
 type ContextInput = Parameters<typeof normalizeSearchDateContext>[0];
@@ -201,20 +201,4 @@ function addMonths(day: number, months: number): number | null {
   moved.setUTCDate(Math.min(from.getUTCDate(), end.getUTCDate()));
   const number = moved.getTime() / DAY_MS;
   return number >= FIRST_DAY && number <= LAST_DAY ? number : null;
-}
-
-/** Moves a moment through the local calendar: the time on the clock stays, whatever the clocks do in between. */
-export function shiftDate(date: Date, amount: number, unit: DateUnit): Date | null {
-  if (Number.isNaN(date.getTime()) || !Number.isSafeInteger(amount)) return null;
-  const moved = new Date(date);
-  if (unit === "d" || unit === "w") {
-    moved.setDate(date.getDate() + (unit === "w" ? amount * 7 : amount));
-  } else {
-    moved.setDate(1);
-    moved.setMonth(moved.getMonth() + (unit === "y" ? amount * 12 : amount));
-    const length = new Date(moved);
-    length.setMonth(length.getMonth() + 1, 0);
-    moved.setDate(Math.min(date.getDate(), length.getDate()));
-  }
-  return Number.isNaN(moved.getTime()) ? null : moved;
 }

@@ -6,7 +6,7 @@ import { applyFilters } from "./apply";
 import { buildCustomFilterFields, filterFieldFor } from "./fields";
 import { buildUpcomingBuckets, groupRows, groupRowsByValue } from "./groups";
 import { newRowDefaults } from "./new-row";
-import { applySorts, compareRows } from "./sort";
+import { createRowSorting, type SortRule } from "./sort";
 import { filtersDependOnToday, validateFilterRule } from "./validate";
 
 const defs: PropertyDefinitions = {
@@ -105,6 +105,14 @@ it("knows which rules find other rows tomorrow", () => {
   expect([depends("due", "is", "2024-05-01"), depends("title", "contains", "today")]).toEqual([false, false]);
 });
 
+function sorted<Row extends { readonly id: string }>(rows: readonly Row[], rule: SortRule): readonly Row[] {
+  const { keyed, compare } = createRowSorting([rule], null, defs);
+  return rows
+    .map((row) => keyed(row))
+    .sort(compare)
+    .map(({ row }) => row);
+}
+
 it.each([
   ["priority", "asc", "bca"],
   ["due", "asc", "abc"],
@@ -115,15 +123,12 @@ it.each([
   ["custom:Estimate", "desc", "abc"],
   ["start", "desc", "cab"],
 ])("sorts by %s, %s", (property, direction, order) => {
-  const rules = [{ property, direction }];
-  expect(ids(applySorts(rows, rules, null, defs))).toBe(order);
-  expect(ids([...rows].sort((a, b) => compareRows(a, b, rules, null, defs)))).toBe(order);
+  expect(ids(sorted(rows, { property, direction }))).toBe(order);
 });
 
 it("lists files that tie as people count", () => {
   const tied = [10, 9, 1].map((number) => ({ id: `bare:inbox/Note ${number}.md` }));
-  const sorted = applySorts(tied, [{ property: "created", direction: "desc" }]);
-  expect(sorted).toEqual([tied[2], tied[1], tied[0]]);
+  expect(sorted(tied, { property: "created", direction: "desc" })).toEqual([tied[2], tied[1], tied[0]]);
 });
 
 it("gives a new row what the filters ask for", () => {

@@ -2,7 +2,6 @@
 
 export { applyFilters } from "./apply";
 export type { FilterField } from "./fields";
-export { groupRows, type RowGroup } from "./groups";
 export type { NewRowDefaults } from "./new-row";
 export { createRowSorting, type SortRule } from "./sort";
 

@@ -51,37 +51,6 @@ export function createRowSorting(
   };
 }
 
-/** The rows in the order of the rules; where all tie, by id. */
-export function applySorts<Row extends FilterRow>(
-  rows: readonly Row[],
-  rules: readonly SortRule[],
-  resolver: RowDerivedAccess | null = null,
-  defs: PropertyDefinitions = currentPropertyDefinitions(),
-): readonly Row[] {
-  if (rules.length === 0) return rows;
-  const { keyed, compare } = createRowSorting(rules, resolver, defs);
-  return rows
-    .map((row) => keyed(row))
-    .sort(compare)
-    .map(({ row }) => row);
-}
-
-/** The same order for two rows. */
-export function compareRows(
-  a: FilterRow,
-  b: FilterRow,
-  rules: readonly SortRule[],
-  resolver: RowDerivedAccess | null = null,
-  defs: PropertyDefinitions = currentPropertyDefinitions(),
-): number {
-  for (const rule of rules) {
-    const { keyOf, compare } = sorterOf(rule, { defs, derived: resolver });
-    const order = compare(keyOf(a), keyOf(b));
-    if (order !== 0) return order;
-  }
-  return compareIds(a, b);
-}
-
 /** A file without an id of its own goes by its path, in which "Note 9" comes before "Note 10". */
 function compareIds(a: FilterRow, b: FilterRow): number {
   return compareInLocale(a.id, b.id) || compareText(a.id, b.id);

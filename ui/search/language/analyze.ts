@@ -80,19 +80,6 @@ export function analyzeSearchQuery(parsed: ParsedSearchQuery, options: QueryAnal
   };
 }
 
-export function analyzeQueryForRerun(parsed: ParsedSearchQuery): QueryRerunAnalysis {
-  const { dependencyKeys, bodySensitive, bodyTextSensitive, ...rest } = analyzeSearchQuery(parsed);
-  const { contextLinkSensitive, relativeDateSensitive, weekStartSensitive } = rest;
-  return {
-    dependencyKeys,
-    bodySensitive,
-    bodyTextSensitive,
-    contextLinkSensitive,
-    relativeDateSensitive,
-    weekStartSensitive,
-  };
-}
-
 function subscriptionHints(root: SearchQueryNode | null): SubscriptionHints {
   return Object.fromEntries([...collectHintDimensions(root)].map(([dimension, values]) => [dimension, [...values]]));
 }

@@ -4,7 +4,7 @@ import { collectPositiveTagsAndMentions, isMetadataOnlyExpression, namesOnlySear
 import { getCompiledSearchPredicatePlan, parseSearchQuery } from "./parse";
 import { ftsExpressionText, textOnlyFtsExpression } from "./projection";
 import type { ParsedSearchQuery, SearchQueryNode } from "./query";
-import { serializeLegacyQuery, serializeQueryAst } from "./write";
+import { serializeQueryAst } from "./write";
 
 const treeOf = (text: string) => parseSearchQuery(text).expression;
 
@@ -202,11 +202,6 @@ it("writes every query that it understands so that it reads back the same", () =
     }),
     { numRuns: 2000 },
   );
-});
-
-it("writes a flat query", () => {
-  const parsed = parseSearchQuery('-Rating:>3 due:<Today has:tag -has:"my field" sort:title');
-  expect(serializeLegacyQuery(parsed)).toBe('-Rating:>3 due:<today has:tag -has:"my field" sort:title');
 });
 
 it("tells what a query needs", () => {

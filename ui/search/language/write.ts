@@ -1,8 +1,8 @@
 import { isPlainField } from "./field-values";
 import { dateText } from "./field-words";
 import { SearchQueryParser } from "./parser";
-import { enclose, type LegacyProjection, levelOf, type QueryLevel } from "./projection";
-import type { QueryOperands, QueryOperator, SearchQueryNode, SearchSort } from "./query";
+import { enclose, levelOf, type QueryLevel } from "./projection";
+import type { QueryOperands, QueryOperator, SearchQueryNode } from "./query";
 import { tokenizeSearchQuery, WORD_END } from "./tokenize";
 
 /** The text of a query's tree, which reads back as an equivalent tree. */
@@ -36,22 +36,6 @@ export function serializeQueryAst(node: SearchQueryNode | null | undefined, pare
     default:
       return "";
   }
-}
-
-/** The text of a query of which only the flat lists are known. */
-export function serializeLegacyQuery(
-  query: Partial<Omit<LegacyProjection, "info">> & { readonly sort?: SearchSort | null },
-): string {
-  return [
-    ...(query.filters ?? []).map((filter) => {
-      const field = filter.field.replace(/^custom:/, "");
-      return `${filter.negate ? "-" : ""}${fieldText(field)}:${comparison(filter)}`;
-    }),
-    ...(query.has ?? []).map((field) => `has:${valueText(field)}`),
-    ...(query.notHas ?? []).map((field) => `-has:${valueText(field)}`),
-    ...(query.ftsExpr ? [query.ftsExpr] : []),
-    ...(query.sort ? [`sort:${query.sort}`] : []),
-  ].join(" ");
 }
 
 interface Comparison extends QueryOperands {

@@ -1,5 +1,4 @@
-export type SearchSessionErrorCode =
-  "session-destroyed" | "result-limit-exceeded" | "cursor-invalid" | "group-limit-exceeded" | "unsupported-grouping";
+export type SearchSessionErrorCode = "session-destroyed" | "result-limit-exceeded" | "cursor-invalid";
 
 export class SearchSessionError extends Error {
   override readonly name = "SearchSessionError";

@@ -1,9 +1,8 @@
-/** Matches that a session holds, and memberships of all groups of a Board. The export of a search ends here. */
+/** Matches that a session holds. The export of a search ends here. */
 export const SESSION_MAX_MATCHES = 100_000;
 export const SESSION_DEFAULT_PAGE_SIZE = 100;
 export const SESSION_MAX_PAGE_SIZE = 1_000;
 export const SESSION_TTL_MS = 30 * 60_000;
 export const SESSION_MAX_COUNT = 24;
-export const BOARD_MAX_GROUPS = 500;
 /** How long a session waits after a change before it searches again. */
 export const SESSION_REFRESH_DELAY_MS = 300;

@@ -1,10 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import { createGroupedSearchSession } from "./grouped-session";
 import { SESSION_MAX_COUNT } from "./limits";
 import { createSearchSession, type SearchSession } from "./search-session";
-import { getSearchSessionStats } from "./session-core";
 
 let vault: TestVault;
 beforeEach(async () => {
@@ -42,37 +40,17 @@ it("searches again when the vault changes", async () => {
   await vi.waitFor(() => expect(seen).toEqual([["a", "b", "c"]]));
 });
 
-it("hears when a field changes that rows are sorted or grouped by", async () => {
-  const board = await createGroupedSearchSession("type:task", { groupBy: "status" });
-  const counts = vi.fn();
-  board.onChange((groups) => counts(Object.fromEntries(groups.map(({ key, total }) => [key, total]))));
+it("hears when a field changes that rows are sorted by", async () => {
   const presentationSortRules = [{ property: "priority", direction: "asc" }];
   const session = await createSearchSession("type:task", { presentationSortRules });
   const seen = vi.fn();
   session.onChange((page) => seen(ids(page)));
-  await vault.data.update("a", { status: "done" });
-  await vi.waitFor(() => expect(counts).toHaveBeenCalledWith({ todo: 1, done: 2, __empty__: 0 }));
   await vault.data.update("c", { priority: "critical" });
   await vi.waitFor(() => expect(seen).toHaveBeenCalledWith(["c", "a", "b"]));
-});
-
-it("splits a result into groups, a note with two tags into both", async () => {
-  const board = await createGroupedSearchSession("type:task", { groupBy: "tags", pageSize: 1 });
-  const work = board.groups.find(({ key }) => key === "work");
-  expect(work).toMatchObject({ total: 2 });
-  const first = await board.loadGroup("work");
-  const second = await board.loadGroup("work", first.cursor);
-  expect([first, second].map(({ results }) => results[0]?.id)).toEqual(["a", "b"]);
-  expect(second.cursor).toBeNull();
-  await expect(board.loadGroup("nowhere")).rejects.toMatchObject({ code: "cursor-invalid" });
-  await expect(createGroupedSearchSession("", { groupBy: "title" })).rejects.toMatchObject({
-    code: "unsupported-grouping",
-  });
 });
 
 it("lets the oldest go when there are too many", async () => {
   const first = await createSearchSession("type:task", { reactive: false });
   for (let opened = 0; opened < SESSION_MAX_COUNT; opened++) await createSearchSession("", { reactive: false });
-  expect(getSearchSessionStats().sessions).toBe(SESSION_MAX_COUNT);
   await expect(first.refresh()).rejects.toMatchObject({ code: "session-destroyed" });
 });

@@ -40,8 +40,6 @@ export function visiblePropsForSearchView(
   return watched;
 }
 
-export const visiblePropsForSearchColumns = visiblePropsForSearchView;
-
 function displayedKeys(definition: SearchViewDefinition): string[] {
   const { type, columns, options = {} } = definition;
   const keys = (name: string) => textsOf(options[name]);
