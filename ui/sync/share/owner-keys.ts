@@ -124,6 +124,13 @@ export class OwnerShareKeys {
     }
   }
 
+  /** Whether the share has had newer keys than this one since. Devices may still hold it, also those of former members. */
+  async isReplaced(shareSpaceId: string, keyGeneration: number): Promise<boolean> {
+    const { generations } = await this.read(shareSpaceId);
+    const stored = Object.values(asPlainObject(generations)).filter(isStoredGeneration);
+    return stored.length > 0 && stored.every((one) => one.keyGeneration > keyGeneration);
+  }
+
   /** Forgets the keys of generations before this one, which nobody uses any more. */
   forgetBefore(shareSpaceId: string, keyGeneration: number): Promise<void> {
     return this.update(shareSpaceId, (share) => {

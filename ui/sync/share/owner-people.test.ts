@@ -117,6 +117,28 @@ it("goes on with a new key after a crash, whichever answer got lost", async () =
   await laptop.people.requireKey(await laptop.people.details(shareSpaceId));
 });
 
+it("lets no server have the folder written under a key that somebody who has left still has", async () => {
+  const { olga, laptop, shareSpaceId, invite, rita } = await shareRecipes();
+  const { people, rotation } = laptop;
+  await invite(rita.email);
+  await rita.manager.prepareOffer((await rita.manager.listOffers())[0]!.inviteId, null);
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === rita.email)!);
+  expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
+  await people.requireKey(await people.details(shareSpaceId));
+
+  const { shares } = olga.client;
+  const tell = shares.getShareSpace.bind(shares);
+  shares.getShareSpace = async (...call) => {
+    const { details } = await tell(...call);
+    const keyState = { status: "active", activeGeneration: 1, pendingGeneration: null } as const;
+    return { details: { ...details, shareSpace: { ...details.shareSpace, keyState } } };
+  };
+  await expect(people.requireKey(await people.details(shareSpaceId))).rejects.toMatchObject({
+    code: "share-key-replaced",
+  });
+});
+
 it("invites those who had no sharing key once they have one, and only whom the owner named", async () => {
   const { core, olga, laptop, shareSpaceId } = await shareRecipes();
   const { people } = laptop;

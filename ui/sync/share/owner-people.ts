@@ -200,7 +200,12 @@ export class OwnerPeople {
   /** Has this device use the key that the share has now. Another device of the owner may have made it. */
   async requireKey({ shareSpace: { shareSpaceId, keyState }, roots }: ShareSpaceDetails): Promise<void> {
     const { keys } = this.ports;
-    if (await keys.on(shareSpaceId).has(keyState.activeGeneration)) return;
+    const { status, activeGeneration } = keyState;
+    // A server that was set back says that the key has to be replaced, and that needs the old one.
+    if (status === "active" && (await keys.isReplaced(shareSpaceId, activeGeneration))) {
+      throw new OwnerSharingError("share-key-replaced");
+    }
+    if (await keys.on(shareSpaceId).has(activeGeneration)) return;
     for (const root of roots) if (await keys.install(root)) return;
     throw new OwnerSharingError("share-key-missing");
   }
