@@ -172,6 +172,23 @@ it("gives the folder a new key by itself once somebody has left", async () => {
   expect(hers.texts()["Projects/Plan.md"]).toContain("one");
 });
 
+it("invites anew, once the folder has a new key, whoever hasn't answered yet", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const { people, share } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  for (const { email } of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  }
+  await join(core, rita);
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === rita.email)!);
+  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
+  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
+  await expect.poll(() => uma.manager.listOffers(), { timeout: 5000 }).toHaveLength(1);
+});
+
 it("takes what others wrote last under the old key along to the new one, however slow the line is", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];

@@ -195,15 +195,16 @@ export class OwnedShares implements RunningShares {
     this.open.set(shareSpaceId, share);
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
     if (status !== "active") this.renewKey(shareSpaceId);
-    this.inviteWaiting([shareSpaceId]);
+    // Also whoever was invited with a key that has been replaced since.
+    else this.inviteWaiting([shareSpaceId], true);
   }
 
-  /** Asks for people who have set up sharing since the owner named them. */
-  private inviteWaiting(shares: readonly string[]): void {
+  /** Asks for people who have set up sharing since the owner named them, or for everybody who waits. */
+  private inviteWaiting(shares: readonly string[], isForAll = false): void {
     for (const id of shares) {
       const entry = ownValue(this.entries, id);
       const people = entry && !isStopping(entry) ? Object.values(entry.people) : [];
-      if (people.every(({ fingerprint }) => fingerprint !== undefined)) continue;
+      if (!people.some(({ fingerprint }) => isForAll || fingerprint === undefined)) continue;
       this.tools.people.deliverPendingInvites(id).catch((error: unknown) => console.warn("[sync]", error));
     }
   }
