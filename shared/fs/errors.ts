@@ -44,6 +44,15 @@ export class VaultStorageUnavailableError extends Error {
   }
 }
 
+/** The error of every operation while the vault's folder is out of reach: its drive was pulled out, say. */
+export function vaultFolderGoneError(): Error {
+  return Object.assign(new Error("The vault's folder is gone."), { name: "VaultFolderGoneError" });
+}
+
+export function isVaultFolderGoneError(error: unknown): boolean {
+  return isErrorNamed(error, "VaultFolderGoneError");
+}
+
 /** The error of a read that finds no such file. */
 export function fileNotFoundError(path: string): Error {
   return new DOMException(`File not found: ${path}`, "NotFoundError");

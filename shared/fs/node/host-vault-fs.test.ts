@@ -4,6 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { sha256Hex } from "../../json/digest";
+import { vaultFolderGoneError } from "../errors";
 import { isPortableVaultPath } from "../paths";
 import { describeVaultFs } from "../test-contract";
 import { HostVaultFs } from "./host-vault-fs";
@@ -151,7 +152,7 @@ it("takes nothing for deleted while the vault's disk is away", async () => {
       vault.delete("a.md"),
       vault.walk().next(),
     ]);
-  const gone = { reason: new Error("The vault's folder is gone.") };
+  const gone = { reason: vaultFolderGoneError() };
   // Nothing, an empty folder, and what is in there after a start without the disk.
   for (const leftBehind of [null, root, path.join(root, ".quimbel/state")]) {
     if (leftBehind) fs.mkdirSync(leftBehind, { recursive: true });

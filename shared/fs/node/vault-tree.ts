@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
+import { vaultFolderGoneError } from "../errors";
 import { joinPath, splitPath } from "../paths";
 import { HeldFolder, missingError, realPathOfFile } from "./held-folder";
 import { codeOf, isMissing, lstatMany } from "./lstat-many";
@@ -232,10 +233,16 @@ export class VaultTree {
    * for deleted, here and on every other device.
    */
   requireRoot(): void {
-    const now = fs.lstatSync(this.root, { throwIfNoEntry: false });
-    if (now?.ino === this.rootStats.ino && now.dev === this.rootStats.dev) return;
-    // Its disk is back, or a folder was put in its place.
-    if (!now?.isDirectory() || isLeftBehind(fs.readdirSync(this.root))) throw new Error("The vault's folder is gone.");
+    let now: fs.Stats;
+    try {
+      now = fs.lstatSync(this.root);
+      if (now.ino === this.rootStats.ino && now.dev === this.rootStats.dev) return;
+      // Its disk is back, or a folder was put in its place.
+      if (isLeftBehind(fs.readdirSync(this.root))) throw vaultFolderGoneError();
+    } catch {
+      // Systems have many words for a network folder that doesn't answer.
+      throw vaultFolderGoneError();
+    }
     this.rootStats = now;
   }
 

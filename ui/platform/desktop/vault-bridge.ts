@@ -44,13 +44,22 @@ function errorOf({ name, message, identity }: VaultErrorRecord): Error {
   return Object.assign(new Error(message), { name });
 }
 
-/** The bridge with failures that read like those of any other storage. */
-export function wrapVaultBridge<Bridge extends VaultFileBridge>(bridge: Bridge): Bridge {
+/** The bridge with failures that read like those of any other storage. `onFailure` hears of each, too. */
+export function wrapVaultBridge<Bridge extends VaultFileBridge>(
+  bridge: Bridge,
+  onFailure: (error: unknown) => void = () => {},
+): Bridge {
   const wrapped: Record<string, unknown> = {};
   for (const [name, member] of Object.entries(bridge)) {
     if (typeof member !== "function") wrapped[name] = member;
     else if (name === "onWatchBatch") wrapped[name] = member.bind(bridge);
-    else wrapped[name] = (...args: unknown[]) => explained(async () => member.apply(bridge, args));
+    else {
+      wrapped[name] = (...args: unknown[]) =>
+        explained(async () => member.apply(bridge, args)).catch((error: unknown) => {
+          onFailure(error);
+          throw error;
+        });
+    }
   }
   return wrapped as unknown as Bridge;
 }

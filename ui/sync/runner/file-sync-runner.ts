@@ -297,7 +297,7 @@ export class FileSyncRunner implements SyncRunner {
   private followStorage(now: StorageAvailability): void {
     this.outage = now.kind === "available" ? null : now;
     if (this.outage) this.ownership?.suspendForStorageOutage();
-    else void this.ownership?.claim();
+    else void this.ownership?.resumeAfterStorageOutage();
   }
 
   private showProgressSoon(): void {

@@ -112,7 +112,10 @@ it("stays with its owner through a passing fault of the disk, and comes back aft
   expect(lock.state().kind).toBe("owner");
 });
 
-it("rests while the storage is away, until somebody claims it", async () => {
+it.each([
+  ["comes back to its owner", 0, "owner"],
+  ["stays with whoever took it over meanwhile", 1, "observer"],
+])("rests while the storage is away, and %s", async (_, others, kind) => {
   const { open, fs } = openFolder();
   const lock = open("a");
   await lock.start();
@@ -121,5 +124,6 @@ it("rests while the storage is away, until somebody claims it", async () => {
   const { steps } = fs;
   await vi.advanceTimersByTimeAsync(600_000);
   expect(fs.steps).toBe(steps);
-  expect((await lock.claim()).kind).toBe("owner");
+  for (let other = 0; other < others; other++) await open("b").start();
+  expect((await lock.resumeAfterStorageOutage()).kind).toBe(kind);
 });

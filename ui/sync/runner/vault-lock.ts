@@ -75,7 +75,7 @@ export class VaultLockManager {
   private readonly listeners = new Set<(state: VaultLockState) => void>();
   private readonly queue = new WriteQueues();
   private isRunning = false;
-  /** The storage is out of reach. Only a claim or a new start ends that. */
+  /** The storage is out of reach. */
   private isSuspended = false;
   private timer: unknown = null;
   private retries = 0;
@@ -143,6 +143,15 @@ export class VaultLockManager {
     this.isSuspended = true;
     this.cancelTimer();
     if (this.current.kind === "owner") this.set({ kind: "error", error: STORAGE_ERROR });
+  }
+
+  /** The storage is back. Another computer may have taken the vault over meanwhile, and keeps it. */
+  resumeAfterStorageOutage(): Promise<VaultLockState> {
+    return this.inOrder(async () => {
+      if (!this.isRunning || !this.isSuspended) return;
+      this.resetFailures();
+      await this.settle(() => this.acquire());
+    });
   }
 
   private inOrder(work: () => void | Promise<void>): Promise<VaultLockState> {

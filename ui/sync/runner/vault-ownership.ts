@@ -14,7 +14,7 @@ export type VaultRole =
 export interface VaultOwnershipOptions {
   readonly lock: Pick<
     VaultLockManager,
-    "start" | "stop" | "claim" | "suspendForStorageOutage" | "state" | "onStateChange"
+    "start" | "stop" | "claim" | "suspendForStorageOutage" | "resumeAfterStorageOutage" | "state" | "onStateChange"
   >;
   /** Null for a storage that can't grant exclusive writing: the lock alone decides there. */
   readonly authority: Pick<VaultWriterAuthority, "acquire" | "letGo"> | null;
@@ -78,6 +78,11 @@ export class VaultOwnership {
 
   suspendForStorageOutage(): void {
     this.options.lock.suspendForStorageOutage();
+  }
+
+  async resumeAfterStorageOutage(): Promise<void> {
+    await this.options.lock.resumeAfterStorageOutage();
+    await this.settle();
   }
 
   private settle(): Promise<void> {

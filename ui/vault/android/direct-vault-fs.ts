@@ -25,6 +25,7 @@ import { WriteQueues } from "../../../shared/write-queues";
 import { checkNotCancelled, checkReadRequest, checkReadSize, checkReplaced } from "../adapters/checks";
 import { fromFileText } from "../adapters/file-text";
 import { metrics } from "../fs/metrics";
+import { StorageHealth } from "../fs/storage-health";
 import {
   type DirectEntry,
   type DirectRootState,
@@ -35,7 +36,6 @@ import {
 } from "./direct-plugin";
 import { assertCanonicalPath, isCanonicalPath } from "./path-checks";
 import { hasCode, isUnimplemented } from "./saf-plugin";
-import { StorageHealth } from "./storage-health";
 import { checkedSha256, verifiedTempWrite } from "./verified-temp-write";
 
 const FOLDER: VaultFsStat = Object.freeze({ kind: "dir", size: 0, modifiedAt: 0 });

@@ -1,8 +1,8 @@
 import type { StorageAvailability } from "../../../shared/fs/types";
 import { metrics } from "../fs/metrics";
+import { StorageHealth } from "../fs/storage-health";
 import { IO_PRIORITY_DEFAULT, IoPrioritySemaphore } from "./io-priority";
 import { isSafNotFound, messageText, type SafPlugin } from "./saf-plugin";
-import { StorageHealth } from "./storage-health";
 
 const STATE_FOLDER = ".quimbel/state";
 export const HEALTH_SENTINEL_PATH = `${STATE_FOLDER}/storage-health`;

@@ -1,10 +1,11 @@
 import { unpackReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge } from "../../../shared/bridge/vault";
-import { readCancelledError } from "../../../shared/fs/errors";
+import { isVaultFolderGoneError, readCancelledError } from "../../../shared/fs/errors";
 import { isPortableVaultPath } from "../../../shared/fs/paths";
 import type {
   FileReading,
   IVaultFs,
+  StorageAvailability,
   VaultBytes,
   VaultCondition,
   VaultDeleteDirOptions,
@@ -18,6 +19,7 @@ import type {
 import { getDesktopVaultBridge } from "../../platform/desktop/desktop-vault-platform";
 import { rebuildVaultIpcError, wrapVaultBridge } from "../../platform/desktop/vault-bridge";
 import { BatchedCalls } from "./batched-calls";
+import { StorageHealth } from "./storage-health";
 
 /**
  * The open vault's files, through the host. It serves one vault selection: once the host has switched vaults or
@@ -27,6 +29,7 @@ export class DesktopVaultFs implements IVaultFs {
   private readonly bridge: VaultFileBridge;
   /** What file calls carry, here and in every view of this storage; with a writer grant, it names that too. */
   private readonly session: { identity: string };
+  private readonly health = new StorageHealth(() => this.askStorage());
 
   constructor(
     private readonly identity: string,
@@ -36,7 +39,11 @@ export class DesktopVaultFs implements IVaultFs {
   ) {
     requireVaultIdentity(identity);
     this.session = { identity };
-    this.bridge = wrapVaultBridge(bridge);
+    this.bridge = wrapVaultBridge(bridge, (error) => {
+      if (isVaultFolderGoneError(error)) this.health.set(awayNow());
+      // A network folder that doesn't answer fails in the system's own words.
+      else if (typeof (error as { code?: unknown } | null)?.code === "string") void this.health.probe();
+    });
   }
 
   async *list(folder: string, options?: VaultListOptions): AsyncGenerator<VaultFsEntry> {
@@ -127,6 +134,28 @@ export class DesktopVaultFs implements IVaultFs {
     return !onWindows || isPortableVaultPath(path);
   }
 
+  storageAvailability(): StorageAvailability {
+    return this.health.current;
+  }
+
+  probeStorageAvailability(): Promise<StorageAvailability> {
+    return this.health.probe();
+  }
+
+  onStorageAvailabilityChange(listener: (availability: StorageAvailability) => void): () => void {
+    return this.health.onChange(listener);
+  }
+
+  private async askStorage(): Promise<StorageAvailability> {
+    try {
+      await this.bridge.stat(this.session.identity, "");
+      return { kind: "available" };
+    } catch (error) {
+      // Any other failure tells nothing of the folder.
+      return isVaultFolderGoneError(error) ? awayNow() : this.health.current;
+    }
+  }
+
   /** The same storage for whoever reads many files. A single one takes a little longer here. */
   createBackgroundIoScope(): IVaultFs {
     const reads = new BatchedCalls<VaultBytes>(async (paths) => {
@@ -169,6 +198,10 @@ export class DesktopVaultFs implements IVaultFs {
       },
     };
   }
+}
+
+function awayNow(): StorageAvailability {
+  return { kind: "temporarily-unavailable", since: Date.now() };
 }
 
 export function requireVaultIdentity(identity: string): void {

@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
-import { PathIdentityError } from "../../../shared/fs/errors";
+import { PathIdentityError, vaultFolderGoneError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
 import type { VaultWatchEvent } from "../../../shared/fs/types";
@@ -70,6 +70,24 @@ it("drops the bytes of a read that was cancelled on the way", async () => {
   controller.abort();
   await expect(reading).rejects.toMatchObject({ name: "AbortError", message: "The read was cancelled." });
   expect(bridge.calls).toHaveLength(1);
+});
+
+it("says when the vault's folder can't be reached, and when it is back", async () => {
+  const files = new MemoryVaultFs({ "a.md": "a" });
+  const fs = new DesktopVaultFs(IDENTITY, createMemoryVaultBridge(files, IDENTITY));
+  const heard: string[] = [];
+  fs.onStorageAvailabilityChange(({ kind }) => heard.push(kind));
+  await expect(fs.read("missing.md")).rejects.toThrow("not found");
+  const away = [vi.spyOn(files, "read"), vi.spyOn(files, "stat")];
+  away[1]!.mockRejectedValue(vaultFolderGoneError());
+  // What a network drive says that doesn't answer.
+  away[0]!.mockRejectedValue(Object.assign(new Error("host is down"), { code: "EHOSTDOWN" }));
+  await expect(fs.createBackgroundIoScope().read("a.md")).rejects.toThrow();
+  await expect(fs.read("a.md")).rejects.toThrow("host is down");
+  expect((await fs.probeStorageAvailability()).kind).toBe("temporarily-unavailable");
+  for (const call of away) call.mockRestore();
+  expect(await fs.probeStorageAvailability()).toEqual({ kind: "available" });
+  expect(heard).toEqual(["temporarily-unavailable", "available"]);
 });
 
 it("holds only portable names on Windows", () => {
