@@ -49,7 +49,9 @@ it("reaches every channel of the host, each by one member", () => {
       else callAll(member);
     }
   };
+  vi.stubGlobal("navigator", { clipboard: { writeText: async () => {} } });
   for (const value of exposed.values()) callAll(value);
+  vi.unstubAllGlobals();
 
   const used = [transport.invoke, transport.on, transport.openPort].flatMap((way) => way.mock.calls.map((c) => c[0]));
   const named = Object.values(tables).flatMap((table) => (typeof table === "string" ? [table] : Object.values(table)));

@@ -81,6 +81,8 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     forgetRecent: call(VAULT_IPC.forgetRecent, 1),
     renameRecent: call(VAULT_IPC.renameRecent, 2),
     revealRecent: call(VAULT_IPC.revealRecent, 1),
+    copyRecentPath: async (identity) =>
+      navigator.clipboard.writeText(await call<string>(VAULT_IPC.recentPath, 1)(identity)),
     list: call(VAULT_IPC.list, 3),
     read: call(VAULT_IPC.read, 2),
     readBounded: call(VAULT_IPC.readBounded, 3),

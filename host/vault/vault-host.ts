@@ -112,11 +112,16 @@ export class VaultHost {
       .sort((a, b) => b.lastOpened - a.lastOpened);
   }
 
-  async revealRecent(identity: unknown): Promise<OpenReply> {
-    const root = await this.recentRoot(identity, {
+  /** For the clipboard: it must not reach the interface. */
+  recentPath(identity: unknown): Promise<string> {
+    return this.recentRoot(identity, {
       gone: "That folder is no longer available.",
       moved: "That folder no longer has the same vault identity.",
     });
+  }
+
+  async revealRecent(identity: unknown): Promise<OpenReply> {
+    const root = await this.recentPath(identity);
     if (!this.options.shell) throw new Error("Folders cannot be shown here.");
     // The answer of the system may name the folder, which must not reach the window.
     const problem = await this.options.shell.showItemInFolder(root);

@@ -226,6 +226,14 @@ it("opens only files of kinds that may be opened elsewhere, and keeps their plac
   await expect(native.nameVaultFileApplication(identity, "script.sh")).rejects.toThrow("cannot be opened");
 });
 
+it("puts the vault's place on the clipboard, and gives it to nobody else", async () => {
+  const writeText = vi.fn(async () => {});
+  vi.stubGlobal("navigator", { clipboard: { writeText } });
+  expect(await native.vault.copyRecentPath(identity)).toBeUndefined();
+  vi.unstubAllGlobals();
+  expect(writeText).toHaveBeenCalledExactlyOnceWith(path.join(base, "vault"));
+});
+
 it("prepares a shared workspace beside the open vault, then makes it the open one", async () => {
   const { vault } = native;
   for (const segments of [["a"], ["a", ".."], ["a", "b/c"], ["a", ""], ["a", "b".repeat(121)], "ab"]) {

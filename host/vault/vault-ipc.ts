@@ -69,8 +69,11 @@ type Answer<Member extends (...args: never[]) => Promise<unknown>> = HostReply<M
 
 /** What the host answers on each channel. Arguments come from the page: whoever uses them checks them. */
 type VaultHandlers = {
-  readonly [Key in Exclude<keyof VaultBridge, "onWatchBatch">]: (...args: unknown[]) => Answer<VaultBridge[Key]>;
+  readonly [Key in Exclude<keyof VaultBridge, "onWatchBatch" | "copyRecentPath">]: (
+    ...args: unknown[]
+  ) => Answer<VaultBridge[Key]>;
 } & Record<"openExternal" | "showInFolder", (...args: unknown[]) => Promise<OpenReply>> & {
+    readonly recentPath: (...args: unknown[]) => Promise<string>;
     readonly applicationFor: (...args: unknown[]) => Promise<string | null>;
   };
 
@@ -97,6 +100,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     forgetRecent: (identity) => host.forgetRecent(identity),
     renameRecent: (identity, name) => host.renameRecent(identity, name),
     revealRecent: (identity) => host.revealRecent(identity),
+    recentPath: (identity) => host.recentPath(identity),
 
     acquireWriterGrant: (identity) => on(identity, () => hostOf(identity).acquireWriterGrant()),
     releaseWriterGrant: (identity, id) => on(identity, () => hostOf(identity).releaseWriterGrant(id)),

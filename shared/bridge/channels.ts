@@ -14,6 +14,7 @@ export const VAULT_IPC = Object.freeze({
   forgetRecent: "quimbel:vault:forget-recent",
   renameRecent: "quimbel:vault:rename-recent",
   revealRecent: "quimbel:vault:reveal-recent",
+  recentPath: "quimbel:vault:recent-path",
   list: "quimbel:vault:list",
   read: "quimbel:vault:read",
   readBounded: "quimbel:vault:read-bounded",

@@ -98,4 +98,6 @@ export interface VaultBridge extends VaultFileBridge {
   /** Labels a recent vault; its folder keeps its name. An empty name removes the label. */
   renameRecent(identity: string, name: string): Promise<void>;
   revealRecent(identity: string): Promise<OpenReply>;
+  /** Puts the path of a recent vault's folder on the clipboard. The interface never gets it. */
+  copyRecentPath(identity: string): Promise<void>;
 }

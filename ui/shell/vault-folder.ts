@@ -8,8 +8,8 @@ export type RecentVaults = Pick<
   DesktopVaultPlatform,
   "status" | "select" | "listRecent" | "activateRecent" | "forgetRecent" | "renameRecent"
 > &
-  // A browser can't show a folder.
-  Partial<Pick<DesktopVaultPlatform, "revealRecent">>;
+  // A browser neither shows a folder nor says where it is.
+  Partial<Pick<DesktopVaultPlatform, "revealRecent" | "copyRecentPath">>;
 
 /** Those of a device without the desktop's host, once they are loaded. */
 let ofDevice: RecentVaults | null = null;

@@ -20,6 +20,8 @@ export interface DesktopVaultPlatform {
   forgetRecent(identity: string): Promise<void>;
   renameRecent(identity: string, name: string): Promise<void>;
   revealRecent(identity: string): Promise<void>;
+  /** Puts the path of the vault's folder on the clipboard. */
+  copyRecentPath(identity: string): Promise<void>;
   /** The selected vault with the way to its files; fails when none is selected. */
   createAdapters(): Promise<{ selection: VaultSelection; fs: IVaultFs; watcher: IVaultWatcher }>;
 }
@@ -77,6 +79,7 @@ export function createDesktopVaultPlatform(ports: DesktopVaultPorts): DesktopVau
       const reply = await bridge().revealRecent(identity);
       if (reply.status !== "opened") throw new Error(reply.message || "Could not show the folder.");
     },
+    copyRecentPath: async (identity) => bridge().copyRecentPath(identity),
     async createAdapters() {
       const selection = await requireSelection({ status });
       const { identity } = selection;

@@ -110,14 +110,11 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
       label: "Vault",
       entries: [
         ...(vaults.revealRecent
-          ? [
-              {
-                label: "Open vault in file explorer",
-                icon: "open-outside",
-                onSelect: () => void reveal(vaults),
-              } as const,
-              "separator" as const,
-            ]
+          ? ([
+              { label: "Open vault in file explorer", icon: "open-outside", onSelect: () => void reveal(vaults) },
+              { label: "Copy vault path", icon: "copy", onSelect: () => void copyPath(vaults) },
+              "separator",
+            ] as const)
           : []),
         {
           label: "Shared with me",
@@ -135,6 +132,18 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
       if (open) await vaults.revealRecent?.(open.identity);
     } catch (error) {
       showToast({ message: `Could not open the vault folder: ${messageOf(error)}` });
+    }
+  }
+
+  async function copyPath(vaults: RecentVaults): Promise<void> {
+    try {
+      const open = await vaults.status();
+      if (!open) throw new Error("No vault folder is configured.");
+      await vaults.copyRecentPath?.(open.identity);
+      showToast({ message: "Vault path copied to clipboard." });
+    } catch (error) {
+      console.error("copy vault path failed", error);
+      showToast({ message: `Could not copy vault path: ${messageOf(error)}` });
     }
   }
 
