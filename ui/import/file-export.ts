@@ -34,8 +34,6 @@ export function registerFileExportAdapter(adapter: FileExportAdapter): () => voi
   return registered.put(adapter);
 }
 
-export const registerTextFileExportAdapter = registerFileExportAdapter;
-
 /** Lets the user save a text as a file. */
 export async function exportTextFile(file: TextFileExport): Promise<FileExportResult> {
   const name = checkName(file);

@@ -6,7 +6,6 @@ import {
   fileDeleteImpactTitle,
   withDeletionProgress,
 } from "./file-delete-confirmation";
-import { vaultItemRelativePath } from "./file-reveal";
 import { showFileSortDialog } from "./file-sort-dialog";
 
 const preview = vi.hoisted(() => vi.fn());
@@ -91,11 +90,6 @@ it("shows the progress of slow deletions only, until they end", async () => {
   await vi.advanceTimersByTimeAsync(1000);
   await failure;
   expect(document.body.textContent).not.toContain("Deleting…");
-});
-
-it("finds the path of a listed item", () => {
-  const items = [{ subdir: "a/b", filename: "c.md" }, { filename: "c.md" }, { subdir: "a" }];
-  expect(items.map(vaultItemRelativePath)).toEqual(["a/b/c.md", "c.md", null]);
 });
 
 it("keeps the direction when files are sorted by something else", async () => {

@@ -46,17 +46,6 @@ export function showFolderInFilePanel(path: string): Promise<boolean> {
   return attempt("Could not show folder in Quimbel file browser: ", () => revealFolderInFilePanel(path));
 }
 
-interface ListedItem {
-  readonly subdir?: string | null;
-  readonly filename?: string | null;
-}
-
-/** Where the file of a listed item is; null for an item without one. */
-export function vaultItemRelativePath(item: ListedItem): string | null {
-  if (!item.filename) return null;
-  return item.subdir ? `${item.subdir}/${item.filename}` : item.filename;
-}
-
 async function attempt(failure: string, work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();

@@ -4,7 +4,7 @@ import { buildElement } from "./build-element";
 import { type PromptInputController, showConfirmDialog, showPromptDialog, showTitleDialog } from "./dialogs";
 import { hasOpenKeyLayer } from "./key-layers";
 import { openMenu } from "./menu";
-import { createDialogScrollBody, createModalShell } from "./modal-shell";
+import { createModalShell } from "./modal-shell";
 
 const press = (key: string, init: KeyboardEventInit = {}) => {
   const target = document.activeElement ?? document.body;
@@ -109,14 +109,6 @@ describe("the modal shell", () => {
 
   it("needs a prefix", () => {
     expect(() => createModalShell({ testIdPrefix: "" })).toThrow("createModalShell: testIdPrefix required");
-  });
-
-  it("moves what lies between header and footer into a scrolling middle", () => {
-    const [header, one, two, footer] = ["header", "p", "p", "footer"].map((tag) => buildElement(tag));
-    const card = buildElement("div", {}, header, one, two, footer);
-    const body = createDialogScrollBody(card, footer!);
-    expect([...card.children]).toEqual([header, body, footer]);
-    expect([...body.children]).toEqual([one, two]);
   });
 });
 

@@ -136,26 +136,3 @@ export function openModalFrame(
 
   return { overlay, card, titleEl, body, footer, titleId, close, cancel, isClosed: () => closed };
 }
-
-/**
- * Gives a card a middle that scrolls between a fixed header and a fixed footer, and returns that middle.
- * Everything between the two moves into it.
- */
-export function createDialogScrollBody(
-  card: HTMLElement,
-  footer: HTMLElement,
-  { header = card.firstElementChild }: { readonly header?: Element | null } = {},
-): HTMLElement {
-  const body = buildElement("div", { class: "quimbel-dialog-scroll-body", "data-dialog-scroll-body": "true" });
-  let next = header && header !== footer ? header.nextSibling : card.firstChild;
-  while (next && next !== footer) {
-    const moved = next;
-    next = next.nextSibling;
-    body.append(moved);
-  }
-  card.insertBefore(body, footer);
-  card.classList.add("quimbel-dialog-scroll-card");
-  const { marginTop, paddingTop } = getComputedStyle(footer);
-  if (!Number.parseFloat(marginTop) && !Number.parseFloat(paddingTop)) footer.style.marginTop = "0.75rem";
-  return body;
-}

@@ -2,7 +2,6 @@ import { hasOpenKeyLayer } from "./key-layers";
 
 /** How long after its creation a note still counts as new when it is opened. */
 const NEW_FOR_MS = 15_000;
-const OUTLINE_VIEW_KEY = "quimbel.outline-view.v1";
 /** Frames to wait for an editor, and to stay with it: the first one may be replaced while the page settles. */
 const FRAMES_WITHOUT_EDITOR = 120;
 const FRAMES_AFTER_FOCUS = 90;
@@ -12,11 +11,6 @@ const created = new Map<string, { readonly until: number; readonly caret: number
 /** `caret` is where the note's text wants to be continued. */
 export function markRecentlyCreatedNote(noteId: string, now = Date.now(), caret = 0): void {
   if (typeof noteId === "string" && noteId) created.set(noteId, { until: now + NEW_FOR_MS, caret });
-}
-
-/** Whether a note was created just now. Only the first to ask hears it. */
-export function consumeRecentlyCreatedNote(noteId: string, now = Date.now()): boolean {
-  return takeNewNoteCaret(noteId, now) !== null;
 }
 
 /** Where the caret belongs in a note that was created just now; null for any other, and for who asks later. */
@@ -40,14 +34,6 @@ export function whenNewNoteSettles(): Promise<boolean> {
 /** To be called where a new note isn't opened: nobody waits for its caret then, and keys go where they are aimed. */
 export function leaveNewNoteClosed(): void {
   tellSettled(false);
-}
-
-export function isOutlineViewEnabled(): boolean {
-  try {
-    return localStorage.getItem(OUTLINE_VIEW_KEY) !== "disabled";
-  } catch {
-    return true;
-  }
 }
 
 /** What the focus needs of a text editor's view. */

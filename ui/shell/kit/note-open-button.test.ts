@@ -1,11 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import {
-  consumeRecentlyCreatedNote,
-  focusNewNoteEditor,
-  markRecentlyCreatedNote,
-  whenNewNoteSettles,
-} from "./new-note-focus";
+import { focusNewNoteEditor, markRecentlyCreatedNote, takeNewNoteCaret, whenNewNoteSettles } from "./new-note-focus";
 import { createNoteOpenButton } from "./note-open-button";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -40,8 +35,8 @@ it("previews a note under a resting mouse, opens it on a click, and leaves the r
 it("tells once, and not for long, that a note is new", () => {
   markRecentlyCreatedNote("a", 0);
   markRecentlyCreatedNote("b", 0);
-  expect([consumeRecentlyCreatedNote("a", 15_000), consumeRecentlyCreatedNote("a", 15_000)]).toEqual([true, false]);
-  expect(consumeRecentlyCreatedNote("b", 15_001)).toBe(false);
+  expect([takeNewNoteCaret("a", 15_000), takeNewNoteCaret("a", 15_000)]).toEqual([0, null]);
+  expect(takeNewNoteCaret("b", 15_001)).toBeNull();
 });
 
 it("focuses the editor of a new note when it comes, and never takes the caret from what is typed by then", () => {
