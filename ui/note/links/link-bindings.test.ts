@@ -5,24 +5,17 @@ import {
   createTargetLinkBinding,
   createTombstoneLinkBinding,
   createUnresolvedLinkBinding,
-  indexLinkBindings,
-  LINK_BINDING_PREPARATION_MEMBER,
   linkBindingKey,
   linkSpecToTargetSpec,
   normalizeLinkSpec,
   parseLinkBinding,
-  parseLinkBindingDocument,
 } from "./link-bindings";
 import type { LinkTargetSpec } from "./records";
 import {
-  assertShareProjectionDocument,
   createShareLinkBinding,
-  indexShareLinkBindings,
-  normalizePolicyNote,
   ownerBindingFromShareBinding,
   parseShareLinkBinding,
   projectOwnerBinding,
-  updateShareLinkProjection,
 } from "./share-link-bindings";
 
 const plan = { target: "Plan" };
@@ -60,26 +53,6 @@ describe("binding keys", () => {
   });
 });
 
-it("reads the binding document and leaves out what isn't right", () => {
-  const bound = createTargetLinkBinding("n", plan, a, { updatedAt: "t" });
-  const gone = createTombstoneLinkBinding("n", { target: "Old" }, { deletedAt: "t" });
-  const document = {
-    __schema: 1,
-    [LINK_BINDING_PREPARATION_MEMBER]: { version: 1, generation: 2, preparedAt: "t", bindingCount: -1 },
-    [bound.key]: bound,
-    [gone.key]: gone,
-    "binding:v1:n:Other:note": { ...bound, key: "binding:v1:n:Other:note" },
-    [linkBindingKey("m", plan).key]: { ...bound, state: "other" },
-  };
-  const snapshot = parseLinkBindingDocument(JSON.parse(JSON.stringify(document)));
-  expect(snapshot.records).toEqual([bound, gone]);
-  expect(snapshot.preparation).toEqual({ version: 1, generation: 2, preparedAt: "t" });
-  const index = indexLinkBindings(snapshot, " v1 ");
-  expect([...index.keysBySourceNoteId.get("n")!]).toEqual([bound.key, gone.key]);
-  expect([...index.keysByTargetNoteId]).toEqual([["a", new Set([bound.key])]]);
-  expect(index.originVaultId).toBe("v1");
-});
-
 it("refuses a preparation that counts wrong", () => {
   const good = { generation: 0, preparedAt: "t", unresolvedCount: 0 };
   expect(createLinkBindingPreparation(good)).toEqual({ version: 1, ...good });
@@ -110,40 +83,5 @@ describe("the bindings of a share", () => {
       createTargetLinkBinding("n", plan, a, { updatedAt: "t" }),
     );
     expect(ownerBindingFromShareBinding(shared, seen, { originVaultId: "v2" }).state).toBe("unresolved");
-  });
-
-  it("follow the owner's for the notes that changed", () => {
-    const bound = createTargetLinkBinding("n", plan, a);
-    const owner = (...records: (typeof bound)[]) => indexLinkBindings({ records }, "v1");
-    const first = updateShareLinkProjection({}, owner(bound), seen, { affectedSourceNoteIds: ["n"] });
-    expect(first.changedKeys).toEqual([bound.key]);
-    expect(indexShareLinkBindings(first.document).records).toEqual([projectOwnerBinding(bound, seen)]);
-    expect(updateShareLinkProjection(first.document, owner(bound), seen, { affectedSourceNoteIds: ["n"] })).toEqual({
-      document: first.document,
-      changedKeys: [],
-    });
-    const hidden = updateShareLinkProjection(first.document, owner(bound), new Set(["n"]), {
-      affectedTargetNoteIds: ["a"],
-    });
-    expect(hidden.document[bound.key]).toMatchObject({ state: "unavailable" });
-    const removed = updateShareLinkProjection(first.document, owner(), seen, { affectedSourceNoteIds: ["n"] });
-    expect(removed.document).toEqual({ __schema: 1 });
-    expect(() => assertShareProjectionDocument(first.document)).not.toThrow();
-    expect(() => assertShareProjectionDocument({ [bound.key]: bound })).toThrow(
-      "cannot be used as a share-link projection",
-    );
-  });
-
-  it("go by tidy note records", () => {
-    expect(
-      normalizePolicyNote({ id: " a ", title: " ", subdir: "/x//y/", filename: "e\u0301.md", private: "yes" }),
-    ).toEqual({
-      id: "a",
-      title: "Untitled",
-      type: "note",
-      subdir: "x/y",
-      filename: "\u00e9.md",
-      kind: "note",
-    });
   });
 });

@@ -24,14 +24,6 @@ export interface LinkBindingSnapshot {
   readonly preparation: LinkBindingPreparation | null;
 }
 
-export interface LinkBindingIndex {
-  readonly byKey: ReadonlyMap<string, LinkBinding>;
-  readonly keysBySourceNoteId: ReadonlyMap<string, ReadonlySet<string>>;
-  /** Only of bindings that lead to a note. */
-  readonly keysByTargetNoteId: ReadonlyMap<string, ReadonlySet<string>>;
-  readonly originVaultId?: string;
-}
-
 /**
  * How texts stand in bindings. Applying it twice changes nothing more: keys are computed again from what is
  * stored, and must come out the same.
@@ -209,44 +201,4 @@ export function parseLinkBindingPreparation(value: unknown): LinkBindingPreparat
 
 function isCount(value: unknown): value is number {
   return typeof value === "number" && Number.isInteger(value) && value >= 0;
-}
-
-/** Reads the link-binding document. Members that aren't right are left out. */
-export function parseLinkBindingDocument(document: unknown): LinkBindingSnapshot {
-  const members = isPlainObject(document) ? Object.entries(document) : [];
-  const records = members.map(([name, value]) => parseLinkBinding(name, value)).filter((record) => record !== null);
-  const preparation = members.find(([name]) => name === LINK_BINDING_PREPARATION_MEMBER)?.[1];
-  return {
-    records,
-    byKey: new Map(records.map((record) => [record.key, record])),
-    preparation: parseLinkBindingPreparation(preparation),
-  };
-}
-
-export function indexLinkBindings(
-  snapshot: Pick<LinkBindingSnapshot, "records">,
-  originVaultId: string | null,
-): LinkBindingIndex {
-  const { records } = snapshot;
-  return {
-    byKey: new Map(records.map((record) => [record.key, record])),
-    keysBySourceNoteId: groupKeys(records, ({ sourceNoteId }) => sourceNoteId),
-    keysByTargetNoteId: groupKeys(records, (record) => (record.state === "target" ? record.target.noteId : null)),
-    ...(originVaultId === null ? {} : { originVaultId: normalizeBindingText(originVaultId) }),
-  };
-}
-
-export function groupKeys<T extends { readonly key: string }>(
-  records: readonly T[],
-  groupOf: (record: T) => string | null,
-): Map<string, Set<string>> {
-  const groups = new Map<string, Set<string>>();
-  for (const record of records) {
-    const group = groupOf(record);
-    if (group === null) continue;
-    const keys = groups.get(group);
-    if (keys) keys.add(record.key);
-    else groups.set(group, new Set([record.key]));
-  }
-  return groups;
 }

@@ -1,12 +1,8 @@
-import { normalizePathSegments, normalizeVaultFilename } from "../../../shared/fs/paths";
 import { isPlainObject } from "../../../shared/json/values";
 import {
   createTargetLinkBinding,
   createUnresolvedLinkBinding,
-  groupKeys,
-  LINK_BINDING_PREPARATION_MEMBER,
   type LinkBindingIdentity,
-  type LinkBindingIndex,
   linkBindingKey,
   linkSpecToTargetSpec,
   normalizeBindingText,
@@ -17,27 +13,6 @@ import type { LinkBinding, LinkTargetSpec, NoteReference, ShareLinkBinding } fro
 
 /** The document that tells the members of a shared folder where its links lead. */
 export type ShareLinkDocument = Readonly<Record<string, unknown>>;
-
-export interface ShareLinkBindingIndex {
-  /** Sorted by key. */
-  readonly records: readonly ShareLinkBinding[];
-  readonly byKey: ReadonlyMap<string, ShareLinkBinding>;
-  readonly keysBySourceNoteId: ReadonlyMap<string, ReadonlySet<string>>;
-}
-
-/** What the link policy of a shared folder knows of a note. */
-export interface SharedPolicyNote {
-  readonly id: string;
-  readonly title: string;
-  readonly type: string;
-  readonly subdir: string;
-  readonly filename: string;
-  readonly kind: "drawing" | "note";
-  readonly private?: true;
-  readonly originVaultId?: string;
-}
-
-const DOCUMENT_SCHEMA = 1;
 
 export function createShareLinkBinding(
   sourceNoteId: string,
@@ -106,71 +81,8 @@ export function parseShareLinkBinding(memberName: string, value: unknown): Share
   return target && shareRecord(identity, target);
 }
 
-export function indexShareLinkBindings(document: ShareLinkDocument): ShareLinkBindingIndex {
-  const records = Object.entries(document)
-    .map(([name, value]) => parseShareLinkBinding(name, value))
-    .filter((record) => record !== null)
-    .sort((a, b) => a.key.localeCompare(b.key));
-  return {
-    records,
-    byKey: new Map(records.map((record) => [record.key, record])),
-    keysBySourceNoteId: groupKeys(records, ({ sourceNoteId }) => sourceNoteId),
-  };
-}
-
-/** Brings the links of some notes, and those to some notes, in line with the owner's bindings. */
-export function updateShareLinkProjection(
-  current: ShareLinkDocument,
-  owner: LinkBindingIndex,
-  accessibleNoteIds: ReadonlySet<string>,
-  affected: { affectedSourceNoteIds?: Iterable<string>; affectedTargetNoteIds?: Iterable<string> } = {},
-): { document: ShareLinkDocument; changedKeys: string[] } {
-  const known = indexShareLinkBindings(current);
-  const keys = new Set<string>();
-  const add = (found: ReadonlySet<string> | undefined) => {
-    for (const key of found ?? []) keys.add(key);
-  };
-  for (const noteId of affected.affectedSourceNoteIds ?? []) {
-    add(owner.keysBySourceNoteId.get(noteId));
-    add(known.keysBySourceNoteId.get(noteId));
-  }
-  for (const noteId of affected.affectedTargetNoteIds ?? []) add(owner.keysByTargetNoteId.get(noteId));
-
-  const members = new Map(Object.entries(current));
-  const changedKeys: string[] = [];
-  for (const key of [...keys].sort((a, b) => a.localeCompare(b))) {
-    const next = projectOwnerBinding(owner.byKey.get(key), accessibleNoteIds, owner.originVaultId ?? null);
-    // Both come from the same constructor, so equal records have equal text.
-    if (JSON.stringify(known.byKey.get(key)) === JSON.stringify(next ?? undefined)) continue;
-    changedKeys.push(key);
-    if (next) members.set(key, next);
-    else members.delete(key);
-  }
-  members.set("__schema", DOCUMENT_SCHEMA);
-  return { document: Object.fromEntries(members), changedKeys };
-}
-
-/** Keeps the owner's own bindings, which name notes outside the share, from being given away. */
-export function assertShareProjectionDocument(document: ShareLinkDocument): void {
-  const isOwners = ([name, value]: [string, unknown]) =>
-    name === LINK_BINDING_PREPARATION_MEMBER || (isPlainObject(value) && value["kind"] === "link-binding");
-  if (Object.entries(document).some(isOwners)) {
-    throw new Error("Owner link bindings cannot be used as a share-link projection document");
-  }
-}
-
-export function normalizePolicyNote(note: Readonly<Record<string, unknown>>): SharedPolicyNote {
-  const text = (value: unknown) => (value === null || value === undefined ? "" : normalizeBindingText(String(value)));
-  const type = text(note["type"]) || "note";
-  const originVaultId = text(note["originVaultId"]);
-  return {
-    id: String(note["id"] ?? "").trim(),
-    title: text(note["title"]) || "Untitled",
-    type,
-    subdir: normalizePathSegments(text(note["subdir"])),
-    filename: normalizeVaultFilename(String(note["filename"] ?? "")),
-    kind: type === "drawing" ? "drawing" : "note",
-    ...(note["private"] === true ? { private: true as const } : {}),
-    ...(originVaultId === "" ? {} : { originVaultId }),
-  };
+/** The bindings of a document by their keys. Members that aren't right are left out. */
+export function readShareLinkBindings(document: ShareLinkDocument): ReadonlyMap<string, ShareLinkBinding> {
+  const records = Object.entries(document).map(([name, value]) => parseShareLinkBinding(name, value));
+  return new Map(records.flatMap((record) => (record ? [[record.key, record]] : [])));
 }

@@ -1,13 +1,6 @@
 import { FencedCodeTracker } from "../text/code-blocks";
 import { findCodeSpans, type TextSpan, touchesSpan } from "../text/inline-code";
-import type {
-  LinkSpecSummary,
-  LinkTargetSpec,
-  OutgoingLink,
-  WikilinkOccurrence,
-  WikilinkSpan,
-  WikilinkTarget,
-} from "./records";
+import type { LinkSpecSummary, LinkTargetSpec, WikilinkOccurrence, WikilinkSpan, WikilinkTarget } from "./records";
 
 /**
  * A wikilink; the group is its inside. That may hold pairs of single brackets, as in `[[[Draft] Plan [2]]]`, but
@@ -173,16 +166,6 @@ export function rewriteWikilinks(
 /** What a link leads to, its alias left out. */
 export function linkTargetSpec({ target, heading, block }: WikilinkTarget): LinkTargetSpec {
   return { target, ...(heading === undefined ? {} : { heading }), ...(block === undefined ? {} : { block }) };
-}
-
-/** The distinct links of an indexed note, or null while the index knows no more than their text. */
-export function summarizeIndexedLinkSpecs(links: Iterable<OutgoingLink>): LinkSpecSummary[] | null {
-  const summaries: LinkSpecSummary[] = [];
-  for (const { raw, hasWikilink, hasTransclusion } of links) {
-    if (hasWikilink === null || hasTransclusion === null) return null;
-    summaries.push({ raw, spec: linkTargetSpec(parseWikilinkTarget(raw)), hasWikilink, hasTransclusion });
-  }
-  return summaries.sort(byRaw);
 }
 
 /** The distinct link targets of a body. */

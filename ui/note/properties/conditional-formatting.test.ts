@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { contrastRatio } from "./color";
 import { conditionalStyleFor, evaluateConditionRule, normalizeConditionalRules } from "./conditional-formatting";
 import type { ConditionalType } from "./definition";
 import { listOptionStyleMaps } from "./list-options";
@@ -46,12 +45,4 @@ it("takes a choice's colours from the theme first, where the themes differ", () 
   expect(colors("separate", "light")).toEqual({ a: { color: "#111111", bg: "#eeeeee" } });
   expect(colors("separate", "dark")).toEqual({ a: { color: "#111111", bg: "#222222" } });
   expect(colors("same", "light")).toEqual({ a: { color: "#111111", bg: "#222222" } });
-});
-
-it.each([
-  ["#000", "#FFFFFF", 21],
-  ["#123456", "#123456", 1],
-  ["black", "#fff", null],
-])("contrast of %s and %s", (a, b, ratio) => {
-  expect(contrastRatio(a, b)).toBe(ratio);
 });

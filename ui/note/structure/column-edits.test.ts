@@ -1,8 +1,7 @@
-import { describe, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import {
   addColumn,
   type ColumnsEditResult,
-  createColumnsRegion,
   deleteColumn,
   reorderColumns,
   setColumnAppearance,
@@ -40,25 +39,6 @@ function result(edit: ColumnsEditResult): string {
   expect(body).toBe(edit.resultSource);
   return body;
 }
-
-describe("createColumnsRegion", () => {
-  it.each([
-    ["an empty body", "", 0, "", ""],
-    ["the middle of a line", "ab", 1, "a\n", "\nb"],
-    ["between lines of a Windows file", "a\r\nb", 3, "a\r\n", "\r\nb"],
-    ["the end of a file", "a\n", 2, "a\n", ""],
-  ])("puts every marker on a line of its own in %s", (_, source, position, before, after) => {
-    const body = result(createColumnsRegion({ source, position, count: 3 }));
-    expect([body.startsWith(before), body.endsWith(after)]).toEqual([true, true]);
-    const { columns, sourceRange } = region(body);
-    expect([columns.length, sourceRange.from, sourceRange.to]).toEqual([3, before.length, body.length - after.length]);
-  });
-
-  it("gives up when no free id turns up", () => {
-    const edit = createColumnsRegion({ source: THREE, position: 0, regionId: "new", idFactory: () => "a" });
-    expect(edit).toEqual({ kind: "create-columns", ok: false, invalidReason: "column-id-conflict" });
-  });
-});
 
 it("shares the width anew and rewrites only what differs", () => {
   const equal = setColumnsLayout({ source: THREE, regionId: "r", layoutMode: "equal" });
@@ -118,10 +98,6 @@ it("reorders columns with their text", () => {
 const input = { source: THREE, regionId: "r" };
 it.each([
   ["stale-parse-evidence", addColumn({ ...input, document: parseColumnsDocument("other") })],
-  ["invalid-position", createColumnsRegion({ source: "a", position: 2 })],
-  ["invalid-column-count", createColumnsRegion({ source: "a", position: 0, count: 5 })],
-  ["invalid-columns-region-id", createColumnsRegion({ source: "a", position: 0, regionId: "a b" })],
-  ["columns-region-id-conflict", createColumnsRegion({ source: THREE, position: 0, regionId: "a" })],
   ["missing-columns-region", setColumnsLayout({ source: "", regionId: "r" })],
   ["invalid-minimum-column-width", setColumnsLayout({ ...input, minimumColumnWidth: 2.5 })],
   ["invalid-maximum-auto-width", setColumnsLayout({ ...input, maximumAutoWidth: 199 })],

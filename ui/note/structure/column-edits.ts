@@ -18,13 +18,7 @@ import {
   writeEndMarker,
   writeStartMarker,
 } from "./column-format";
-import {
-  bodyLineEnding,
-  type Column,
-  type ColumnsDocument,
-  type ColumnsRegion,
-  parseColumnsDocument,
-} from "./columns-document";
+import { type Column, type ColumnsDocument, type ColumnsRegion, parseColumnsDocument } from "./columns-document";
 
 /** The body to change, its parse, or both. */
 export interface ColumnsEditInput {
@@ -69,35 +63,6 @@ export interface NewColumnsOptions {
   readonly lineEnding?: string;
 }
 
-/** Puts a region of empty columns into the body. */
-export function createColumnsRegion(
-  input: ColumnsEditInput & NewColumnsOptions & { readonly position: number },
-): ColumnsEditResult<"create-columns", { regionId: string; columnIds: readonly string[] }> {
-  const kind = "create-columns";
-  const evidence = resolveColumnsEvidence(input);
-  if (typeof evidence === "string") return refuse(kind, evidence);
-  const { source, document } = evidence;
-  const { position, count = MIN_COLUMNS, lineEnding = bodyLineEnding(source), idFactory } = input;
-  if (!Number.isInteger(position) || position < 0 || position > source.length) return refuse(kind, "invalid-position");
-  if (!isColumnCount(count)) return refuse(kind, "invalid-column-count");
-
-  const used = usedIds(document);
-  const region = allocateColumnsId(used, input.regionId, idFactory, "columns-region");
-  if (region.reason !== null) return refuse(kind, region.reason);
-  const columnIds: string[] = [];
-  for (let index = 0; index < count; index += 1) {
-    const column = allocateColumnsId(used, input.columnIds?.[index], idFactory, "column");
-    if (column.reason !== null) return refuse(kind, column.reason);
-    columnIds.push(column.id);
-  }
-  const text = buildColumnsRegionText({ ...input, count, regionId: region.id, columnIds, lineEnding });
-  // Every marker needs a line of its own.
-  const before = position > 0 && !isLineBreak(source[position - 1]) ? lineEnding : "";
-  const after = position < source.length && !isLineBreak(source[position]) ? lineEnding : "";
-  const edit = replacement(source, { from: position, to: position }, before + text + after, "columns-create");
-  return plan(kind, source, [edit], { regionId: region.id, columnIds });
-}
-
 /** The text of a new region, without a line break after it. */
 export function buildColumnsRegionText(options: NewColumnsOptions = {}): string {
   const { count = MIN_COLUMNS, widths, minimumColumnWidth = DEFAULT_MINIMUM_COLUMN_WIDTH, lineEnding = "\n" } = options;
@@ -105,7 +70,7 @@ export function buildColumnsRegionText(options: NewColumnsOptions = {}): string 
   if (!isMinimumColumnWidth(minimumColumnWidth)) throw new TypeError("The minimum column width is out of range.");
   const used = new Set<string>();
   const take = (requested: string | null | undefined, label: string): string => {
-    const { id, reason } = allocateColumnsId(used, requested, options.idFactory, "column");
+    const { id, reason } = allocateColumnsId(used, requested, options.idFactory);
     if (reason !== null) throw new TypeError(`Invalid or duplicate ${label} ID.`);
     return id;
   };
@@ -219,7 +184,7 @@ export function addColumn(
   const region = findRegion(document, input.regionId);
   if (!region) return refuse(kind, "missing-columns-region");
   if (region.columns.length >= MAX_COLUMNS) return refuse(kind, "column-limit");
-  const { id, reason } = allocateColumnsId(usedIds(document), input.columnId, input.idFactory, "column");
+  const { id, reason } = allocateColumnsId(usedIds(document), input.columnId, input.idFactory);
   if (reason !== null) return refuse(kind, reason);
 
   const before = findColumn(region, input.beforeColumnId);
@@ -311,15 +276,14 @@ function allocateColumnsId(
   used: Set<string>,
   requested: string | null | undefined,
   idFactory: NewColumnsOptions["idFactory"],
-  kind: "columns-region" | "column",
 ): { id: string; reason: null } | { id: null; reason: string } {
   let id: string | null = requested == null ? null : String(requested);
-  if (id !== null && !isColumnsId(id)) return { id: null, reason: `invalid-${kind}-id` };
+  if (id !== null && !isColumnsId(id)) return { id: null, reason: "invalid-column-id" };
   for (let attempt = 0; id === null && attempt < ID_ATTEMPTS; attempt += 1) {
     const candidate = String(idFactory?.() ?? generateColumnsId());
     if (isColumnsId(candidate) && !used.has(candidate)) id = candidate;
   }
-  if (id === null || used.has(id)) return { id: null, reason: `${kind}-id-conflict` };
+  if (id === null || used.has(id)) return { id: null, reason: "column-id-conflict" };
   used.add(id);
   return { id, reason: null };
 }
@@ -343,10 +307,6 @@ function textOf(source: string, { from, to }: TextSpan): string {
 
 function replacement(source: string, { from, to }: TextSpan, insert: string, label: string): ColumnsEdit {
   return { from, to, expected: source.slice(from, to), insert, label };
-}
-
-function isLineBreak(char: string | undefined): boolean {
-  return char === "\n" || char === "\r";
 }
 
 function refuse<Kind extends string>(kind: Kind, invalidReason: string) {

@@ -1,8 +1,7 @@
 import { Slot } from "../../../shared/slot";
 import { emptyRecord } from "../properties/plain-data";
-import type { NoteTypeDefinitions, ResolvedNoteType } from "./note-type";
 import { createNoteTypeRegistry } from "./registry";
-import type { NoteTypeContext, NoteTypeRegistry } from "./registry-contract";
+import type { NoteTypeRegistry } from "./registry-contract";
 
 const installed = new Slot<NoteTypeRegistry>();
 let ofNoVault: NoteTypeRegistry | null = null;
@@ -36,16 +35,4 @@ const CONTEXT_KEYS = [
 /** True for options that bring their own types and properties. */
 export function isNoteTypeContext(options: object): boolean {
   return CONTEXT_KEYS.some((key) => Object.hasOwn(options, key));
-}
-
-/** Resolves a type in the open vault, or against the given definitions or context. */
-export function resolveRegisteredNoteType(
-  name = "note",
-  context?: NoteTypeContext | NoteTypeDefinitions | null,
-): ResolvedNoteType {
-  if (!context || typeof context !== "object") return getNoteTypeRegistry().resolve(name);
-  const given = isNoteTypeContext(context)
-    ? (context as NoteTypeContext)
-    : { definitions: context as NoteTypeDefinitions };
-  return getNoteTypeRegistry().resolve(name, given);
 }

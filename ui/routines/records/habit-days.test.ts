@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
-import { habitCalendarGrid, habitDayStatus, habitPeriodProgress, isHabitDueOn } from "./habit-days";
+import { habitDayStatus, habitPeriodProgress, isHabitDueOn } from "./habit-days";
 import { normalizeHabitSchedule, parseHabitSchedule } from "./habit-schedule";
 import { evaluateHabitOccurrence, normalizeHabitTarget } from "./habit-target";
-import { legacyHabitExpectedDates, mapLegacyHabitRepeat, resolveHabitSchedule } from "./legacy-habit";
+import { mapLegacyHabitRepeat, resolveHabitSchedule } from "./legacy-habit";
 import { dateInTimeZone } from "./time-zones";
 import type { HabitOccurrence, HabitSchedule, HabitTarget } from "./types";
 
@@ -157,14 +157,6 @@ describe("a day", () => {
     expect(progressOf("s")).toMatchObject({ required: 2, skipped: 1, isMissed: false });
     expect(progressOf("-")).toMatchObject({ required: 2, partial: 1, isMissed: true });
   });
-
-  it("has its place in a calendar of whole weeks", () => {
-    const gridOf = (weeks: number) => habitCalendarGrid(daily, { referenceDate: "2026-03-10", weeks });
-    expect([gridOf(0).length, gridOf(300).length]).toEqual([7, 260 * 7]);
-    const grid = gridOf(2);
-    expect(grid[0]).toMatchObject({ date: "2026-03-02", weekday: "MO", weekIndex: 0, state: "missed", expected: true });
-    expect(grid.at(-1)).toMatchObject({ date: "2026-03-15", weekday: "SU", weekIndex: 1, state: "future" });
-  });
 });
 
 describe("a habit that repeats like a task", () => {
@@ -209,23 +201,5 @@ describe("a habit that repeats like a task", () => {
       schedule: null,
       legacy: { kind: "invalid", reason: "invalid habitSchedule", original: "soon" },
     });
-  });
-
-  it.each([
-    ["two weeks", { interval: 2 }, ["2026-03-02", "2026-03-04", "2026-03-16", "2026-03-30"]],
-    ["from completion", { scheduleFrom: "completion" }, ["2026-03-04"]],
-    [
-      "last day of the month",
-      { frequency: "monthly", interval: 2, monthDay: 31, start: "2026-01-31" },
-      ["2026-03-04", "2026-03-31"],
-    ],
-    [
-      "one day",
-      { frequency: "daily", end: { type: "date", date: "2026-03-03" } },
-      ["2026-03-02", "2026-03-03", "2026-03-04"],
-    ],
-  ])("expects the days of its rule: %s", (_, fields, days) => {
-    const range = { from: "2026-03-01", to: "2026-03-31" };
-    expect(legacyHabitExpectedDates(map({ ...rule, ...fields }), range, { currentDue: "2026-03-04" })).toEqual(days);
   });
 });

@@ -1,4 +1,3 @@
-import { HABIT_GRID_WEEKS } from "./constants";
 import {
   addDaysToDateKey,
   type DateKey,
@@ -12,7 +11,7 @@ import {
   weekFrom,
 } from "./date-keys";
 import { tallyHabitOccurrences } from "./habit-target";
-import { dateInTimeZone, validHabitDate } from "./time-zones";
+import { validHabitDate } from "./time-zones";
 import type { HabitDayStatus, HabitLifecycle, HabitOccurrencesByDate, HabitSchedule, HabitScheduleKind } from "./types";
 
 const NO_OCCURRENCES: HabitOccurrencesByDate = new Map();
@@ -151,50 +150,4 @@ export function habitDayStatus(
   const progress = habitPeriodProgress(schedule, date, { occurrences, today });
   if (!progress?.activeDates.includes(date) || progress.satisfied === progress.required) return "notDue";
   return progress.period.to < today ? "missed" : "available";
-}
-
-/** A day in a habit's calendar of whole weeks. */
-export interface HabitCalendarCell {
-  readonly date: DateKey;
-  /** 0 for the oldest week. */
-  readonly weekIndex: number;
-  readonly weekday: WeekdayToken;
-  readonly state: HabitDayStatus;
-  readonly expected: boolean;
-  readonly period: HabitPeriod;
-}
-
-/** The weeks up to the one that holds the reference day, from Monday to Sunday and the oldest first. */
-export function habitCalendarGrid(
-  schedule: HabitSchedule,
-  options: {
-    readonly timezone?: string;
-    readonly referenceDate?: DateKey;
-    readonly referenceInstant?: Date | number | string;
-    readonly weeks?: number;
-    readonly lifecycle?: HabitLifecycle;
-    readonly occurrences?: HabitOccurrencesByDate;
-  } = {},
-): readonly HabitCalendarCell[] {
-  const { lifecycle = "active", occurrences = NO_OCCURRENCES } = options;
-  const today =
-    options.referenceDate === undefined
-      ? dateInTimeZone(options.referenceInstant ?? new Date(), options.timezone ?? schedule.timezone)
-      : validHabitDate(options.referenceDate);
-  if (today === null) return [];
-  const wanted = Math.trunc(options.weeks ?? HABIT_GRID_WEEKS.usual) || 0;
-  const weeks = Math.min(Math.max(wanted, HABIT_GRID_WEEKS.min), HABIT_GRID_WEEKS.max);
-  const { from, to } = weekFrom(today, "MO");
-  return dateKeysInRange(addDaysToDateKey(from, -7 * (weeks - 1)), to).flatMap((date, index) => {
-    const period = habitPeriod(schedule, date);
-    if (!period) return [];
-    return {
-      date,
-      weekIndex: Math.floor(index / 7),
-      weekday: weekdayTokenOf(date),
-      state: habitDayStatus(schedule, date, { today, lifecycle, occurrences }),
-      expected: expectsCheckIn(schedule, date, occurrences),
-      period,
-    };
-  });
 }

@@ -1,7 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import {
-  appendHabitCompletion,
   clearHabitLogEntry,
   editHabitLogEntry,
   type HabitLogEntryInput,
@@ -177,21 +176,6 @@ ${fence}
         expect(read.length).toBe(3);
         expect(clearHabitLogEntry(edited, "run", "2026-05-04").body).toBe(body);
       }),
-    );
-  });
-
-  it("takes over completions of the first version once", () => {
-    const payload = {
-      completionId: "run:2026-05-07",
-      due: "2026-05-07",
-      completedAt: "2026-05-07T06:00:00Z",
-      quantity: 3,
-    };
-    const added = appendHabitCompletion(STORED, payload);
-    expect(added).toMatchObject({ inserted: true, completions: [{ date: "2026-05-07", value: 3 }, {}, {}] });
-    expect(appendHabitCompletion(added.body, payload)).toMatchObject({ body: added.body, inserted: false });
-    expect(() => appendHabitCompletion(STORED, { ...payload, completionId: "x" })).toThrow(
-      "Invalid habit completion payload",
     );
   });
 });

@@ -1,4 +1,3 @@
-import { asPlainObject } from "../../../shared/json/values";
 import { closesFence, openFence } from "../../note/text/fences";
 import { HABIT_LOG_INFO } from "./constants";
 import type { DateKey } from "./date-keys";
@@ -13,7 +12,7 @@ import {
 import { readHabitNote } from "./habit-occurrence";
 import { normalizeHabitTarget, readHabitAmount, readHabitUnit } from "./habit-target";
 import { isoTime, readTime } from "./read-values";
-import { habitDateKey, validHabitDate } from "./time-zones";
+import { habitDateKey } from "./time-zones";
 import type { HabitOccurrence } from "./types";
 
 /** What a check-in is changed to. A member that is present counts, also when it has no value. */
@@ -97,32 +96,6 @@ export function clearHabitLogEntry(body: string, habitId: string, date: DateKey)
   const kept = log.items.filter((item) => item.date !== date);
   if (kept.length === log.items.length) return { body, changed: false, cleared: false };
   return { body: write(kept), changed: true, cleared: true };
-}
-
-/** Adds a check-in that another program or an earlier version hands over, unless the day has one already. */
-export function appendHabitCompletion(
-  body: string,
-  payload: unknown,
-): { readonly body: string; readonly completions: readonly HabitOccurrence[]; readonly inserted: boolean } {
-  const fields = asPlainObject(payload);
-  const date = validHabitDate(fields["date"] ?? fields["due"]);
-  const occurredAt = readTime(fields["completedAt"]);
-  const habitId = habitIdOf(fields["id"]) ?? habitIdOf(fields["completionId"]);
-  if (date === null || occurredAt === null || habitId === null) throw new TypeError("Invalid habit completion payload");
-  const present = parseHabitLog(body, { habitId });
-  if (present.some((record) => record.date === date)) return { body, completions: present, inserted: false };
-  const details = Object.fromEntries(
-    ["note", "target", "unit"].flatMap((key) => (fields[key] === undefined ? [] : [[key, fields[key]]])),
-  );
-  const value = fields["value"] ?? fields["quantity"];
-  const result = setHabitLogEntry(body, habitId, date, { status: "completed", occurredAt, value, ...details });
-  return { body: result.body, completions: parseHabitLog(result.body, { habitId }), inserted: result.changed };
-}
-
-/** The habit that the id of a check-in begins with. */
-function habitIdOf(id: unknown): string | null {
-  const colon = typeof id === "string" ? id.lastIndexOf(":") : -1;
-  return colon > 0 ? (id as string).slice(0, colon) : null;
 }
 
 function requireHabitId(habitId: string): string {

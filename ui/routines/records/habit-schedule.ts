@@ -1,6 +1,5 @@
 import { MAX_HABIT_INTERVAL_DAYS } from "./constants";
 import { readStoredMap, readWeekday, readWeekdays, readWholeNumber } from "./read-values";
-import type { Validation } from "./task-repeat";
 import { isValidTimeZone, validHabitDate } from "./time-zones";
 import type { HabitSchedule, HabitScheduleKind } from "./types";
 
@@ -80,11 +79,6 @@ function readMonthDays(value: unknown): number[] | null {
   if (!Array.isArray(value) || value.length === 0) return null;
   const days = new Set(value.map((day) => readWholeNumber(day, 1, 31)));
   return days.has(null) ? null : ([...days] as number[]).sort((a, b) => a - b);
-}
-
-export function validateHabitSchedule(input: unknown): Validation {
-  const { schedule, errors } = normalizeHabitSchedule(input);
-  return { ok: schedule !== null, errors };
 }
 
 /** The schedule that a note holds, or null when it holds none that can be read. */

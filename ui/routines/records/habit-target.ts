@@ -2,7 +2,6 @@ import { asPlainObject } from "../../../shared/json/values";
 import { MAX_HABIT_AMOUNT, MAX_HABIT_UNIT_LENGTH } from "./constants";
 import type { DateKey } from "./date-keys";
 import { readFiniteNumber } from "./read-values";
-import type { Validation } from "./task-repeat";
 import type { HabitOccurrence, HabitOccurrencesByDate, HabitTarget, HabitTargetMode } from "./types";
 
 const MODES: readonly HabitTargetMode[] = ["doneOnly", "atLeast", "exact", "atMost"];
@@ -41,11 +40,6 @@ export function normalizeHabitTarget(input: unknown): {
   if (mode === "doneOnly") return { target: { mode, quantity: null, unit }, errors };
   if (quantity !== null) return { target: { mode, quantity, unit }, errors };
   return { target: null, errors: [`quantity must be a finite number between 0 and ${MAX_HABIT_AMOUNT}`] };
-}
-
-export function validateHabitTarget(input: unknown): Validation {
-  const { target, errors } = normalizeHabitTarget(input);
-  return { ok: target !== null, errors };
 }
 
 /** The target of a habit, read from its note's header or its record in the index: at least once when it has none. */

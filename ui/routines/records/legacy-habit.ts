@@ -1,17 +1,6 @@
-import {
-  type DateKey,
-  dateKeysInRange,
-  datePartsOf,
-  dayNumberInMonth,
-  numberOfDateKey,
-  validDateKey,
-  weekdayOfNumber,
-  weekdayTokenOf,
-} from "./date-keys";
-import { isHabitDueOn } from "./habit-days";
+import { weekdayTokenOf } from "./date-keys";
 import { normalizeHabitSchedule } from "./habit-schedule";
 import { readStoredMap, readWholeNumber, readWord } from "./read-values";
-import { dayOfMonthlyRule } from "./task-occurrence-plan";
 import { normalizeTaskRepeatRule } from "./task-repeat";
 import { isValidTimeZone, validHabitDate } from "./time-zones";
 import type { HabitSchedule, TaskRepeatRule } from "./types";
@@ -152,44 +141,4 @@ function mappingOf(rule: TaskRepeatRule): {
   return interval === 1
     ? { mapping: "daily", fields: { kind: "daily", start } }
     : { mapping: "interval", fields: { kind: "interval", anchorDate: start, everyDays: interval } };
-}
-
-/** The days of a range on which a habit with an old rule expects a check-in, in order. */
-export function legacyHabitExpectedDates(
-  recurrence: LegacyHabitRecurrence,
-  range: { readonly from: DateKey; readonly to: DateKey },
-  { currentDue }: { readonly currentDue?: unknown } = {},
-): readonly DateKey[] {
-  if (!validHabitDate(range.from) || !validHabitDate(range.to) || range.from > range.to) return [];
-  if (recurrence.kind !== "mapped" && recurrence.kind !== "legacy") return [];
-  const days = dateKeysInRange(range.from, range.to);
-  if (recurrence.kind === "mapped") return days.filter((day) => isHabitDueOn(recurrence.schedule, day));
-  const { reason, repeat } = recurrence;
-  // When the next day of such a rule comes, depends on when the last one is done.
-  const isFollowed = reason !== "scheduleFromCompletion";
-  return days.filter((day) => day === currentDue || (isFollowed && legacyRepeatExpectedOn(repeat, day)));
-}
-
-/** Whether a rule falls on a day, counted from its first one. A rule whose occurrences are all done expects no more. */
-export function legacyRepeatExpectedOn(rule: TaskRepeatRule, date: DateKey): boolean {
-  const { frequency, interval, start, end } = rule;
-  if (!validDateKey(date) || date < start) return false;
-  if ((end.type === "date" && date > end.date) || (end.type === "count" && rule.count >= end.count)) return false;
-  const day = numberOfDateKey(date);
-  const days = day - numberOfDateKey(start);
-  if (frequency === "daily") return days % interval === 0;
-  if (frequency === "weekly") {
-    if (!rule.weekdays) return days % (7 * interval) === 0;
-    const mondayBefore = (number: number) => number - ((weekdayOfNumber(number) + 6) % 7);
-    const weeks = (mondayBefore(day) - mondayBefore(day - days)) / 7;
-    return weeks % interval === 0 && rule.weekdays.includes(weekdayTokenOf(date));
-  }
-  const first = datePartsOf(numberOfDateKey(start));
-  const { year, month } = datePartsOf(day);
-  if (frequency === "monthly") {
-    const months = (year - first.year) * 12 + month - first.month;
-    return months % interval === 0 && dayOfMonthlyRule(rule, year, month) === day;
-  }
-  // A rule of 29 February falls on the 28th in common years.
-  return (year - first.year) % interval === 0 && dayNumberInMonth(year, first.month, first.day) === day;
 }

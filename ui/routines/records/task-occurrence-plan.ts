@@ -106,18 +106,6 @@ export function dayOfMonthlyRule(rule: TaskRepeatRule, year: number, month: numb
   return dayNumberInMonth(year, month, rule.monthDay ?? datePartsOf(numberOfDateKey(rule.start)).day);
 }
 
-/** Such as the second Tuesday of a month; -1 is the last one, and a fifth that the month lacks is too. */
-export function nthWeekdayOfMonth(year: number, month: number, ordinal: number, weekday: WeekdayToken): DateKey | null {
-  const isDay =
-    Number.isInteger(year) &&
-    Number.isInteger(month) &&
-    month >= 1 &&
-    month <= 12 &&
-    [-1, 1, 2, 3, 4, 5].includes(ordinal) &&
-    WEEKDAY_TOKENS.includes(weekday);
-  return isDay ? dateKeyOfNumber(numberOfNthWeekday(year, month, ordinal, weekday)) : null;
-}
-
 function numberOfNthWeekday(year: number, month: number, ordinal: number, weekday: WeekdayToken): number {
   const first = dayNumberInMonth(year, month, 1);
   const length = daysInMonth(year, month);

@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
-import { completeTaskOccurrencePlan, nextTaskDue, nthWeekdayOfMonth } from "./task-occurrence-plan";
+import { completeTaskOccurrencePlan, nextTaskDue } from "./task-occurrence-plan";
 import {
   completesRepeatingTask,
   normalizeTaskRepeatRule,
@@ -137,13 +137,6 @@ describe("the next due date", () => {
       nextCount: 5,
       nextCompletedUntil: "2026-01-01",
     });
-  });
-
-  it("knows the weekdays of a month", () => {
-    expect(nthWeekdayOfMonth(2026, 2, 5, "FR")).toBe("2026-02-27");
-    expect(nthWeekdayOfMonth(2026, 5, 5, "FR")).toBe("2026-05-29");
-    expect(nthWeekdayOfMonth(2026, 3, -1, "TU")).toBe("2026-03-31");
-    expect(nthWeekdayOfMonth(2026, 13, 1, "TU")).toBeNull();
   });
 });
 

@@ -3,7 +3,7 @@ import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
 import { inSlices } from "../../../../shared/slices";
 import { linkBindingKey } from "../../../note/links/link-bindings";
 import type { LinkTargetSpec, ShareLinkBinding } from "../../../note/links/records";
-import { indexShareLinkBindings, parseShareLinkBinding } from "../../../note/links/share-link-bindings";
+import { parseShareLinkBinding, readShareLinkBindings } from "../../../note/links/share-link-bindings";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { classifyVaultPath } from "../../fs/classification";
 import { MAX_COLLABORATIVE_LINKS_BYTES } from "../../fs/share-admission";
@@ -131,7 +131,7 @@ export class SharedLinks implements SharedScope {
     const bytes = this.isOpen ? await readOrNull(fs, SHARE_LINK_BINDINGS_PATH) : null;
     if (reads !== this.reads) return;
     const had = this.projection.size > 0;
-    this.projection = indexShareLinkBindings(asPlainObject(bytes && readJson(bytes))).byKey;
+    this.projection = readShareLinkBindings(asPlainObject(bytes && readJson(bytes)));
     if (had || this.projection.size > 0) await this.changed();
   }
 
