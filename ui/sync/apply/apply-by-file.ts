@@ -4,7 +4,7 @@ import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records
 import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
-import { areOtherNotes, noteIdIn } from "./note-identity";
+import { isOtherNote, noteIdIn } from "./note-identity";
 import { hasPrivateNoteAt } from "./private-note";
 
 /**
@@ -36,7 +36,7 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const noteId = noteIdIn(path, bytes);
   // Somebody's private note is another one, unless its owner has published it on another device.
   const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && hasPrivateNoteAt(context, path);
-  const isOther = isUnknownThere && (areOtherNotes(unsent.noteId, noteId) || (await isPrivate()));
+  const isOther = isUnknownThere && ((await isOtherNote(context, unsent, revision)) || (await isPrivate()));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   if (isUnsent && (known.path !== path || isOther)) {
     // Somebody else made a file there first, and this one has had its number by chance.

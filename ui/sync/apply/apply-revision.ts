@@ -4,7 +4,7 @@ import type { ManifestEntry, ServerHead } from "../records/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
-import { areOtherNotes, noteIdIn } from "./note-identity";
+import { isOtherNote } from "./note-identity";
 
 /**
  * The one road of files that come from elsewhere. What a revision says of a file's place and of its content is compared
@@ -40,7 +40,7 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   const unsent = manifest.at(path);
   // One whose conflict is about a file of the server isn't another one besides.
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null;
-  const isTheSame = isUnknownThere && !areOtherNotes(unsent.noteId, noteIdIn(path, bytes));
+  const isTheSame = isUnknownThere && !(await isOtherNote(context, unsent, revision));
   if (!isTheSame) return new Arrival(context, revision, undefined, { files: leftBehind(displaced), heads }).run();
   // Both had the file before they met, and the server's number holds.
   const files = new Map(leftBehind(displaced)).set(unsent.file, null);

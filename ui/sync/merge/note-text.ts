@@ -67,8 +67,11 @@ function mergeSides(
   lineEnd: string,
 ): TextMerge {
   const ids = [ours, theirs].map((side) => side.frontmatter["id"] ?? undefined);
+  const hasWords = [ours, theirs].every((side) => side.body.trim() !== "");
   // Notes that never had anything in common only share a path.
-  if (base.body === null && !ids.includes(undefined) && ids[0] !== ids[1]) return conflict("note identity changed");
+  if (base.body === null && hasWords && !ids.includes(undefined) && ids[0] !== ids[1]) {
+    return conflict("note identity changed");
+  }
   const calendar = mergeCalendarNoteText(request, base, ours, theirs, lineEnd);
   if (calendar) return calendar;
   const properties = mergeNoteFrontmatter(

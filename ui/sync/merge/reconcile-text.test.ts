@@ -59,6 +59,7 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
     [["見る[[計画 C]]今\r\n", "見る[[道 B]]日\r\n"]],
   ],
   ["no base, one went on", null, "a\nb\nc\n", "a\nb more\nc\nd\n", ["a\nb more\nc\nd\n"]],
+  ["no base, in the middle of a word", null, "a\nTulips a\n", "a\nTulips and roses\n", ["a\nTulips and roses\n"]],
   ["no base, both differ", null, "a\n12\n", "a\n15\n", ["a\n", ["12\n", "15\n"]]],
 ])("merges %s", (_, base, ours, theirs, expected) => {
   expect(show(base, ours, theirs)).toEqual(expected);

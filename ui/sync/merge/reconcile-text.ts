@@ -106,10 +106,19 @@ function mergeWords(parts: PartsByLines, base: string | null, ours: string, thei
     else if (mine.trim() === other.trim()) parts.agree(compareText(mine, other) > 0 ? mine : other);
     else if (first.from === end && base !== null && areWholeLines(before, end, mine, other)) {
       parts.agree(joinAdditions(mine, other));
-    } else parts.clash(mine, other);
+    } else if (base === null && isTypedOn(...bySize(mine, other))) parts.agree(bySize(mine, other)[1]);
+    else parts.clash(mine, other);
     at = end;
   }
   parts.agree(before.slice(at).join(""));
+}
+
+const bySize = (ours: string, theirs: string): [shorter: string, longer: string] =>
+  ours.length <= theirs.length ? [ours, theirs] : [theirs, ours];
+
+/** Somebody was in the middle of a word when one version was taken. A number with more digits is another number. */
+function isTypedOn(shorter: string, longer: string): boolean {
+  return longer.startsWith(shorter) && /\p{L}$/u.test(shorter) && /^\p{L}/u.test(longer.slice(shorter.length));
 }
 
 function areWholeLines(before: readonly string[], at: number, ours: string, theirs: string): boolean {

@@ -248,6 +248,19 @@ it("keeps what was changed and not sent yet when another device of the owner has
   expect(his.files).toEqual(mine.files);
 });
 
+it("keeps one file where two devices gave an id to the same empty one", async () => {
+  const { anna, mine, his } = await openFolder();
+  await his.stop();
+  his.fs.put("Work/Anna's/a.md", "---\nid: his\n---\n");
+  mine.put("a.md", "---\nid: mine\n---\n");
+  await mine.endpoint.settled();
+  await expect.poll(() => Object.keys(anna.connect().files)).toHaveLength(1);
+  await his.start();
+  await expect.poll(() => his.files).toEqual({ "a.md": "---\nid: mine\n---\n" });
+  await his.endpoint.settled();
+  expect(mine.files).toEqual(his.files);
+});
+
 it("gives back to everybody what one of them has deleted, unless something else is in its place", async () => {
   const { mine, his } = await openFolder({ "Projects/a.md": "one", "Projects/b.png": "drawn", "Projects/c.csv": "1" });
   await expect.poll(() => his.files).toEqual({ "a.md": "one", "b.png": "drawn", "c.csv": "1" });
