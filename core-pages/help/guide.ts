@@ -23,7 +23,8 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>Quimbel keeps your notes as plain Markdown files in a folder of your own, the vault. Other programs can read and change them at any time.</p>
 <h4>Your first note</h4><p>Press <kbd data-action="new-note"></kbd>, give it a title and write. There is no save button: what you type is stored a moment later.</p>
 <h4>Find everything</h4><p><kbd data-action="quick-open"></kbd> opens Quick Open: type a few letters of a note, a command or a setting.</p>
-<h4>Where to go next</h4><p>Read about <a data-guide-goto="writing">writing</a>, <a data-guide-goto="links">links</a> and <a data-guide-goto="search">search</a>.</p>`,
+<h4>Where to go next</h4><p>Read about <a data-guide-goto="writing">writing</a>, <a data-guide-goto="links">links</a> and <a data-guide-goto="search">search</a>.</p>
+<h4>More than notes</h4><p>Keep your notes <a data-guide-goto="sync">on several devices</a>, <a data-guide-goto="sharing">share a folder</a>, see the dates of <a data-guide-goto="calendar">your other calendars</a>, <a data-guide-goto="import-routines">import a table</a>, or add <a data-guide-goto="plugins">plug-ins</a>. Each has its place in the Settings, which the wheel at the window’s lower left edge opens.</p>`,
   },
   {
     id: "workspace",
@@ -91,11 +92,11 @@ export const GUIDE: readonly GuideSection[] = [
   },
   {
     id: "import-routines",
-    title: "Tables that come again",
+    title: "Import routines",
     group: "Organising",
     needsPage: "import-routines",
-    html: `<p>A list of customers, a bank’s statement or a reading log can become notes, and bring them up to date next week. Set up a routine for it under Settings, Import routines.</p>
-<h4>How rows find their notes</h4><p>One column names the thing, such as a customer number or an ISBN. A row belongs to the note whose property has the same value. A row without a note can make one.</p>
+    html: `<p>A list of customers, a bank’s statement or a reading log can become notes, and bring them up to date next week. Set up a routine for it under Settings, Import routines: “New routine” leads through five steps, and “Run” imports.</p>
+<h4>How rows find their notes</h4><p>One column names the thing, such as a customer number or an ISBN. A row belongs to the note whose property has the same value. A row without a note makes one, if you tick “Create a new note when no note has this identity”.</p>
 <h4>First you see it</h4><p>An import shows what it would change, row by row. Untick what you don’t want. Only then anything is written, and older versions of the notes are kept.</p>
 <h4>What it reads</h4><p>Excel workbooks, and CSV files in UTF-8 or UTF-16. Numbers are written like <code>1234.56</code>, dates like <code>2025-12-31</code>.</p>`,
   },
@@ -154,7 +155,9 @@ export const GUIDE: readonly GuideSection[] = [
     title: "Calendar",
     group: "Planning",
     needsPage: "calendar",
-    html: `<p><kbd data-action="open-calendar"></kbd> shows what has a date. Under Settings, General you choose the day on which weeks begin.</p>`,
+    html: `<p><kbd data-action="open-calendar"></kbd> shows what has a date. Under Settings, General you choose the day on which weeks begin.</p>
+<h4>Your other calendars</h4><p>Events from Google and Microsoft come through <a data-guide-goto="sync">your account</a>. Under Settings, Calendar, choose “Connect”, allow it there, and tick the calendars that you want to see. Quimbel changes nothing in them.</p>
+<h4>Notes on an event</h4><p>Each event that comes from there is a note, too. Open it and write below “Notes”: what you write stays when the event is moved.</p>`,
   },
   {
     id: "meals",
@@ -182,6 +185,28 @@ export const GUIDE: readonly GuideSection[] = [
     needsPage: "ai",
     html: `<p><kbd data-action="ask-ai"></kbd> opens the assistant for the note in front. It needs an API key, which you enter under Settings, AI.</p>
 <h4>What it is sent</h4><p>Your question, and what it has to read to answer it. Private notes are never sent.</p>`,
+  },
+  {
+    id: "sync",
+    title: "Sync",
+    group: "Devices & settings",
+    needsPage: "settings",
+    html: `<p>With an account, your notes are the same on all your devices. They are encrypted before they leave this one: the server can’t read them.</p>
+<h4>The first device</h4><p>Open Settings, Sync, and choose “Create account”. Then “Choose or create a vault” and “Create new vault”. The new vault takes in what your folder holds, and the folder stays where it is.</p>
+<h4>The passphrase</h4><p>It encrypts the vault. Keep it in a safe place: nobody can restore it for you.</p>
+<h4>Another device</h4><p>Open an empty folder there. Under Settings, Sync, choose “Sign in”, then “Choose or create a vault”, and the vault.</p>
+<h4>How it goes</h4><p>The dot above Help is green while everything is in sync. Press it for more.</p>`,
+  },
+  {
+    id: "sharing",
+    title: "Sharing",
+    group: "Devices & settings",
+    needsPage: "settings",
+    html: `<p>Share a folder with others, who read it or write in it with you. All of you need an account, and your own vault has to <a data-guide-goto="sync">sync</a>.</p>
+<h4>Share a folder</h4><p>Choose “Share…” in the folder’s menu, enter somebody’s e-mail address and press “Add”. Settings, Sharing lists what you share; “People…” shows who has it.</p>
+<h4>Get a folder</h4><p>The first time, choose “Set up sharing” under Settings, Sharing. “Shared with me” lists what others offer: press “Accept”, then “Add to this device”.</p>
+<h4>Back to your own notes</h4><p>A shared folder opens as a vault of its own. “Switch vault”, beside the vault’s name above the files, leads from one to the other.</p>
+<h4>Stop</h4><p>“Stop sharing” ends it. Everybody keeps the copy that they have, and gets nothing new.</p>`,
   },
   {
     id: "settings",

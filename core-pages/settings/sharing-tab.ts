@@ -7,11 +7,12 @@ export const sharingTab: SettingsTabContent = {
       import("../../ui/sync/screens/share/sharing-section"),
       import("../../ui/sync/sharing-entry"),
     ]);
-    return mountSharingSection(panel, {
+    const section = mountSharingSection(panel, {
       invites: sharing.openInvites(),
       openOwned: sharing.openOwnedFolders,
       followHealth: sharing.followShareHealth,
       openSyncSettings: () => openTab("sync"),
     });
+    return { navigate: section.look, destroy: section.destroy };
   },
 };

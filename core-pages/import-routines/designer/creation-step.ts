@@ -15,13 +15,15 @@ import type { DesignerState } from "./state";
 
 /** What becomes of rows that no note belongs to. */
 export function createCreationStep(state: DesignerState): HTMLElement {
-  const { create } = state.draft;
+  const { create, scope } = state.draft;
   const step = buildElement("div", { class: "import-step" }, [
     createCheck(
       "Create a new note when no note has this identity",
       create.enabled,
       (isEnabled) => {
         create.enabled = isEnabled;
+        // Where the next import looks for them.
+        if (isEnabled && create.folder === "" && scope.kind === "folder") create.folder = scope.folder;
         state.draw();
       },
       { "data-field": "create-enabled", "aria-label": "Create notes for unmatched IDs" },

@@ -192,7 +192,11 @@ export class RoutineDesigner {
         : createButton({
             label: "Next",
             kind: "primary",
-            onClick: () => this.open(step + 1),
+            onClick: () => {
+              this.open(step + 1);
+              // The last step has no next one. Whoever came by keys goes on with what takes its place.
+              if (this.step === STEPS.length) this.focusSave();
+            },
             attributes: { "data-field": "next" },
           }),
     ]);
@@ -262,6 +266,11 @@ export class RoutineDesigner {
     if (outcome.status === "problem") this.step = outcome.step;
     this.draw();
     const wrong = this.container.querySelector<HTMLElement>('[aria-invalid="true"]');
-    (wrong ?? this.container.querySelector<HTMLElement>('[data-field="save-routine"]'))?.focus();
+    if (wrong) wrong.focus();
+    else this.focusSave();
+  }
+
+  private focusSave(): void {
+    this.container.querySelector<HTMLElement>('[data-field="save-routine"]')?.focus();
   }
 }

@@ -72,11 +72,10 @@ export function createNotesStep(state: DesignerState): HTMLElement {
       ),
     ]),
     buildElement("p", {
-      class: found && !found.isSound ? "import-warning" : "kit-field-hint",
-      text:
-        found?.text ??
-        "A row belongs to the note whose property has the same value, such as a customer number or an ISBN.",
+      class: "kit-field-hint",
+      text: "A row belongs to the note whose property has the same value, such as a customer number or an ISBN.",
     }),
+    found && buildElement("p", { class: found.isSound ? "kit-field-hint" : "import-warning", text: found.text }),
   ]);
 }
 

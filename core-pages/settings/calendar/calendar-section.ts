@@ -231,6 +231,7 @@ class CalendarSection {
       buildElement(
         "div",
         { class: "calendar-section-introduction" },
+        buildElement("h2", { class: "settings-section-title", text: "Calendar" }),
         buildElement("p", { class: "settings-hint", text: INTRODUCTION }),
         this.manager && this.buildState(),
       ),
@@ -294,6 +295,9 @@ class CalendarSection {
       run: (...args) => this.run(...args),
       confirm: this.options.confirm ?? ((question) => showConfirmDialog(question)),
     };
+    const importCard = buildImportCard(parts, this.typed);
+    const providers = CALENDAR_PROVIDERS.map((provider) => buildProviderCard(parts, provider));
+    const isConnected = snapshot.connections.some(({ state }) => state !== "not-connected");
     return [
       ...(failure === null
         ? []
@@ -305,8 +309,8 @@ class CalendarSection {
               text: failure,
             }),
           ]),
-      buildImportCard(parts, this.typed),
-      ...CALENDAR_PROVIDERS.map((provider) => buildProviderCard(parts, provider)),
+      // As long as nothing is connected, there is nothing to import.
+      ...(isConnected ? [importCard, ...providers] : [...providers, importCard]),
       buildIgnoredSeriesCard(parts),
     ];
   }

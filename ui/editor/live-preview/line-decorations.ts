@@ -8,6 +8,7 @@ import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { buildCalloutDecorations } from "./callouts";
 import { buildCodeBlockDecorations } from "./code-blocks";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
+import { eventTimeDecoration } from "./event-times";
 import { buildHeadingLineDecorations } from "./heading-lines";
 import { buildListDecorations } from "./list-lines";
 import { changesPreview } from "./preview-changes";
@@ -29,12 +30,18 @@ function buildRuleDecorations(view: TextInView): DecorationSet {
 /** A set would read all of a line, however long, to look it up. */
 const CALENDAR_MARKERS: readonly string[] = [CALENDAR_MANAGED_START_MARKER, CALENDAR_MANAGED_END_MARKER];
 
-/** Leaves the lines empty between which a calendar writes about an event. */
+/** Leaves the lines empty between which a calendar writes about an event, and shows its time as people read it. */
 function buildCalendarMarkerDecorations(view: TextInView): DecorationSet {
   const list = new DecorationList();
   const caret = caretPosition(view.state);
   for (const { from, to, text } of visibleLines(view)) {
-    if (CALENDAR_MARKERS.includes(text) && (caret < from || caret > to)) list.add(from, to, hiddenText);
+    if (caret >= from && caret <= to) continue;
+    if (CALENDAR_MARKERS.includes(text)) list.add(from, to, hiddenText);
+    // The time stands in the first line.
+    const isFirst =
+      text.startsWith("Time: ") && from > 0 && view.state.doc.lineAt(from - 1).text === CALENDAR_MANAGED_START_MARKER;
+    const time = isFirst ? eventTimeDecoration(text) : null;
+    if (time) list.add(from + time.offset, to, time.decoration);
   }
   return list.finish();
 }

@@ -2,6 +2,7 @@
 import { EditorState, type Extension } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
+import { CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
@@ -41,6 +42,9 @@ function open(text: string, ...extensions: Extension[]) {
   return view;
 }
 
+const eventAt = (time: string) => `${CALENDAR_MANAGED_START_MARKER}\nTime: ${time}`;
+const local = (clock: string) => new Date(`2026-12-29T${clock}`).toISOString();
+
 function shown(view: EditorView): string[] {
   return [...view.contentDOM.querySelectorAll(".cm-line")].map((line) => line.textContent ?? "").filter(Boolean);
 }
@@ -54,7 +58,14 @@ it.each([
   ["a quote", "> said", "said"],
   ["a callout", "> [!tip] Title", "Title"],
   ["escaped signs", "\\*a\\* \\[b\\] `\\*`", "*a* [b] \\*"],
-  ["what a calendar wrote", "<!-- quimbel-calendar-managed:v1:start -->\nTime: 9", "Time: 9"],
+  ["what a calendar wrote", `${CALENDAR_MANAGED_START_MARKER}\nTime: 9`, "Time: 9"],
+  ["when an event is", eventAt(`${local("18:00")} — ${local("20:30")}`), "Time: 29 Dec 2026 18:00 — 20:30"],
+  [
+    "the days of an event",
+    eventAt("2026-12-30 — 2027-01-02 (all-day; end exclusive)"),
+    "Time: 30 Dec 2026 — 1 Jan 2027, all day",
+  ],
+  ["a single day", eventAt("2026-12-30 — 2026-12-31 (all-day; end exclusive)"), "Time: 30 Dec 2026, all day"],
   ["code", "`**a**` and ``[[b]]``", "**a** and [[b]]"],
 ])("draws %s, and its source where the caret is", (_, text, drawn) => {
   expect(shown(open(text))).toEqual([drawn]);

@@ -80,6 +80,8 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
     const vaults = ports.vaults();
     switcher.hidden = !vaults;
     try {
+      // Whoever came here from another vault has to find the way back.
+      switcher.classList.toggle("is-needed", ((await vaults?.listRecent()) ?? []).length > 1);
       const shown = (await vaults?.status())?.displayName;
       if (!shown) return;
       name.textContent = shown;

@@ -12,10 +12,11 @@ import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { copyTextToClipboard } from "../kit/copy-text";
-import { showToast } from "../kit/toast";
+import { JoinedToast } from "../kit/joined-toast";
+import type { ToastOptions } from "../kit/toast";
 import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
-import type { FileBackedNote, NoteSessionPorts } from "./ports";
+import type { FileBackedNote, NoteSessionPorts, UnsavedNote } from "./ports";
 import type { NoteSessionIdentity } from "./records";
 import type { RefusedNotes } from "./refused-notes";
 import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
@@ -34,6 +35,8 @@ export function createVaultPorts(
   const lastSeen = new WeakMap<NoteSessionIdentity, SeenNote>();
 
   const historyIds = new WeakMap<NoteSessionIdentity, string>();
+  const unsaved = new JoinedToast(describeUnsaved);
+  const kept = new JoinedToast(describeKept);
 
   /** History keeps one version for each of these: a note that is written in all day has more than one. */
   function historySession(identity: NoteSessionIdentity): string {
@@ -165,22 +168,8 @@ export function createVaultPorts(
       await data.keepUnsavedText(noteId, await textToKeep(data, identity, body), run);
       refused.add(noteId);
     },
-    reportUnsavedNote({ noteId, error, getText, retry }) {
-      return showToast({
-        message: `${nameOf(noteId)} is not saved yet. Its text is kept while this window is open.`,
-        detail: { label: "Why?", text: messageOf(error) },
-        action: { label: "Try again", onClick: retry },
-        secondaryAction: { label: "Copy text", onClick: () => void copyTextToClipboard(getText()) },
-        duration: 0,
-      });
-    },
-    reportKeptInHistory(noteId, error) {
-      showToast({
-        message: `${nameOf(noteId)} could not be saved. Your last words are in its History.`,
-        detail: { label: "Why?", text: messageOf(error) },
-        duration: 0,
-      });
-    },
+    reportUnsavedNote: (note) => unsaved.add(note.noteId, note),
+    reportKeptInHistory: (noteId, error) => void kept.add(noteId, { noteId, error }),
 
     createRetry: (retry) => new DiskRetry(retry),
     persistenceDebounceMs: PERSISTENCE_DEBOUNCE_MS,
@@ -214,6 +203,42 @@ function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
     if (value !== undefined) values.push([key, value]);
   }
   return recordFrom(values);
+}
+
+type FailedNote = Pick<UnsavedNote, "noteId" | "error">;
+
+function describeUnsaved(notes: readonly UnsavedNote[]): ToastOptions {
+  const [only] = notes;
+  const isOne = notes.length === 1;
+  const text = () =>
+    isOne ? only!.getText() : notes.map(({ noteId, getText }) => `${nameOf(noteId)}\n\n${getText()}`).join("\n\n");
+  return {
+    message: isOne
+      ? `${nameOf(only!.noteId)} is not saved yet. Its text is kept while this window is open.`
+      : `${notes.length} notes are not saved yet. Their texts are kept while this window is open.`,
+    detail: reasonsOf(notes),
+    action: {
+      label: "Try again",
+      onClick: () => {
+        for (const { retry } of notes) retry();
+      },
+    },
+    secondaryAction: { label: "Copy text", onClick: () => void copyTextToClipboard(text()) },
+  };
+}
+
+function describeKept(notes: readonly FailedNote[]): ToastOptions {
+  const message =
+    notes.length === 1
+      ? `${nameOf(notes[0]!.noteId)} could not be saved. Your last words are in its History.`
+      : `${notes.length} notes could not be saved. Your last words are in their History.`;
+  return { message, detail: reasonsOf(notes) };
+}
+
+function reasonsOf(notes: readonly FailedNote[]): { readonly label: string; readonly text: string } {
+  if (notes.length === 1) return { label: "Why?", text: messageOf(notes[0]!.error) };
+  const lines = notes.map(({ noteId, error }) => `${nameOf(noteId)}: ${messageOf(error)}`);
+  return { label: "Which?", text: lines.join("\n") };
 }
 
 function nameOf(noteId: string): string {

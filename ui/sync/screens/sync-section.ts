@@ -48,7 +48,13 @@ class SyncSection {
     this.opened = opened;
     const { account, controller } = opened;
     const refresh = () => this.refresh();
+    // The address is verified in another program.
+    const lookAgain = () => {
+      if (this.record?.emailVerifiedAt === null) void this.loadRecord(opened);
+    };
+    window.addEventListener("focus", lookAgain);
     this.stopListening = [
+      () => window.removeEventListener("focus", lookAgain),
       account.session.onChange(refresh),
       controller.onWorkspaceStatusChange(refresh),
       controller.onStatusChange(refresh),

@@ -265,7 +265,9 @@ function askForName(onName: (name: string) => void): void {
   const form = createDialogForm({
     testId: "vault-name-modal",
     submitLabel: "Continue",
-    content: [createField("Vault name", input)],
+    content: [
+      createField("Vault name", input, "It takes in everything that this folder holds. The folder stays where it is."),
+    ],
     onSubmit: async () => {
       const name = input.value.trim();
       if (name === "") throw new Error("Enter a name for your vault.");

@@ -16,14 +16,16 @@ export function buttons(...content: ElementChild[]): HTMLElement {
 
 /** Says beside a button why what it does has failed. It can't be pressed meanwhile. */
 export async function run(button: HTMLButtonElement, status: HTMLElement, work: () => Promise<void>): Promise<void> {
+  if (button.ariaBusy === "true") return;
   status.textContent = "";
-  button.disabled = true;
+  // The focus stays where it is. A disabled button would lose it.
+  button.ariaBusy = "true";
   try {
     await work();
   } catch (error) {
     status.textContent = messageOf(error);
   } finally {
-    button.disabled = false;
+    button.ariaBusy = null;
   }
 }
 

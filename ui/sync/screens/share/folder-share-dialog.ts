@@ -190,7 +190,12 @@ class FolderShareDialog {
       throw new Error("Enter a valid email address.");
     }
     if (this.password) {
-      await sharing.key.setUp(this.password.input.value);
+      const { input } = this.password;
+      if (input.value === "") {
+        input.focus();
+        throw new Error("Enter your account password.");
+      }
+      await sharing.key.setUp(input.value);
       this.passwordSlot.replaceChildren();
       this.passwordSlot.hidden = true;
       this.password = null;
@@ -205,6 +210,8 @@ class FolderShareDialog {
       this.progress.textContent = "";
     }
     await this.load();
+    // The password's field had the focus, and is gone.
+    if (document.activeElement === document.body) this.email.focus();
   }
 
   /** False when the owner thinks better of it. */

@@ -190,6 +190,7 @@ class InviteDialog {
         line(
           "Quimbel keeps shared files in a folder for each person who shares with you. The first time, you choose where those folders go.",
         ),
+        line("It opens as a vault of its own. “Switch vault”, beside the vault’s name, leads back to your notes."),
         error,
       ],
       add,

@@ -24,16 +24,24 @@ export interface SharingSectionPorts {
   openSyncSettings(): void;
 }
 
-/** What this account shares, and what others share with it. */
-export function mountSharingSection(container: HTMLElement, ports: SharingSectionPorts): { destroy(): void } {
+/** What this account shares, and what others share with it. `look` follows what has changed elsewhere. */
+export function mountSharingSection(
+  container: HTMLElement,
+  ports: SharingSectionPorts,
+): { look(): void; destroy(): void } {
   const host = buildElement("div", { class: "settings-sections" });
   container.append(host);
   const section = new SharingSection(host, ports);
-  const stop = ports.invites.session.onChange(() => void section.show());
-  void section.show();
+  const look = () => void section.show();
+  const stop = ports.invites.session.onChange(look);
+  // The address is verified in another program.
+  window.addEventListener("focus", look);
+  look();
   return {
+    look,
     destroy() {
       stop();
+      window.removeEventListener("focus", look);
       section.stopFollowing();
       section.stopHealth();
     },
@@ -44,6 +52,8 @@ class SharingSection {
   stopFollowing = () => {};
   readonly stopHealth: () => void;
   private health: Readonly<Record<string, ShareHealth>> = {};
+  /** What is shown. The same again would take a button away under the pointer. */
+  private shown = "";
 
   constructor(
     private readonly host: HTMLElement,
@@ -56,11 +66,18 @@ class SharingSection {
   }
 
   async show(): Promise<void> {
+    const { openOwned, invites } = this.ports;
     try {
-      const { key } = this.ports.invites.recipient;
-      const status = await key.status();
-      this.host.replaceChildren(...(status === "signed-out" ? [this.signedOut()] : await this.signedIn(status)));
+      const status = await invites.recipient.key.status();
+      const isSignedIn = status !== "signed-out";
+      const code = isSignedIn ? await this.readCode() : null;
+      const owned = isSignedIn ? await openOwned() : null;
+      const shown = JSON.stringify([status, code, owned !== null]);
+      if (shown === this.shown) return;
+      this.shown = shown;
+      this.host.replaceChildren(...(isSignedIn ? await this.signedIn(status, code, owned) : [this.signedOut()]));
     } catch (error) {
+      this.shown = "";
       this.host.replaceChildren(createSettingsSection("Sharing", hint(messageOf(error))));
     }
   }
@@ -78,16 +95,19 @@ class SharingSection {
     );
   }
 
-  private async signedIn(status: SharingKeyStatus): Promise<readonly HTMLElement[]> {
-    const { invites, openOwned } = this.ports;
+  private async signedIn(
+    status: SharingKeyStatus,
+    code: string | null,
+    owned: FolderSharing | null,
+  ): Promise<readonly HTMLElement[]> {
+    const { invites } = this.ports;
     const received = createButton({ label: "Shared with me", onClick: () => openSharedWithMeDialog(invites) });
     const account = createSettingsSection(
       "Sharing",
       status === "unverified" && hint("Confirm your e-mail address first. The link is in the e-mail you got."),
-      status === "not-registered" || status === "replacement-required" ? this.keyRow(status) : await this.codeRow(),
+      status === "not-registered" || status === "replacement-required" ? this.keyRow(status) : codeRow(code),
       createSettingsRow("From others", "Invitations, and the folders that others share with you.", received),
     );
-    const owned = await openOwned();
     if (!owned) return [account];
     let folders = await this.ownFolders(owned);
     this.stopFollowing();
@@ -123,6 +143,9 @@ class SharingSection {
           await this.show();
         }),
     });
+    password.input.addEventListener("keydown", ({ key: pressed }) => {
+      if (pressed === "Enter") submit.click();
+    });
     const row = createSettingsRow(
       isNew ? "Set up sharing for this account" : "Your sharing key needs replacing",
       isNew
@@ -136,18 +159,12 @@ class SharingSection {
   }
 
   /** What others compare before they trust that this account is its owner's. */
-  private async codeRow(): Promise<HTMLElement | null> {
+  private async readCode(): Promise<string | null> {
     const { session, recipient } = this.ports.invites;
     const owner = await session.getSession();
     const known = owner && (await recipient.key.openedBefore(owner.userId));
-    if (!known) return null;
-    known.close();
-    return createSettingsRow(
-      "Your security code",
-      "People who share with you can compare it with what they see, outside Quimbel.",
-      buildElement("code", { class: "share-code", text: securityCode(known.fingerprint) }),
-      { id: "security-code", keywords: "fingerprint key" },
-    );
+    known?.close();
+    return known ? securityCode(known.fingerprint) : null;
   }
 
   private async ownFolders(sharing: FolderSharing): Promise<{ readonly element: HTMLElement; stop(): void }> {
@@ -179,4 +196,14 @@ class SharingSection {
       },
     };
   }
+}
+
+function codeRow(code: string | null): HTMLElement | null {
+  if (code === null) return null;
+  return createSettingsRow(
+    "Your security code",
+    "People who share with you can compare it with what they see, outside Quimbel.",
+    buildElement("code", { class: "share-code", text: code }),
+    { id: "security-code", keywords: "fingerprint key" },
+  );
 }
