@@ -63,7 +63,8 @@ class FolderScope {
   }
 
   get unavailableReason(): CalendarUnavailableReason {
-    if (this.controller.workspaceStatus().kind !== "personal") return "workspace-unavailable";
+    const { kind } = this.controller.workspaceStatus();
+    if (kind !== "personal") return kind === "shared-workspace" ? kind : "workspace-unavailable";
     if (!this.folder) return "local-only";
     return this.hasCaughtUp ? "inactive" : "workspace-unavailable";
   }

@@ -1,14 +1,19 @@
 import { Decoration, WidgetType } from "@codemirror/view";
-import { dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
+import { dayKeyOf, dayNumberOf, wallTimeInZone } from "../../../shared/day-keys";
+import { isValidTimeZone } from "../../routines/records/time-zones";
 import { buildElement } from "../../shell/kit/build-element";
 import { getSettings } from "../../vault/settings/settings";
 import { formatDateTime, toInputDateTime } from "../properties/date-times";
 
-const LABEL = "Time: ";
+export const EVENT_TIME_LABEL = "Time: ";
+const ZONE_LABEL = "Timezone: ";
 const TIME = /^Time: (\d{4}-\d\d-\d\d(?:T[\d:.]+Z)?) — (\d{4}-\d\d-\d\d(?:T[\d:.]+Z)?)(?: \((.+)\))?$/;
 
-/** When an event is, on the clock of this device, from the line in which a calendar writes it; null for any other line. */
-export function readableEventTime(line: string): string | null {
+/**
+ * When an event is, from the line in which a calendar writes it; null for any other line. The clock is that of the time
+ * zone that the line below names, or else of this device.
+ */
+function readableEventTime(line: string, zoneLine: string): string | null {
   const [, start = "", end = "", remark = ""] = TIME.exec(line) ?? [];
   const show = (time: string) => formatDateTime(time, getSettings().general);
   if (remark.startsWith("all-day")) {
@@ -17,18 +22,24 @@ export function readableEventTime(line: string): string | null {
     const lastDay = start === end ? end : dayKeyOf(next - 1);
     return start === lastDay ? `${show(start)}, all day` : `${show(start)} — ${show(lastDay)}, all day`;
   }
-  const [from, to] = [toInputDateTime(start), toInputDateTime(end)];
+  const zone = zoneLine.startsWith(ZONE_LABEL) ? zoneLine.slice(ZONE_LABEL.length) : "";
+  const [from, to] = [clockTimeOf(start, zone), clockTimeOf(end, zone)];
   if (!start.includes("T") || from === "" || to === "") return null;
-  if (start === end) return show(start);
+  if (start === end) return show(from);
   const isSameDay = from.slice(0, 10) === to.slice(0, 10);
-  return `${show(start)} — ${isSameDay ? to.slice(11) : show(end)}`;
+  return `${show(from)} — ${isSameDay ? to.slice(11) : show(to)}`;
 }
 
-/** What the time of an event looks like in its line, from `offset` on; null for any other line. */
-export function eventTimeDecoration(line: string): { readonly offset: number; readonly decoration: Decoration } | null {
-  const text = readableEventTime(line);
-  if (text === null) return null;
-  return { offset: LABEL.length, decoration: Decoration.replace({ widget: new EventTimeWidget(text) }) };
+function clockTimeOf(instant: string, zone: string): string {
+  const here = toInputDateTime(instant);
+  if (here === "" || !isValidTimeZone(zone)) return here;
+  return new Date(wallTimeInZone(Date.parse(instant), zone)).toISOString().slice(0, 16);
+}
+
+/** Shows the time of an event in place of what stands behind its label; null for any other line. */
+export function eventTimeDecoration(line: string, zoneLine: string): Decoration | null {
+  const text = readableEventTime(line, zoneLine);
+  return text === null ? null : Decoration.replace({ widget: new EventTimeWidget(text) });
 }
 
 class EventTimeWidget extends WidgetType {

@@ -8,7 +8,7 @@ import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { buildCalloutDecorations } from "./callouts";
 import { buildCodeBlockDecorations } from "./code-blocks";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
-import { eventTimeDecoration } from "./event-times";
+import { EVENT_TIME_LABEL, eventTimeDecoration } from "./event-times";
 import { buildHeadingLineDecorations } from "./heading-lines";
 import { buildListDecorations } from "./list-lines";
 import { changesPreview } from "./preview-changes";
@@ -33,15 +33,15 @@ const CALENDAR_MARKERS: readonly string[] = [CALENDAR_MANAGED_START_MARKER, CALE
 /** Leaves the lines empty between which a calendar writes about an event, and shows its time as people read it. */
 function buildCalendarMarkerDecorations(view: TextInView): DecorationSet {
   const list = new DecorationList();
+  const { doc } = view.state;
   const caret = caretPosition(view.state);
-  for (const { from, to, text } of visibleLines(view)) {
+  for (const { number, from, to, text } of visibleLines(view)) {
     if (caret >= from && caret <= to) continue;
     if (CALENDAR_MARKERS.includes(text)) list.add(from, to, hiddenText);
-    // The time stands in the first line.
-    const isFirst =
-      text.startsWith("Time: ") && from > 0 && view.state.doc.lineAt(from - 1).text === CALENDAR_MANAGED_START_MARKER;
-    const time = isFirst ? eventTimeDecoration(text) : null;
-    if (time) list.add(from + time.offset, to, time.decoration);
+    if (!text.startsWith(EVENT_TIME_LABEL) || number === 1 || number === doc.lines) continue;
+    if (doc.line(number - 1).text !== CALENDAR_MANAGED_START_MARKER) continue;
+    const time = eventTimeDecoration(text, doc.line(number + 1).text);
+    if (time) list.add(from + EVENT_TIME_LABEL.length, to, time);
   }
   return list.finish();
 }

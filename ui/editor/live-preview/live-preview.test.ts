@@ -42,9 +42,6 @@ function open(text: string, ...extensions: Extension[]) {
   return view;
 }
 
-const eventAt = (time: string) => `${CALENDAR_MANAGED_START_MARKER}\nTime: ${time}`;
-const local = (clock: string) => new Date(`2026-12-29T${clock}`).toISOString();
-
 function shown(view: EditorView): string[] {
   return [...view.contentDOM.querySelectorAll(".cm-line")].map((line) => line.textContent ?? "").filter(Boolean);
 }
@@ -59,16 +56,20 @@ it.each([
   ["a callout", "> [!tip] Title", "Title"],
   ["escaped signs", "\\*a\\* \\[b\\] `\\*`", "*a* [b] \\*"],
   ["what a calendar wrote", `${CALENDAR_MANAGED_START_MARKER}\nTime: 9`, "Time: 9"],
-  ["when an event is", eventAt(`${local("18:00")} — ${local("20:30")}`), "Time: 29 Dec 2026 18:00 — 20:30"],
-  [
-    "the days of an event",
-    eventAt("2026-12-30 — 2027-01-02 (all-day; end exclusive)"),
-    "Time: 30 Dec 2026 — 1 Jan 2027, all day",
-  ],
-  ["a single day", eventAt("2026-12-30 — 2026-12-31 (all-day; end exclusive)"), "Time: 30 Dec 2026, all day"],
   ["code", "`**a**` and ``[[b]]``", "**a** and [[b]]"],
 ])("draws %s, and its source where the caret is", (_, text, drawn) => {
   expect(shown(open(text))).toEqual([drawn]);
+});
+
+it.each([
+  ["when an event is", "2026-12-29T18:00:00.000Z — 2026-12-29T20:30:00.000Z", "29 Dec 2026 19:00 — 21:30"],
+  ["an event over midnight", "2026-12-29T22:30:00Z — 2026-12-29T23:30:00Z", "29 Dec 2026 23:30 — 30 Dec 2026 00:30"],
+  ["the days of an event", "2026-12-30 — 2027-01-02 (all-day; end exclusive)", "30 Dec 2026 — 1 Jan 2027, all day"],
+  ["a single day", "2026-12-30 — 2026-12-31 (all-day; end exclusive)", "30 Dec 2026, all day"],
+  ["no time", "2026-99-99T18:00Z — soon", "2026-99-99T18:00Z — soon"],
+])("shows %s as people read it, on the clock of its time zone", (_, time, drawn) => {
+  const text = `${CALENDAR_MANAGED_START_MARKER}\nTime: ${time}\nTimezone: Europe/Berlin`;
+  expect(shown(open(text))).toEqual([`Time: ${drawn}`, "Timezone: Europe/Berlin"]);
 });
 
 it.each([
