@@ -189,6 +189,59 @@ it("invites anew, once the folder has a new key, whoever hasn't answered yet", a
   await expect.poll(() => uma.manager.listOffers(), { timeout: 5000 }).toHaveLength(1);
 });
 
+it("gives no folder a new key without all of its files, and tries again once there is room for them", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const { data, people, share } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    const theirs = await join(core, person);
+    await expect.poll(() => theirs.texts()["Projects/Plan.md"]).toContain("one");
+  }
+  const keyState = async () => (await people.load(shareSpaceId)).keyState;
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  endings.push(() => warned.mockRestore());
+  core.fate.freeBytes = 1024 ** 3;
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  const hasToWait = () => warned.mock.calls.some(([message]) => message === "[sync] a shared folder has to wait");
+  await expect.poll(async () => hasToWait() || (await keyState()).status === "active", { timeout: 9000 }).toBe(true);
+  expect(await keyState()).toMatchObject({ status: "rotating", activeGeneration: 1 });
+
+  core.fate.freeBytes = Number.MAX_SAFE_INTEGER;
+  core.fate.now += 2000;
+  // Anything that changes about shares has the owner's device look at them.
+  await new OwnerShares(data).trustKey("somebody@example.org", "a".repeat(64));
+  await expect.poll(async () => (await keyState()).status, { timeout: 9000 }).toBe("active");
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("one");
+});
+
+it("takes files along to the new key that its owner has no name for", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const { people, share, engines } = await openVault(core, {
+    "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+  });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const copies = [];
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    copies.push(await join(core, person));
+  }
+  copies[0]!.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
+  await expect.poll(() => engines()[0]!.progress().takenNames, { timeout: 9000 }).toHaveLength(1);
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
+  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => later.texts()["Projects/Secret.md"], { timeout: 5000 }).toContain("her words");
+});
+
 it("takes what others wrote last under the old key along to the new one, however slow the line is", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];

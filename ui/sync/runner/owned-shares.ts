@@ -5,6 +5,7 @@ import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
 import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
+import { OwnerSharingError } from "../share/owner-sharing-error";
 import type { ShareEndpoint } from "../share/share-endpoint";
 import { stageShareState } from "../share/stage-state";
 import { stopBlockers } from "../share/stop-blockers";
@@ -40,7 +41,9 @@ export class OwnedShares implements RunningShares {
   private refreshing: Promise<void> = Promise.resolve();
   private retry: ReturnType<typeof setTimeout> | undefined;
   private entries: Readonly<Record<string, OwnerShareEntry>> = {};
-  /** Those that get no new key before the owner has confirmed somebody's. */
+  /** Those that are still to get a new key. Something came in between. */
+  private readonly unrenewed = new Set<string>();
+  /** Those of them that get none before the owner has confirmed somebody's. */
   private readonly unconfirmed = new Set<string>();
   /** Folders that are known to have moved to their shares as a whole. */
   private readonly finished = new Set<string>();
@@ -158,9 +161,11 @@ export class OwnedShares implements RunningShares {
     this.entries = document.spaces;
     const wanted = Object.keys(this.entries);
     for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
-    for (const id of this.unconfirmed) {
+    for (const id of this.unrenewed) {
+      this.unrenewed.delete(id);
       this.unconfirmed.delete(id);
-      this.renewKey(id);
+      // Those that are only about to be opened say so themselves.
+      if (this.open.has(id)) this.renewKey(id);
     }
     for (const id of wanted) if (!this.open.has(id)) await this.start(id).catch((error) => this.tryAgain(error));
     for (const id of wanted) if (isStopping(this.entries[id]!)) await this.closeToOthers(id);
@@ -297,6 +302,7 @@ export class OwnedShares implements RunningShares {
     void this.rotation.runToCompletion(shareSpaceId).then(async (result: RotationResult) => {
       if (this.isStopped) return;
       if (result.status === "paused") {
+        this.unrenewed.add(shareSpaceId);
         // Only the owner can go on, who is told by the list of people.
         if (result.errorCode === "member-key-unconfirmed") {
           this.unconfirmed.add(shareSpaceId);
@@ -328,8 +334,11 @@ export class OwnedShares implements RunningShares {
       await next.until(({ line }) => line.state.kind === "open", STAGING_MS);
       await next.endpoint.settled();
       await next.until(({ endpoint }) => endpoint.progress().pendingLocal === 0, STAGING_MS);
-      // Everything that is there has to go on, with or without what isn't.
-      await present.endpoint.carryTrashTo(next.endpoint).catch((error: unknown) => console.warn("[sync]", error));
+      // Whatever isn't there counts as deleted for everybody.
+      const isFull = next.endpoint.progress().blockedUploads.some(({ reason }) => reason === "storage-full");
+      if (isFull) throw new OwnerSharingError("share-has-no-room");
+      await present.endpoint.carryAbsentTo(next.endpoint);
+      await present.endpoint.carryTrashTo(next.endpoint);
     } finally {
       await next.stop();
     }

@@ -5,6 +5,7 @@ const MESSAGES = {
     "Somebody in this share has a new sharing key. Compare the security codes, and confirm it, before the folder gets a new key.",
   "local-mapping-missing": "This vault doesn’t know the shared folder yet. It may still be on its way to this device.",
   "share-key-missing": "The key of the shared folder is still on its way to this device. Please try again in a minute.",
+  "share-has-no-room": "The account server has no room for the shared folder under its new key.",
   "share-key-replaced":
     "The server offers the shared folder with a key that somebody who has left still has. Nothing is sent there.",
 } as const;

@@ -219,12 +219,23 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.trash.purge(ref);
   }
 
-  /** Has the share's next key open what was deleted under this one, too. */
-  async carryTrashTo(next: ShareEndpoint): Promise<void> {
-    for (const file of await this.trash.list()) {
-      const bytes = await this.trash.read(file);
-      if (bytes) await next.rootOf(file.rootScopeId)?.remote.putTrashed(file, bytes);
+  /** Has the share's next key open what others have and this device has no name for. */
+  async carryAbsentTo(next: ShareEndpoint): Promise<void> {
+    for (const { rootScopeId, remote } of this.roots) {
+      for (const file of remote.absentFiles()) {
+        const bytes = await remote.presentContentOf(file.file);
+        if (bytes) await next.rootOf(rootScopeId)?.remote.putCarried(file, bytes);
+      }
     }
+  }
+
+  /** The same for what was deleted under this one, as far as it can be had. */
+  async carryTrashTo(next: ShareEndpoint): Promise<void> {
+    const carry = async (file: TrashedFile) => {
+      const bytes = await this.trash.read(file);
+      if (bytes) await next.rootOf(file.rootScopeId)?.remote.putCarried(file, bytes);
+    };
+    for (const file of await this.trash.list()) await carry(file).catch(this.options.onError);
   }
 
   async inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview> {

@@ -41,6 +41,7 @@ export type ShareQuestion = Extract<
       | "share-file-blob-upload-request"
       | "share-file-blob-download-request"
       | "share-file-revision-put"
+      | "share-file-blob-put"
       | "share-file-revision-delete";
   }
 >;
@@ -77,6 +78,9 @@ export interface ShareRemoteOptions {
 
 /** What somebody has to say of a file, and where the server has it. */
 export type SeenRevision = Pick<ShareFileScope, "rootScopeId" | "pathToken"> & { readonly meta: ShareFileMetadata };
+
+/** A file by the number and the path that it keeps with the share's next key. */
+type CarriedFile = Pick<TrashedFile, "file" | "path"> & Partial<Pick<TrashedFile, "deletedAt">>;
 
 const EMPTY_HASH = sha256Hex("");
 /** Longer files would have to travel twice once more, only to be deleted. */
@@ -199,8 +203,24 @@ export class ShareRemote implements SyncRemote {
     const isTooLong = !entry || entry.baseSize > MAX_TRASHED_BYTES;
     if (this.isFull || isTooLong || baseRevId === null || this.options.livesElsewhere?.(entry)) return null;
     const head = await this.headOf(file);
-    if (head?.revId !== baseRevId) return null;
-    return this.contentOf(head).catch((error: unknown) => {
+    return head?.revId === baseRevId ? this.contentIfReadable(head) : null;
+  }
+
+  /** Files of the others that aren't here, since something else has their names. */
+  absentFiles(): readonly CarriedFile[] {
+    return [...this.manifest.entries()].flatMap(({ file, path, staysAt, serverPath }) =>
+      path === null && staysAt === null && serverPath !== null ? [{ file, path: serverPath }] : [],
+    );
+  }
+
+  /** What the server has of a file now; null where nobody can read it. */
+  async presentContentOf(file: string): Promise<Uint8Array | null> {
+    const head = await this.headOf(file);
+    return head && this.contentIfReadable(head);
+  }
+
+  private contentIfReadable(revision: ShareFileRevision): Promise<Uint8Array | null> {
+    return this.contentOf(revision).catch((error: unknown) => {
       if (error instanceof ShareCodecError || error instanceof BlobRefusedError) return null;
       throw error;
     });
@@ -232,14 +252,23 @@ export class ShareRemote implements SyncRemote {
     expected(await this.options.ask({ type: "share-file-revision-delete", ...write }), "share-file-revision-ack");
   }
 
-  /** Puts a file into the trash that was in the share's trash under its former key. */
-  async putTrashed({ file, path, deletedAt }: TrashedFile, bytes: Uint8Array): Promise<void> {
-    const trash = { trashedAt: deletedAt, trashReason: "deleted" } as const;
+  /** Gives the server a file that it had under the share's former key, in the trash or not. */
+  async putCarried({ file, path, deletedAt }: CarriedFile, bytes: Uint8Array): Promise<void> {
+    const trash = deletedAt !== undefined && ({ trashedAt: deletedAt, trashReason: "deleted" } as const);
     const { content, encryptedMeta, meta } = await this.seal({ file, path, parentRevId: null, bytes, ...trash });
-    if (!content || this.travelsAsBlob(path, content.length)) return;
     const scope = await this.scopeOf(file);
     const write = { ...scope, baseRevId: null, mergeParentRevId: null, encryptedMeta };
-    await this.options.ask({ type: "share-file-revision-put", ...write, encryptedContent: toBase64(content) });
+    const answer = await this.options.ask(
+      this.travelsAsBlob(path, content!.length)
+        ? {
+            type: "share-file-blob-put",
+            ...write,
+            blobRef: (await this.upload({ file, encryptedMeta }, content!)).blobRef,
+          }
+        : { type: "share-file-revision-put", ...write, encryptedContent: toBase64(content!) },
+    );
+    // An earlier attempt may have got this far.
+    if (answer.type !== "share-file-revision-conflict") expected(answer, "share-file-revision-ack");
     this.options.onSeen({ ...scope, meta });
   }
 
@@ -314,7 +343,10 @@ export class ShareRemote implements SyncRemote {
     return encodeFrame({ type: "share-file-revision-put", ...write, encryptedContent: content && toBase64(content) });
   }
 
-  async upload({ file, encryptedMeta }: OutgoingPut, content: SealedBytes): Promise<StoredBlob> {
+  async upload(
+    { file, encryptedMeta }: Pick<OutgoingPut, "file" | "encryptedMeta">,
+    content: SealedBytes,
+  ): Promise<StoredBlob> {
     const bytes = await bytesOf(content);
     if (bytes.length > ACCOUNT_LIMITS.maxShareBlobBytes) throw new WireCapacityError("field-too-large");
     const answer = await this.options.ask({
