@@ -226,7 +226,7 @@ it("takes files along to the new key that its owner has no name for", async () =
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
-  const copies = [];
+  const copies: MemoryVaultFs[] = [];
   for (const person of [rita, uma]) {
     const invitee = await people.resolveInvitee(shareSpaceId, person.email);
     await people.createInvite({ shareSpaceId, invitee, role: "editor" });
@@ -240,6 +240,33 @@ it("takes files along to the new key that its owner has no name for", async () =
   await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Secret.md"], { timeout: 5000 }).toContain("her words");
+});
+
+it("keeps both versions of a file at hand when the key changes before anybody has chosen", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const { fs, people, share, engines } = await openVault(core, { "Projects/Scan.pdf": "%PDF-1" });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const copies: MemoryVaultFs[] = [];
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    copies.push(await join(core, person));
+    await expect.poll(() => copies.at(-1)!.texts()["Projects/Scan.pdf"]).toBe("%PDF-1");
+  }
+  const unseen = vi.spyOn(engines()[0]!, "look").mockReturnValue();
+  fs.put("Projects/Scan.pdf", "%PDF-ours");
+  copies[0]!.put("Projects/Scan.pdf", "%PDF-theirs");
+  await expect.poll(() => engines()[0]!.progress().conflicts, { timeout: 9000 }).toHaveLength(1);
+  unseen.mockRestore();
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
+  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => later.texts()["Projects/Scan.pdf"], { timeout: 5000 }).toBe("%PDF-theirs");
+  await expect.poll(() => engines()[0]?.progress().conflicts, { timeout: 5000 }).toHaveLength(1);
+  expect(fs.texts()["Projects/Scan.pdf"]).toBe("%PDF-ours");
 });
 
 it("takes what others wrote last under the old key along to the new one, however slow the line is", async () => {
@@ -267,7 +294,7 @@ it("takes what others wrote last under the old key along to the new one, however
     slow,
   );
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
-  const copies = [];
+  const copies: MemoryVaultFs[] = [];
   for (const { email } of [rita, uma]) {
     const invitee = await people.resolveInvitee(shareSpaceId, email);
     await people.createInvite({ shareSpaceId, invitee, role: "editor" });

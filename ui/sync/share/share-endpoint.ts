@@ -219,7 +219,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.trash.purge(ref);
   }
 
-  /** Has the share's next key open what others have and this device has no name for. */
+  /** Has the share's next key open what others have and this device doesn't. */
   async carryAbsentTo(next: ShareEndpoint): Promise<void> {
     for (const { rootScopeId, remote } of this.roots) {
       for (const file of remote.absentFiles()) {

@@ -206,11 +206,12 @@ export class ShareRemote implements SyncRemote {
     return head?.revId === baseRevId ? this.contentIfReadable(head) : null;
   }
 
-  /** Files of the others that aren't here, since something else has their names. */
+  /** Files of which the others have what isn't here: something else has their names, or nobody has chosen a version. */
   absentFiles(): readonly CarriedFile[] {
-    return [...this.manifest.entries()].flatMap(({ file, path, staysAt, serverPath }) =>
-      path === null && staysAt === null && serverPath !== null ? [{ file, path: serverPath }] : [],
-    );
+    return [...this.manifest.entries()].flatMap(({ file, path, staysAt, serverPath, conflict }) => {
+      const isAbsent = (path === null && staysAt === null) || (path !== null && conflict?.remote);
+      return isAbsent && serverPath !== null ? [{ file, path: serverPath }] : [];
+    });
   }
 
   /** What the server has of a file now; null where nobody can read it. */

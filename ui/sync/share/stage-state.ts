@@ -1,3 +1,4 @@
+import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { STATE_KEYS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import type { SyncStateStore } from "../records/state-store";
@@ -11,11 +12,16 @@ export async function stageShareState(state: SyncStateStore, from: string, to: s
   const files = new Map<string, unknown>();
   for await (const [key] of state.entries(to, "")) files.set(key, undefined);
   for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
-    if (isManifestEntry(value) && value.path !== null) files.set(key, unsent(value));
+    if (isManifestEntry(value) && value.path !== null) files.set(key, staged(value));
   }
   await state.write(to, files);
 }
 
-function unsent({ conflict: _, settles: __, mustSend: ___, applying: ____, ...entry }: ManifestEntry): ManifestEntry {
-  return { ...entry, conflict: null, serverPath: null, serverRevId: null, baseBytesRef: null, baseHash: null };
+function staged({ conflict, settles: _, mustSend: __, applying: ___, ...entry }: ManifestEntry): ManifestEntry {
+  const withoutBase = { ...entry, baseBytesRef: null, baseHash: null };
+  if (!conflict?.remote) return { ...withoutBase, conflict: null, serverPath: null, serverRevId: null };
+  // Nobody has chosen yet. The others' version goes along as it is, and meets this one again under the new key.
+  const { evidenceRefs: _refs, evidenceStatus: _status, ...open } = conflict;
+  const isOpen = { ...open, remoteRevId: CARRIED_REVISION };
+  return { ...withoutBase, conflict: isOpen, serverRevId: CARRIED_REVISION };
 }
