@@ -86,9 +86,9 @@ async function takeShareKey(password: string | null): Promise<void> {
 
 /** What the owner of the open vault does with its shared folders; null for a vault that doesn't sync. */
 export async function openOwnedFolders() {
-  const vaultId = getGlobalSyncHandle().currentVaultId();
+  const vaultId = getGlobalSyncHandle().syncedFolder()?.vaultId;
   const account = getDeviceAccount();
-  if (vaultId === null || !(await account.session.getSession())) return null;
+  if (!vaultId || !(await account.session.getSession())) return null;
   const data = requireVaultData();
   const { key, people, shares, share } = ownerToolsOf({ ...account, ...deviceRecords, vaultId, data });
   const sync = getGlobalSyncHandle();

@@ -111,6 +111,11 @@ export class WindowSync implements SyncHandle {
     return this.controller?.currentVaultId() ?? null;
   }
 
+  /** What the open folder syncs with. Null for one that only says so, but is new to this device. */
+  syncedFolder(): ReturnType<SyncController["syncedFolder"]> {
+    return this.controller?.syncedFolder() ?? null;
+  }
+
   async encryptVaultSecret(context: Uint8Array, plaintext: Uint8Array): Promise<Uint8Array> {
     return this.synced().encryptVaultSecret(context, plaintext);
   }

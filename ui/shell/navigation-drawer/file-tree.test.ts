@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { getGlobalSyncHandle } from "../../sync/sync-handle";
 import { UnreadableEntries } from "../../vault/index/unreadable-entries";
 import { FileTree } from "./file-tree";
 import { movableInto, moveInto } from "./moves";
@@ -61,9 +62,14 @@ it("says who else writes in a note now", () => {
   expect(markers()).toEqual([]);
 });
 
-it("marks the folders that others have, too", async () => {
+it("marks the folders that others have, too, if the vault syncs", async () => {
   const marked = () => ["a", "b"].map((name) => rowOf(name).getAttribute("aria-description"));
   vault.setShared(["b"]);
+  await settle();
+  expect(marked()).toEqual([null, null]);
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(getGlobalSyncHandle(), "syncedFolder").mockReturnValue({ vaultId: "v1", localStateId: "here" });
+  tree.open(vault.port, "vault");
   await vi.waitFor(() => expect(marked()).toEqual([null, "Shared with others"]));
   vault.setShared([]);
   await vi.waitFor(() => expect(marked()).toEqual([null, null]));

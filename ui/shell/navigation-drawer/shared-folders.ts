@@ -1,4 +1,5 @@
 import { OWNER_SHARES_PATH, OwnerShares } from "../../sync/share/owner-shares";
+import { getGlobalSyncHandle } from "../../sync/sync-handle";
 import type { PanelVault } from "./panel-vault";
 
 /** The folders of the open vault that others have, too. */
@@ -7,16 +8,27 @@ export class SharedFolders {
   private stopFollowing: (() => void) | undefined;
   private vault: PanelVault | null = null;
 
-  constructor(private readonly onChange: () => void) {}
+  private readonly sync = getGlobalSyncHandle();
+  private isSynced = false;
 
+  constructor(private readonly onChange: () => void) {
+    this.sync.onStatusChange(() => {
+      if (this.isSynced === (this.sync.syncedFolder() !== null)) return;
+      this.isSynced = !this.isSynced;
+      this.onChange();
+    });
+  }
+
+  /** A vault that doesn't sync here may come from a stranger, and shares nothing, whatever it says. */
   has(path: string): boolean {
-    return this.paths.has(path);
+    return this.isSynced && this.paths.has(path);
   }
 
   open(vault: PanelVault | null): void {
     this.stopFollowing?.();
     this.vault = vault;
     this.paths = new Set();
+    this.isSynced = this.sync.syncedFolder() !== null;
     this.stopFollowing = vault?.onVaultFileChange(OWNER_SHARES_PATH, () => void this.read(vault));
     if (vault) void this.read(vault);
   }

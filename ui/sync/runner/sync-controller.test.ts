@@ -229,11 +229,13 @@ it("rests while nobody is signed in, and holds what is typed for somebody else's
 });
 
 it("asks for the passphrase before a folder syncs that brought its binding along", async () => {
-  const { controller, runners, device, flows, secrets } = open({ [SYNC_BINDING_PATH]: binding() });
+  const files = { [SYNC_BINDING_PATH]: binding({ accountUserId: "mallory" }) };
+  const { controller, runners, device, flows, secrets } = open(files);
   secrets.set("vault-key:v1", new Uint8Array(32));
   device.values.delete(META);
   await controller.start();
   expect([runners.length, controller.status()]).toMatchObject([0, { reason: "missing-key" }]);
+  expect(controller.workspaceStatus()).toEqual({ kind: "personal" });
   await flows.assertCanConnectVault("v1");
   await controller.bindAndStart("v1", "Personal");
   expect(runners[0]).toMatchObject({ isRunning: true, options: { localStateId: expect.not.stringMatching(/^here$/) } });

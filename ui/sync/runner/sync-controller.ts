@@ -312,12 +312,13 @@ export class SyncController implements SyncHandle {
     const user = (await session.getSession().catch(() => null))?.userId ?? null;
     if (!isCurrent()) return;
     this.account = user;
-    if (this.isAnothers(user)) return this.blockForAccount();
-    await this.setWorkspace({ kind: "personal" });
     const { vaultId, serverUrl } = binding;
     if ((await this.readMeta())?.vaultId !== vaultId && (await this.isOwnFolder(binding))) {
       await this.remember({ vaultId, serverUrl, vaultName: null });
     }
+    if (!isCurrent()) return;
+    if (this.isAnothers(user)) return this.blockForAccount();
+    await this.setWorkspace({ kind: "personal" });
     if (!isCurrent()) return;
     // A binding that came along with its folder, maybe from a stranger, must not get at the vault by itself.
     if (this.meta?.vaultId !== vaultId) {
@@ -479,9 +480,11 @@ export class SyncController implements SyncHandle {
     }
   }
 
+  /** Only of a folder that this device knows: nobody has to sign out because of what a stranger wrote. */
   private isAnothers(user: string | null): boolean {
-    const owner = this.binding?.kind === "personal" && this.binding.active ? this.binding.accountUserId : undefined;
-    return user !== null && owner !== undefined && owner !== user;
+    const { binding, meta } = this;
+    if (binding?.kind !== "personal" || !binding.active || meta?.vaultId !== binding.vaultId) return false;
+    return user !== null && binding.accountUserId !== undefined && binding.accountUserId !== user;
   }
 
   /** Somebody else is signed in. What is typed now would be theirs to see. */
