@@ -31,6 +31,7 @@ import { watchSharedOffers } from "./screens/share/offer-watch";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { recordSyncFailure } from "./sync-measurements";
 import { sendsUpdates } from "./update-choice";
+import { showVaultGone } from "./vault-gone-notice";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 import { showVaultOwner } from "./vault-write-owner";
 
@@ -160,6 +161,7 @@ function followWindow(): void {
   });
   sync.onWorkspaceStatusChange((status) => void tellOfWorkspace(status));
   sync.onStatusChange(showVaultOwner);
+  sync.onStatusChange(showVaultGone);
   const dismissRewriteWarning = () => void sync.dismissRewriteWarning().catch(() => {});
   sync.onStatusChange((status) => showRewriteWarning(status, dismissRewriteWarning));
   followOffers();

@@ -5,6 +5,7 @@ import { createRuntimeLiveness, selectRuntimeTabSessionId } from "./runtime-iden
 import { summarizeSyncStatus } from "./sync-diagnostics";
 import { recentSyncFailures, recordSyncFailure } from "./sync-measurements";
 import { publishSyncState, syncStatusProgress } from "./sync-status";
+import { showVaultGone } from "./vault-gone-notice";
 
 const part = (total: number, completed: number) => ({
   total,
@@ -43,6 +44,18 @@ it("tells the window a word and the whole status, and keeps that for latecomers"
   publishSyncState(status);
   expect(heard).toEqual([{ status: "attention", conflictCount: 0, conflicts: [] }, status]);
   expect((globalThis as { __quimbelLastSyncStateDetail?: unknown }).__quimbelLastSyncStateDetail).toBe(status);
+});
+
+it("says that the vault was deleted for as long as the folder belongs to it", async () => {
+  const told = () => document.body.textContent?.includes("was deleted from your account");
+  const gone: SyncStatus = { kind: "error", error: "", errorCode: "not_found" };
+  showVaultGone({ kind: "error", error: "", errorCode: "forbidden" });
+  expect(told()).toBe(false);
+  showVaultGone(gone);
+  showVaultGone({ ...gone, conflictCount: 1 });
+  expect(document.body.textContent?.match(/was deleted/g)).toHaveLength(1);
+  showVaultGone({ kind: "idle" });
+  await expect.poll(told).toBe(false);
 });
 
 it("leaves names and paths out of what support sees", () => {

@@ -56,6 +56,11 @@ export function hasHeldFiles(status: SyncStatus): boolean {
   return held.some((files) => files?.length);
 }
 
+/** The account has the folder's vault no more: somebody deleted it. */
+export function isVaultGone(status: SyncStatus): boolean {
+  return status.kind === "error" && status.errorCode === "not_found";
+}
+
 /** How far sync has come; null where that can't be told. */
 export function syncStatusProgress(status: SyncStatus): SyncProgress | null {
   if (status.kind === "initializing") {

@@ -40,7 +40,7 @@ function progressIn(status: SyncStatus): string {
 /** The folder has a vault, but this device can't open it. */
 export function needsPassphrase(status: SyncStatus): boolean {
   if (status.kind === "idle") return status.reason === "missing-key";
-  return status.kind === "error" && ["forbidden", "not_found", "other-server"].includes(status.errorCode ?? "");
+  return status.kind === "error" && ["forbidden", "other-server"].includes(status.errorCode ?? "");
 }
 
 /** Why the open vault can only be read. */

@@ -3,10 +3,12 @@ import type { OwnAccount } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
 import { getDefaultServerUrl } from "../account/server-choice";
 import type { AuthSession } from "../records/auth-session";
+import { isVaultGone } from "../sync-status";
 import { connectedView } from "./connected-view";
 import { sharedFolderView } from "./share/shared-folder-view";
 import { needsPassphrase } from "./status-text";
 import { noVaultView, signedOutView, unreadableView, waitlistView } from "./sync-views";
+import { vaultGoneView } from "./vault-gone-view";
 import type { OpenedSync, SyncViewContext } from "./view-context";
 
 export interface SyncSectionPorts {
@@ -95,6 +97,7 @@ class SyncSection {
       getDefaultServerUrl(),
       needsPassphrase(controller.status()),
       controller.status().kind === "observer",
+      isVaultGone(controller.status()),
     ]);
     if (shown !== this.shown) {
       this.shown = shown;
@@ -145,6 +148,7 @@ class SyncSection {
     if (!this.session) return [signedOutView(context)];
     if (this.record?.syncAuthorised === false) return [waitlistView(context)];
     if (workspace.kind === "shared-workspace") return sharedFolderView(context, workspace);
-    return opened.controller.currentVaultId() === null ? [noVaultView(context)] : connectedView(context);
+    if (opened.controller.currentVaultId() === null) return [noVaultView(context)];
+    return isVaultGone(opened.controller.status()) ? [vaultGoneView(context)] : connectedView(context);
   }
 }

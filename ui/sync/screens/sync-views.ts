@@ -113,20 +113,11 @@ export function waitlistView(context: SyncViewContext): HTMLElement {
 
 /** Signed in, but the folder syncs with nothing. */
 export function noVaultView(context: SyncViewContext): HTMLElement {
-  const { account, flows, record } = context;
+  const { flows, record } = context;
   const pick = createButton({
     label: "Choose or create a vault",
     kind: "primary",
-    onClick: () =>
-      openVaultPicker({
-        deps: {
-          ...account,
-          connectVault: ({ vaultId, passphrase, name }) => flows.connectVault(vaultId, passphrase, name),
-          createVault: ({ name, passphrase }) => flows.createVault(passphrase, name),
-          assertCanConnectVault: ({ vaultId }) => flows.assertCanConnectVault(vaultId),
-          assertCanCreateVault: () => flows.assertCanCreateVault(),
-        },
-      }),
+    onClick: () => chooseVault(context),
   });
   const join = createButton({
     label: "Use a pairing code",
@@ -143,6 +134,19 @@ export function noVaultView(context: SyncViewContext): HTMLElement {
   const title = () => (record() ? `Sync — logged in as ${record()!.email}` : "Sync — logged in");
   section.querySelector(".settings-section-title")!.append(context.live(title));
   return section;
+}
+
+/** Lets the person choose what the folder syncs with. */
+export function chooseVault({ account, flows }: SyncViewContext): void {
+  openVaultPicker({
+    deps: {
+      ...account,
+      connectVault: ({ vaultId, passphrase, name }) => flows.connectVault(vaultId, passphrase, name),
+      createVault: ({ name, passphrase }) => flows.createVault(passphrase, name),
+      assertCanConnectVault: ({ vaultId }) => flows.assertCanConnectVault(vaultId),
+      assertCanCreateVault: () => flows.assertCanCreateVault(),
+    },
+  });
 }
 
 function warning(text: string): HTMLElement {

@@ -1,0 +1,23 @@
+import { showToast } from "../shell/kit/toast";
+import { shellActions } from "../shell/workspace-renderer/records/shell-actions";
+import type { SyncStatus } from "./records/sync-status";
+import { isVaultGone } from "./sync-status";
+
+let dismiss: (() => void) | null = null;
+
+/** Says once that the account has the open folder's vault no more. To be called with every status of sync. */
+export function showVaultGone(status: SyncStatus): void {
+  if (isVaultGone(status) === (dismiss !== null)) return;
+  dismiss?.();
+  dismiss = isVaultGone(status)
+    ? showToast({
+        message:
+          "This folder’s vault was deleted from your account. All files are still here, but they no longer sync.",
+        action: {
+          label: "Open sync settings",
+          onClick: () => shellActions.shellNavigate?.("settings", { section: "sync" }),
+        },
+        duration: 0,
+      })
+    : null;
+}
