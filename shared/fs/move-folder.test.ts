@@ -19,6 +19,19 @@ it("changes only the letter case of a name where both mean one folder", async ()
   expect(fs.texts()).toEqual({ "Work/Plan.md": "plan" });
 });
 
+it("keeps the name of a folder whose letter case can't be changed", async () => {
+  const old = { "work/Plan.md": "plan", "work/May.md": "may" };
+  for (let step = 1, isFinished = false; !isFinished; step++) {
+    const fs = new MemoryVaultFs(old, { caseFolding: true });
+    fs.failAt(step);
+    isFinished = await moveFolderByFiles(fs, "work", "Work").then(
+      () => true,
+      () => false,
+    );
+    expect([old, { "Work/Plan.md": "plan", "Work/May.md": "may" }]).toContainEqual(fs.texts());
+  }
+});
+
 it("takes everything back when a step fails, and loses nothing when it is killed", async () => {
   for (let step = 1, isFinished = false; !isFinished; step++) {
     const failing = new MemoryVaultFs(OLD);

@@ -12,7 +12,12 @@ export async function moveFolderByFiles(fs: IVaultFs, from: string, to: string):
     // Both names may lead to one folder.
     const between = `${to}-${Date.now().toString(36)}`;
     await moveFolderByFiles(fs, from, between);
-    return moveFolderByFiles(fs, between, to);
+    try {
+      return await moveFolderByFiles(fs, between, to);
+    } catch (error) {
+      await moveFolderByFiles(fs, between, from).catch(() => {});
+      throw error;
+    }
   }
   const folders = [from];
   const files: string[] = [];
