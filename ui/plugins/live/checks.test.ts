@@ -43,6 +43,7 @@ it.each([
   ["narrow views", `@media (max-width: 600px) { ${ROOT} table td { padding: 0 } }`, null],
   ["the application", ".kit-button { color: red }", "css.selector-scope"],
   ["beside the root", `${ROOT} + div { color: red }`, "css.selector-unsupported"],
+  ["beside the root that is pressed", `${ROOT}:not(a)[role="x y"] ~ div { color: red }`, "css.selector-unsupported"],
   ["around it", `${ROOT}:has(a), ${ROOT} .sidebar { color: red }`, "css.selector-unsupported"],
   ["everything", `${ROOT} * { color: red }`, "css.selector-unsupported"],
   ["what covers others", `${ROOT} { position: fixed }`, "css.property-unsupported"],

@@ -223,7 +223,8 @@ function isScopedLiveSelector(selector: string, rootSelector: string): boolean {
   if (selector === "" || selector.length > PLUGIN_LIMITS.liveCssSelectorCharacters) return false;
   const rest = selector.slice(rootSelector.length);
   // What stands beside the root is the application's.
-  if (!/^(?:$|[\s>.:[])/.test(rest) || /^\s*[+~]/.test(rest)) return false;
+  const isBeside = /^[^\s>+~]*\s*[+~]/.test(rest.replace(ATTRIBUTE, "").replace(/\([^()]*\)/g, ""));
+  if (!/^(?:$|[\s>.:[])/.test(rest) || isBeside) return false;
   if (REFUSED_SELECTORS.some((pattern) => pattern.test(rest))) return false;
   if (/(?<!-)\*/.test(rest) || rest.includes("::")) return false;
   const names = (pattern: RegExp) => [...rest.matchAll(pattern)];
