@@ -39,9 +39,15 @@ type SafetyOperations = Pick<
 export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations {
   purgeDaily(data);
   const runs = new Map<string, string>();
+  let lastTime = 0;
+  /** The trash joins what has one time. */
+  const ownTime = () => {
+    lastTime = Math.max(data.now(), lastTime + 1);
+    return lastTime;
+  };
   return {
     keepLeftover: (path) => keepLeftover(data, path),
-    preserveSyncPreimage: (file) => preserve(data, file, runs),
+    preserveSyncPreimage: (file) => preserve(data, { keptAt: ownTime(), ...file }, runs),
     trashSyncDeletedPath: (path, bytes) => keepDeletedFile(data, path, bytes),
     archiveSyncConflictReport: (report) => archiveReport(data, report),
     async purgeExpiredSafetyTrash(now = data.now()) {
@@ -66,8 +72,12 @@ async function keepLeftover(data: DataLayerInternals, path: string): Promise<boo
 }
 
 /** `runs` has the one in which each file got its last copy. */
-async function preserve(data: DataLayerInternals, file: ReplacedFile, runs: Map<string, string>): Promise<void> {
-  const { path, bytes, source, retention, run, copyFromPath, keptAt = data.now() } = file;
+async function preserve(
+  data: DataLayerInternals,
+  file: ReplacedFile & { readonly keptAt: number },
+  runs: Map<string, string>,
+): Promise<void> {
+  const { path, bytes, source, retention, run, copyFromPath, keptAt } = file;
   data.workspace.policy.assertCanRead(path, "trash");
   const text = decodeMarkdown(path, bytes);
   const noteId = text === null ? null : noteIdOf(text, path, source);

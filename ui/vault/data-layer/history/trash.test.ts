@@ -213,6 +213,17 @@ it("never restores a copy over the file that is there", async () => {
   expect(await data.listTrash()).toEqual([]);
 });
 
+it("tells texts apart that are replaced at the same moment, unless one change has replaced them", async () => {
+  const { data } = await openTestVault({}, { now: () => 5000 });
+  const copy = { bytes: new Uint8Array(1), source: "sync-remote", reason: "", retention: "safety-trash" } as const;
+  const keep = (path: string, keptAt?: number) =>
+    data.preserveSyncPreimage({ ...copy, path, ...(keptAt && { keptAt }) });
+  await Promise.all([keep("A.md"), keep("B.md"), keep("C.md", 9000), keep("D.md", 9000)]);
+  const times = (await data.listTrash()).map(({ deletedAt }) => deletedAt);
+  expect(times).toEqual([9000, 9000, 5001, 5000]);
+  await data.shutdown();
+});
+
 it("puts the text from before a rewritten link back into its file, and keeps the one that it replaces", async () => {
   const { data, text, paths } = await openTestVault({ "Bare.md": "[[Plan]]", "Plan.md": PLAN });
   await data.rename("abc", "Road");
