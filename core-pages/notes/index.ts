@@ -107,7 +107,10 @@ class NotesPage {
   private receive(params: PageParams): void {
     const noteId = noteIdOf(params);
     const isShown = this.note !== null && (noteId === this.note.noteId || noteId === this.noteId);
-    if (noteId && !isShown) {
+    // The file goes by another key now. That leads nobody away from where they are writing.
+    if (noteId && !isShown && this.note && openVaultData()?.getFile(this.note.noteId)?.id === noteId) {
+      this.noteId = noteId;
+    } else if (noteId && !isShown) {
       this.noteId = noteId;
       this.show(params);
     } else this.note?.receive(params);

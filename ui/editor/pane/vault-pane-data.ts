@@ -1,5 +1,6 @@
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
 import { isFromHere } from "../../vault/index/changed-by";
+import { newKeysOf } from "../../vault/index/file-changes";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
@@ -58,9 +59,11 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       };
     },
     onNoteDeleted(noteId, listener) {
+      let key = noteId;
       let formerPath: string | null = null;
-      return data.onVaultChange(({ changes }) => {
-        const change = changes.findLast(({ id }) => id === noteId);
+      return data.onVaultChange((event) => {
+        key = newKeysOf(event).get(key) ?? key;
+        const change = event.changes.findLast(({ id }) => id === key);
         const isDeleted = change?.kind === "deleted";
         const internal = isDeleted && isFromHere(change.origin);
         if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;
@@ -69,7 +72,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
         if (!file) return void tell();
         // A program that had the file open from before it was a note here has saved it without the id.
         formerPath = null;
-        data.ensureId(file.id).then((id) => id !== noteId && tell(), tell);
+        data.ensureId(file.id).then((id) => id !== key && tell(), tell);
       });
     },
   };

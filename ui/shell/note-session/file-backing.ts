@@ -139,7 +139,8 @@ export class FileBacking {
       return;
     }
     if (note.frontmatter) this.owner.publishProperties(note.frontmatter);
-    if (this.noteIsGone) this.noteCameBack();
+    // A try that failed may work with what the file is now.
+    if (this.noteIsGone || this.retryBlocked) this.tryAgain();
     if (typeof note.content !== "string" || sameInFile(liveBodyText(note.content), this.saved)) return;
     // The report may be older than our own last save, so only another look tells what is in the file now.
     this.confirmFile();
@@ -225,8 +226,9 @@ export class FileBacking {
   private async save(text: string, revision: number, kind: SaveKind): Promise<void> {
     const epoch = ++this.fileEpoch;
     const { identity } = this.owner;
+    const { noteId } = identity;
     try {
-      await this.ports.updateFileBackedNote(identity.noteId, text, identity, {
+      await this.ports.updateFileBackedNote(noteId, text, identity, {
         // Once the data layer has rewritten the file, this text is an old one.
         isKnown: (fileBody) => epoch === this.fileEpoch && sameInFile(liveBodyText(fileBody), this.saved),
         recreate: kind === "retry",
@@ -241,6 +243,11 @@ export class FileBacking {
       if (error instanceof NoteFileChangedError) {
         this.pending ??= kind;
         this.takeIn(error.content);
+        return;
+      }
+      // Another program has given the note another id. The next write begins at once, and knows it.
+      if (identity.noteId !== noteId) {
+        this.pending ??= kind;
         return;
       }
       this.error = asError(error);
@@ -358,7 +365,7 @@ export class FileBacking {
     this.publishView();
   }
 
-  private noteCameBack(): void {
+  private tryAgain(): void {
     this.missing = false;
     this.error = null;
     this.retryBlocked = false;

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
+import { FAVOURITES_PATH } from "../../vault/data-layer/vault-files";
 import { PERSONAL_WORKSPACE, type WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
+import { applyFavouritesEdit } from "../../vault/favourites/edit";
+import { emptyFavouritesDocument, parseFavourites } from "../../vault/favourites/replica";
 import { createIndexChangeBatch } from "../../vault/index/change-batch";
 import type { NoteSessionLease } from "./lease";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "./registry";
@@ -182,6 +185,27 @@ describe("a session over a vault without an account", () => {
     await vi.waitFor(() => expect(list.getCurrent().body).toBe("[[Road]] bread\neggs\n"));
     await Promise.all([list.release(), note.release()]);
     expect(data._isOpenInEditor(id)).toBe(false);
+  });
+
+  it("goes on in a note that another program has given another id, with its favourite and its History", async () => {
+    const { data } = vault;
+    lease.replaceBody("typed\nfirst\nlast\n");
+    await lease.flushPersistence();
+    const favourites = emptyFavouritesDocument();
+    const next = { version: 2, groups: [], items: [{ id: "n1", kind: "file", displayName: "Plan" }] } as const;
+    const edit = { baseRevision: new TextDecoder().decode(favourites), next };
+    vault.fs.put(FAVOURITES_PATH, applyFavouritesEdit(favourites, edit));
+    lease.replaceRange(0, 0, "more ");
+    const written = (await vault.text("Plan.md"))!.replace("id: n1", "id: other");
+    vault.fs.put("Plan.md", written);
+    // Nobody has noticed yet.
+    await lease.flushPersistence();
+    expect(await vault.text("Plan.md")).toMatch(/id: other\n.*more typed/s);
+    expect(lease.getCurrent().body).toBe("more typed\nfirst\nlast\n");
+    expect(data.getFile("n1")?.id).toBe("other");
+    await vi.waitFor(async () => expect((await vault.versions("other")).join()).toContain("id: n1"));
+    expect(await vault.versions("n1")).toEqual([]);
+    expect(parseFavourites(await vault.fs.read(FAVOURITES_PATH)).items).toMatchObject([{ id: "other" }]);
   });
 
   it("only reads while another window has the vault, and saves what was typed before once it may write", async () => {

@@ -2,7 +2,12 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { DAY_MS, HISTORY_FOLDER, normalizeVersionHistoryRetentionDays } from "./records/constants";
-import { type HistoryVersionName, historyFolder, parseHistoryVersionName } from "./records/version-name";
+import {
+  type HistoryVersionName,
+  historyFolder,
+  historyVersionPath,
+  parseHistoryVersionName,
+} from "./records/version-name";
 import { agreedTime } from "./retention-clock";
 
 export interface ListedHistoryVersion {
@@ -28,6 +33,14 @@ export async function listHistoryVersions(fs: IVaultFs, noteId: string): Promise
   } catch (error) {
     if (isMissingEntryError(error)) return []; // removed meanwhile
     throw error;
+  }
+}
+
+/** Gives the versions of a note to the one that its file is now. */
+export async function moveHistoryVersions(fs: IVaultFs, from: string, to: string): Promise<void> {
+  for (const { name, path } of await listHistoryVersions(fs, from)) {
+    const target = historyVersionPath(to, name);
+    if (!(await fs.stat(target))) await fs.rename(path, target);
   }
 }
 

@@ -1,5 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
 import {
+  forgetKeyChange,
   recordAffectedType,
   recordKeyChange,
   recordNoteCreated,
@@ -23,6 +24,8 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
   const sameText = store.getSourceFingerprint(before ? notePath(before) : path)?.hash === source.fingerprint.hash;
   const bareFile = store.getBareFile(path);
   const holder = store.getNoteMetaByPath(path);
+  // A note that was taken for one with another id, and now shows up elsewhere.
+  if (!before && store.currentKeyOf(note.id) !== note.id) forgetKeyChange(batch, note.id);
   if (holder && holder.id !== note.id) dropNote(index, holder, batch);
   if (bareFile) store.promoteBareFile(note.subdir, note.filename, note);
   else store.upsertNoteMeta(note);
@@ -33,6 +36,10 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
   if (bareFile) {
     recordAffectedType(batch, bareFile.type);
     recordKeyChange(batch, { kind: "adopted", from: bareFile.id, id: note.id, meta: after });
+  }
+  if (holder && !before && isSameWithOtherId(holder, note)) {
+    store.followNoteId(holder.id, note.id);
+    recordKeyChange(batch, { kind: "adopted", from: holder.id, id: note.id, meta: after });
   }
   if (!before || !sameText) {
     links.indexNoteLinks(note.id, source.body);
@@ -46,6 +53,14 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
   if (!before || before.title !== after.title || notePath(before) !== path) {
     links.refreshLinksForTitle(note.id, before?.title ?? null, after.title);
   }
+}
+
+/**
+ * Whether another program, or another device, has only given a note another id. What stands open behind a password must
+ * not go on as a plain text.
+ */
+function isSameWithOtherId(before: NoteMeta, after: NoteMeta): boolean {
+  return before.title === after.title && !before.locked && !after.locked;
 }
 
 export function applyBareFile(

@@ -1,7 +1,7 @@
 import type { IndexChangeBatch, KeyChange, PathChangeKind, VaultChange } from "./changes";
 import { notePath, pathOfFileKey } from "./path-rules";
 import { diffRelationTargets } from "./property-rules";
-import type { NoteMeta } from "./records";
+import type { FileKey, NoteMeta } from "./records";
 
 /** An empty batch. `origin` names who makes the changes, such as "sync", where a change doesn't name it itself. */
 export function createIndexChangeBatch(origin: string | null = null): IndexChangeBatch {
@@ -60,11 +60,17 @@ export function appendVaultChange(batch: IndexChangeBatch, change: VaultChange):
   (pathOfFileKey(change.id) === null ? batch.changes : batch.files).push(change);
 }
 
-/** A file without an id goes by another key now. Its text is read again under that. */
+/** A file goes by another key now. Its text is read again under that. */
 export function recordKeyChange(batch: IndexChangeBatch, change: KeyChange): void {
   batch.files.push(change);
   batch.indexedDocuments.set(change.from, { kind: "delete", id: change.from });
   batch.indexChanged = true;
+}
+
+/** The note that went by this key is there after all. */
+export function forgetKeyChange(batch: IndexChangeBatch, from: FileKey): void {
+  const at = batch.files.findIndex((change) => "from" in change && change.from === from);
+  if (at >= 0) batch.files.splice(at, 1);
 }
 
 interface ChangeSource {

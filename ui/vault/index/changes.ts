@@ -29,7 +29,10 @@ export interface VaultChange {
   readonly relationChanges?: readonly RelationChange[];
 }
 
-/** A file without an id that goes by another key from now on: it got an id, or was moved. */
+/**
+ * A file that goes by another key from now on: it got an id ("adopted"), which may take the place of another one, or was
+ * moved without one.
+ */
 export interface KeyChange {
   readonly kind: "adopted" | "moved";
   readonly from: FileKey;
@@ -49,7 +52,7 @@ export interface IndexChangeBatch {
   /** In the order in which they were first recorded. */
   readonly paths: Map<string, PathChangeKind>;
   readonly changes: VaultChange[];
-  /** What became of files without an id. */
+  /** What became of files without an id, and of keys. */
   readonly files: (VaultChange | KeyChange)[];
   readonly indexedDocuments: Map<FileKey, IndexedDocument>;
   readonly affectedTypes: Set<string>;
@@ -67,7 +70,10 @@ export interface VaultIndexChangeEvent {
   readonly affectedTypes: readonly string[];
   /** Of notes alone. */
   readonly changes: readonly VaultChange[];
-  /** The same of files without an id. One that got an id is also among the created notes. */
+  /**
+   * The same of files without an id. One that got an id is also among the created notes, and with its old one, if it had
+   * one, among the deleted.
+   */
   readonly files: readonly (VaultChange | KeyChange)[];
   readonly assetIndexChanged: boolean;
   readonly indexChanged: boolean;

@@ -1,4 +1,5 @@
 import type { VaultChange, VaultIndexChangeEvent } from "./changes";
+import { pathOfFileKey } from "./path-rules";
 import type { FileKey } from "./records";
 
 /** What became of Markdown files, whether or not they have an id. */
@@ -24,6 +25,7 @@ export function keyedChangesOf({
   const others = files.flatMap((change): VaultChange[] => {
     if (!("from" in change)) return [change];
     const { kind, from, id, meta } = change;
+    if (pathOfFileKey(from) === null) return [];
     // One that got an id is among the created notes.
     return [{ kind: "deleted", id: from, meta }, ...(kind === "moved" ? [{ kind: "created", id, meta } as const] : [])];
   });

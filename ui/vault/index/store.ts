@@ -44,7 +44,7 @@ export class IndexStore implements StoreOperations {
   private readonly bareFiles = new Map<string, NoteMeta>();
   /** What an index that is built anew told of them. */
   readonly formerBareFiles = new Map<string, FileTimes>();
-  /** Of files without an id that have got one since, or were moved. */
+  /** Of files that have got an id since, or another one, and of those without one that were moved. */
   private readonly laterKeys = new Map<FileKey, FileKey>();
   readonly folders = new Set<string>();
   private readonly names = new FileNames((key) => this.notes.get(key) ?? this.bareFileOf(key));
@@ -113,6 +113,7 @@ export class IndexStore implements StoreOperations {
     this.noteIdsByPath.set(path, meta.id);
     this.names.replace(meta.id, null, meta);
     this.notes.set(meta.id, meta);
+    this.laterKeys.delete(meta.id);
     if (meta.type === "ink") this.ink.update(meta.id, meta);
     this.allNotes = null;
     this.notesByType.delete(meta.type);
@@ -161,8 +162,8 @@ export class IndexStore implements StoreOperations {
 
   currentKeyOf(key: FileKey): FileKey {
     const path = pathOfFileKey(key);
-    if (path === null || this.bareFiles.has(path)) return key;
-    const next = this.noteIdsByPath.get(path) ?? this.laterKeys.get(key);
+    if (path === null ? this.notes.has(key) : this.bareFiles.has(path)) return key;
+    const next = (path === null ? undefined : this.noteIdsByPath.get(path)) ?? this.laterKeys.get(key);
     return next === undefined ? key : this.currentKeyOf(next);
   }
 
@@ -220,6 +221,11 @@ export class IndexStore implements StoreOperations {
 
   rememberFormerNote(note: NoteMeta): void {
     this.formerNoteIds.set(notePath(note), note.id);
+  }
+
+  /** Whoever knows the file of a note by its old id finds it, until another file has that one. */
+  followNoteId(from: string, to: string): void {
+    this.laterKeys.set(from, to);
   }
 
   listBareFiles(): readonly NoteMeta[] {
@@ -481,8 +487,11 @@ export class IndexStore implements StoreOperations {
     }
     this.names.replace(noteId, before, after);
     this.replaceProperties(noteId, before, after);
-    if (after) this.notes.set(noteId, after);
-    else this.notes.delete(noteId);
+    if (after) {
+      this.notes.set(noteId, after);
+      // From now on the id means this note, also once it is gone.
+      this.laterKeys.delete(noteId);
+    } else this.notes.delete(noteId);
     this.ink.update(noteId, after);
     this.allNotes = null;
     if (before) this.notesByType.delete(before.type);

@@ -54,7 +54,8 @@ function visiblePart(data: DataLayerInternals, event: VaultIndexChangeEvent): Va
       : (sharedScope?.rememberedNote(change.id) ?? null);
   const changes = event.changes.filter(isVisible);
   const files = event.files.filter((change) => {
-    const path = pathOfFileKey("from" in change ? change.from : change.id) ?? "";
+    const path =
+      pathOfFileKey("from" in change ? change.from : change.id) ?? (change.meta ? notePath(change.meta) : "");
     return canRead(data.workspace.policy, path) && !("meta" in change && change.meta?.private);
   });
   const hidden = new Set(event.changes.filter((change) => !isVisible(change)).map((change) => known(change)?.path));

@@ -3,6 +3,7 @@ import { listNoteChoices } from "../../../plugins/services/vault-choices";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import type { VaultIndexChangeEvent } from "../../index/changes";
+import { newKeysOf } from "../../index/file-changes";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
 import { FAVOURITES_PATH } from "../vault-files";
 
@@ -77,6 +78,22 @@ it("tells of files without an id beside the notes, and when one gets an id, whoe
   await fs.delete("C.md");
   await data._catchUpVault();
   expect(heard).toEqual(["deleted bare:C.md"]);
+  await data.shutdown();
+});
+
+it("follows a note that gets another id, but none that has made room for a new one", async () => {
+  const { data, fs } = await openTestVault({ "Plan.md": noteText("a", "Plan") });
+  const keys: unknown[] = [];
+  data.onVaultChange((event: VaultIndexChangeEvent) => keys.push(...newKeysOf(event)));
+  const put = async (files: Record<string, string | null>) => {
+    for (const [path, text] of Object.entries(files)) text === null ? await fs.delete(path) : fs.put(path, text);
+    await data._catchUpVault();
+    return [keys.splice(0), data.getFile("a")?.id];
+  };
+  expect(await put({ "Plan.md": noteText("b", "Plan") })).toEqual([[["a", "b"]], "b"]);
+  expect(await put({ "Plan.md": noteText("a", "Plan") })).toEqual([[["b", "a"]], "a"]);
+  expect(await put({ "Plan.md": noteText("c", "Plan"), "old/Plan.md": noteText("a", "Plan") })).toEqual([[], "a"]);
+  expect(await put({ "old/Plan.md": null })).toEqual([[], undefined]);
   await data.shutdown();
 });
 

@@ -1,8 +1,9 @@
 import { splitPath } from "../../../../shared/fs/paths";
+import { moveHistoryVersions } from "../../history/versions";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import { keyedChangesOf } from "../../index/file-changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
 import type { MarkdownFileOperations } from "../operations/markdown-files";
@@ -90,20 +91,19 @@ class FileLists {
 }
 
 /**
- * Where files were kept by their paths, they go by their ids once they have one, whoever gave it to them. Many that get
- * one at the same time are followed together.
+ * Where files were kept by their paths, they go by their ids once they have one, whoever gave it to them, and by their new
+ * ids where they had one before. Many that get one at the same time are followed together.
  */
 class AdoptionFollowers {
   settled: Promise<void> = Promise.resolve();
-  private adopted = new Map<string, string>();
+  private adopted = new Map<FileKey, string>();
 
   constructor(private readonly data: DataLayerInternals) {}
 
   hear({ files }: VaultIndexChangeEvent): void {
     const isDue = this.adopted.size > 0;
     for (const change of files) {
-      const path = change.kind === "adopted" ? pathOfFileKey(change.from) : null;
-      if (path !== null) this.adopted.set(path, change.id);
+      if (change.kind === "adopted") this.adopted.set(change.from, change.id);
     }
     if (!isDue && this.adopted.size > 0) this.settled = this.settled.then(() => this.follow());
   }
@@ -112,9 +112,14 @@ class AdoptionFollowers {
     const { data, adopted } = this;
     this.adopted = new Map();
     try {
-      await Promise.all([data._upgradeFilePlacementTargets(adopted), favouritesBecomeNotes(data, adopted)]);
+      const notes = [...adopted].filter(([from]) => pathOfFileKey(from) === null);
+      await Promise.all([
+        data._upgradeFilePlacementTargets(adopted),
+        favouritesBecomeNotes(data, adopted),
+        ...notes.map(([from, id]) => moveHistoryVersions(data.fs, from, id)),
+      ]);
     } catch (error) {
-      console.warn("What was kept of files by their paths could not follow them", error);
+      console.warn("What was kept of files by their old keys could not follow them", error);
     }
   }
 }

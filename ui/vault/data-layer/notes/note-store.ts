@@ -99,7 +99,7 @@ export async function updateNote(
   if (changesType && type !== declaredTypeOfMeta(meta)) throw typeChangeError();
   data.triggerDeferredScan();
   const title = fields["title"];
-  await data._withReferenceChange(meta, typeof title === "string" ? title : undefined, undefined, () =>
+  const update = data._withReferenceChange(meta, typeof title === "string" ? title : undefined, undefined, () =>
     data._lockedWrite(noteId, () =>
       data._doUpdate(noteId, {
         ...options,
@@ -114,6 +114,26 @@ export async function updateNote(
       }),
     ),
   );
+  await update.catch(async (error) => {
+    if (error instanceof OtherNoteError) await lookAtFile(data, error.path);
+    throw error;
+  });
+}
+
+/** Whoever tries again finds what is there now. */
+async function lookAtFile(data: DataLayerInternals, path: string): Promise<void> {
+  const batch = createIndexChangeBatch();
+  await data.index.reindexVaultPath(data.fs, path, "modified", batch, { authoritative: true }).catch(() => {});
+  data.index.commitIndexChanges(batch);
+}
+
+/** Another program may have put another note here. Its text must not be taken for this one's. */
+class OtherNoteError extends Error {
+  override readonly name = "OtherNoteError";
+
+  constructor(readonly path: string) {
+    super(`Another note is in this file now: ${path}`);
+  }
 }
 
 /** Takes a change's origin apart, as `_doUpdate` wants it. */
@@ -314,10 +334,7 @@ function isForeign(data: DataLayerInternals, noteId: string, file: NoteFileRead)
 export function assertWritable(file: NoteFileRead, noteId: string, path: string): void {
   if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
   const { id } = file.frontmatter;
-  // Another program may have put another note here. Its text must not be taken for this one's.
-  if (typeof id === "string" && id !== "" && id !== noteId) {
-    throw new Error(`Another note is in this file now: ${path}`);
-  }
+  if (typeof id === "string" && id !== "" && id !== noteId) throw new OtherNoteError(path);
 }
 
 function overlay(current: NoteFrontmatter, fields: NoteFields, meta: NoteMeta, now: string): NoteFrontmatter {

@@ -6,6 +6,7 @@ import type {
   PlacementParent,
   PlacementTarget,
 } from "../../../shell/navigation-drawer/records/placements";
+import type { FileKey } from "../../index/records";
 import type { FileMove } from "./moves";
 
 /** A change of a JSON document. Nothing is written unless `changed`. */
@@ -76,8 +77,8 @@ export interface PlacementOperations {
   _hasFilePlacementsIn(folder: string): Promise<boolean>;
   /** Refuses the path of a new folder where a Collection of that name stands. */
   _assertPhysicalFolderNameAvailable(folder: string): Promise<void>;
-  /** Files that stood somewhere by their paths have got an id. */
-  _upgradeFilePlacementTargets(ids: ReadonlyMap<string, string>): Promise<void>;
+  /** Files have got these ids. They are given by the keys that they had. */
+  _upgradeFilePlacementTargets(ids: ReadonlyMap<FileKey, string>): Promise<void>;
 }
 
 export interface ViewOperations extends SavedViewOperations, PlacementOperations {}

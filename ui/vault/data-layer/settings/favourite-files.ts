@@ -1,6 +1,8 @@
 import { applyFavouritesEdit } from "../../favourites/edit";
 import type { FavouriteItem } from "../../favourites/favourites";
 import { parseFavourites } from "../../favourites/replica";
+import { fileKeyOf } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { FAVOURITES_PATH } from "../vault-files";
 
@@ -21,12 +23,16 @@ export async function followFavourites(
   });
 }
 
-/** The favourites of files that have got an id are those of notes now. */
-export async function favouritesBecomeNotes(data: DataLayerInternals, ids: ReadonlyMap<string, string>): Promise<void> {
+/** The favourites of files that have got an id, by the keys that these had, are those of notes now. */
+export async function favouritesBecomeNotes(
+  data: DataLayerInternals,
+  ids: ReadonlyMap<FileKey, string>,
+): Promise<void> {
   const seen = new Set<string>();
   await followFavourites(data, (item) => {
     const { path, ...others } = item;
-    const id = item.kind === "asset" && path !== undefined ? ids.get(path) : undefined;
+    const isAsset = item.kind === "asset" && path !== undefined;
+    const id = item.kind === "session" ? undefined : ids.get(isAsset ? fileKeyOf(path) : item.id);
     const next: FavouriteItem = id === undefined ? item : { ...others, id, kind: "file" };
     if (seen.has(next.id)) return null;
     seen.add(next.id);

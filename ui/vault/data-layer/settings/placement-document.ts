@@ -7,6 +7,8 @@ import type {
   PlacementParent,
   PlacementTarget,
 } from "../../../shell/navigation-drawer/records/placements";
+import { fileKeyOf } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
 import { folderPathOf } from "../moves/folder-listings";
 import type { FileMove } from "../operations/moves";
 import type { FileRank, RankedPlacements } from "../operations/views";
@@ -139,13 +141,13 @@ export function rewritePlacementFolderPaths(document: PlainObject, move: FileMov
   );
 }
 
-/** Lets placements of files follow them when they have got an id: by their paths. Says whether any did. */
-export function upgradePlacementTargetsToNotes(document: PlainObject, ids: ReadonlyMap<string, string>): boolean {
+/** Lets placements follow files that have got these ids, by the keys that they had. Says whether any did. */
+export function upgradePlacementTargetsToNotes(document: PlainObject, ids: ReadonlyMap<FileKey, string>): boolean {
   return rewriteRecords(
     document,
     (parent) => parent,
     (target) => {
-      const id = target.kind === "file" ? ids.get(target.path) : undefined;
+      const id = ids.get(target.kind === "file" ? fileKeyOf(target.path) : target.id);
       return id === undefined ? target : { kind: "note", id };
     },
   );
