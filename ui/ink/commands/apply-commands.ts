@@ -18,24 +18,15 @@ const MAX_BATCH = 256;
 
 const HANDLERS: InkCommandHandlers = { ...strokeCommands, ...paragraphCommands, ...rowCommands, ...pageCommands };
 
-interface EditOptions {
-  /** The very sheet against which the commands were planned. */
-  readonly expected: InkSheet;
-  readonly wrapWidth?: number | undefined;
-}
-
-/** Applies one command to a sheet. A refusal throws, and the sheet stays as it was. */
-export function applyInkCommand(
-  sheet: InkSheet,
-  options: EditOptions & { readonly action: InkCommand },
-): InkEditResult {
-  return applyInkCommands(sheet, { ...options, actions: [options.action] });
-}
-
-/** Applies several commands as one edit: all of them or none. */
+/** Applies commands as one edit: all of them or none. A refusal throws, and the sheet stays as it was. */
 export function applyInkCommands(
   sheet: InkSheet,
-  options: EditOptions & { readonly actions: readonly InkCommand[] },
+  options: {
+    /** The very sheet against which the commands were planned. */
+    readonly expected: InkSheet;
+    readonly actions: readonly InkCommand[];
+    readonly wrapWidth?: number | undefined;
+  },
 ): InkEditResult {
   const { expected, actions, wrapWidth } = options;
   if (validateInkSheet(sheet) !== expected) {

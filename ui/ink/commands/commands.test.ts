@@ -5,7 +5,7 @@ import { layoutInkSheet } from "../layout/layout-cache";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
 import { encodeInkDocument, inkEncodedSize } from "../records/ink-document";
 import type { InkSheet } from "../records/types";
-import { applyInkCommand, applyInkCommands } from "./apply-commands";
+import { applyInkCommands } from "./apply-commands";
 
 const apply = (sheet: InkSheet, ...actions: readonly InkCommand[]) =>
   applyInkCommands(sheet, { expected: sheet, actions });
@@ -248,12 +248,12 @@ describe("refusals", () => {
       "unsupported-brush",
     ],
   ])("%s", (_, action, code) => {
-    expect(() => applyInkCommand(sheet, { expected: sheet, action })).toThrow(expect.objectContaining({ code }));
+    expect(() => apply(sheet, action)).toThrow(expect.objectContaining({ code }));
   });
 
   it("a plan for another version of the page, and a batch that can't be done whole", () => {
     const action: InkCommand = { kind: "setGap", id: "a1", gapBefore: 5 };
-    expect(() => applyInkCommand(sheet, { expected: structuredClone(sheet), action })).toThrow(
+    expect(() => applyInkCommands(sheet, { expected: structuredClone(sheet), actions: [action] })).toThrow(
       expect.objectContaining({ code: "stale-proof" }),
     );
     expect(() => apply(sheet, action, { kind: "removeBreak", id: "a0" })).toThrow("Expected a row break");

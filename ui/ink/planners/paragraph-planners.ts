@@ -29,13 +29,6 @@ export function planSplitParagraph(
   );
 }
 
-export function planJoinParagraphs(sheet: InkSheet, layout: InkLayout, strokeIds: readonly string[]): InkEditPlan {
-  const word = firstWord(sheet, layout, strokeIds);
-  if (!word) return rejected("Select writing in the second paragraph");
-  const join = joinWithAbove(sheet, word.paragraphId);
-  return "reason" in join ? join : planned([join]);
-}
-
 /** Makes the selected word the first of a row. */
 export function planStartRow(
   sheet: InkSheet,

@@ -30,17 +30,6 @@ export function planEnsureStyle(sheet: InkSheet, look: InkStyleLook, { allocate 
   return Object.freeze({ status: "planned", styleId: style.id, actions: Object.freeze([add]) });
 }
 
-export function planRestyle(
-  sheet: InkSheet,
-  strokeIds: readonly string[],
-  look: InkStyleLook,
-  ids: InkPlanIds,
-): InkEditPlan {
-  const placed = placedStrokes(sheet, strokeIds);
-  if (placed.length === 0) return rejected("Select ink first");
-  return planned([restyleCommand(sheet, placed, look, ids)]);
-}
-
 export interface InkPaletteChoice {
   readonly base: InkTool;
   readonly key: string;

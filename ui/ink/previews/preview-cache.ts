@@ -1,4 +1,3 @@
-import { clamp } from "../../../shared/clamp";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
 import type { InkSheet } from "../records/types";
 
@@ -46,11 +45,6 @@ export function createInkPreviewCache<Source>(options: InkPreviewCacheOptions<So
     throw new TypeError("Invalid ink preview limits");
   }
   return new PreviewCache(open, { maxLoads, maxEntries, maxBytes });
-}
-
-/** How many previews a list shows at once. */
-export function clampPreviewCount(count: unknown = 12): number {
-  return Number.isInteger(count) ? clamp(count as number, 1, 100) : 12;
 }
 
 interface Entry {

@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { allocateSiblingKey, orderKeyBetween, orderKeysBetween, reorderOrderKeys, spreadOrderKeys } from "./order-keys";
+import { allocateSiblingKey, orderKeyBetween, orderKeysBetween, spreadOrderKeys } from "./order-keys";
 
 it.each([
   [null, null, "V"],
@@ -79,22 +79,4 @@ it("spreads any number of keys in order, none ending in zero", () => {
     expect(keys.some((key) => key.endsWith("0"))).toBe(false);
   }
   expect(orderKeysBetween("A", "B", 500)).toHaveLength(500);
-});
-
-it("moves records together and leaves the others their keys", () => {
-  const keys: Record<string, string> = { a: "A", b: "B", c: "C", d: "C0", e: "1" };
-  const order = (ids: string[], moved: string[], index: number) => {
-    const changed = reorderOrderKeys(ids, new Set(moved), index, (id) => keys[id]);
-    const all = new Map(ids.map((id) => [id, changed.get(id) ?? keys[id]!]));
-    return {
-      changed: [...changed.keys()].sort(),
-      order: ids.sort((x, y) => (all.get(x)! < all.get(y)! ? -1 : 1)).join(""),
-    };
-  };
-  expect(order(["a", "b", "c"], ["a"], 1)).toEqual({ changed: ["a"], order: "bac" });
-  expect(order(["a", "b", "c"], ["c", "b"], 0)).toEqual({ changed: ["b", "c"], order: "bca" });
-  // Nothing fits between "C" and "C0".
-  expect(order(["a", "c", "d"], ["a"], 1)).toEqual({ changed: ["a", "c", "d"], order: "cad" });
-  // "1" stands wrong among the staying ones.
-  expect(order(["a", "e", "b"], [], 0)).toEqual({ changed: ["e"], order: "aeb" });
 });

@@ -138,53 +138,6 @@ export function allocateSiblingKey(siblings: readonly OrderedRecord[], beforeId?
   return Object.freeze({ orderKey: keys[position]!, rekeys: Object.freeze(rekeys) });
 }
 
-/**
- * The new keys that put some records together at a place among the others. Records that stand right keep their key
- * and are missing from the answer.
- */
-export function reorderOrderKeys(
-  orderedIds: readonly string[],
-  movedIds: ReadonlySet<string>,
-  insertionIndex: number,
-  presentKey: (id: string) => string | null | undefined,
-): ReadonlyMap<string, string> {
-  const moved = orderedIds.filter((id) => movedIds.has(id));
-  const staying = orderedIds.filter((id) => !movedIds.has(id));
-  const index = Math.min(Math.max(0, insertionIndex), staying.length);
-  const order = [...staying.slice(0, index), ...moved, ...staying.slice(index)];
-
-  const changed = new Map<string, string>();
-  let kept: string | null = null;
-  let run: string[] = [];
-  const fillRun = (upper: string | null): boolean => {
-    const keys =
-      kept === null && upper === null ? spreadOrderKeys(run.length) : orderKeysBetween(kept, upper, run.length);
-    run.forEach((id, at) => {
-      if (keys) changed.set(id, keys[at]!);
-    });
-    run = [];
-    return keys !== null;
-  };
-  for (const id of order) {
-    const key = movedIds.has(id) ? null : presentKey(id);
-    if (!key || (kept !== null && key <= kept)) run.push(id);
-    else {
-      if (!fillRun(key)) return respread(order, presentKey);
-      kept = key;
-    }
-  }
-  return fillRun(null) ? changed : respread(order, presentKey);
-}
-
-/** Some neighbours, such as "A" and "A0", have nothing between them. Then everybody gets a new key. */
-function respread(
-  order: readonly string[],
-  presentKey: (id: string) => string | null | undefined,
-): ReadonlyMap<string, string> {
-  const keys = spreadOrderKeys(order.length);
-  return new Map(order.map((id, index) => [id, keys[index]!] as const).filter(([id, key]) => presentKey(id) !== key));
-}
-
 function digitValue(digit: string): number {
   return DIGITS.indexOf(digit);
 }

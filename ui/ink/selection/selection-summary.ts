@@ -4,7 +4,7 @@ import type { InkLayout } from "../contracts/layout";
 import { uniteBounds } from "../geometry/bounds";
 import { resolveInkBrush } from "../geometry/brushes";
 import { inkSheetOrder } from "../records/sheet-order";
-import type { InkBookmark, InkPlacement, InkSheet } from "../records/types";
+import type { InkSheet } from "../records/types";
 
 const NOTHING: readonly never[] = Object.freeze([]);
 export const EMPTY_INK_SELECTION: InkSelectionSummary = Object.freeze({
@@ -67,15 +67,4 @@ export function entriesById(index: InkRenderIndex): ReadonlyMap<string, InkRende
     byId.set(index, entries);
   }
   return entries;
-}
-
-/** The words and drawings that hold the handwriting of a bookmark. */
-export function bookmarkBounds(sheet: InkSheet, layout: InkLayout, bookmark: InkBookmark): InkBounds | null {
-  let bounds: InkBounds | null = null;
-  for (const id of bookmark.strokeIds) {
-    const placement: InkPlacement | undefined = sheet.placements[id];
-    const owner = placement && layout.ownerBounds.get(placement.owner.id);
-    if (owner) bounds = uniteBounds(bounds, owner);
-  }
-  return bounds;
 }
