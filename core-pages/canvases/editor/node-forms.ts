@@ -68,20 +68,6 @@ export function rectBetween(a: CanvasPoint, b: CanvasPoint): CanvasRect {
   return { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y), width: Math.abs(a.x - b.x), height: Math.abs(a.y - b.y) };
 }
 
-/** The nodes that lie wholly between two corners. */
-export function nodeIdsInsideRect(
-  nodes: CanvasNodeList,
-  a: { readonly x: number; readonly y: number },
-  b: { readonly x: number; readonly y: number },
-): string[] {
-  const [left, right] = a.x < b.x ? [a.x, b.x] : [b.x, a.x];
-  const [top, bottom] = a.y < b.y ? [a.y, b.y] : [b.y, a.y];
-  return nodes.flatMap((node) => {
-    const { x, y, width, height } = flowNodeToCanvasNode(node);
-    return x >= left && y >= top && x + width <= right && y + height <= bottom ? [node.id] : [];
-  });
-}
-
 function sizeOf(node: CanvasBoardNode, field: "width" | "height"): number {
   const size = [node[field], node.measured?.[field], node.style?.[field]].find(Number.isFinite);
   return (size as number | undefined) ?? defaultSizeForType(node.type ?? ITEM_CARD_NODE)[field];

@@ -1,4 +1,4 @@
-import { asPlainObject, jsonEqual } from "../../../shared/json/values";
+import { asPlainObject } from "../../../shared/json/values";
 import { ARROW_NODE, FRAME_CONTENT_PADDING, FRAME_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
 import { expandFrameBoundsToInclude, findContainingFrame } from "../../../ui/vault/canvas/records/frames";
 import { collapsedPileMemberIds, isPileableType, textIds } from "../../../ui/vault/canvas/records/memberships";
@@ -158,43 +158,6 @@ export function topNodeAtPoint(nodes: CanvasNodeList, point: CanvasPoint, except
     if (!top || layerOf(node) >= layerOf(top)) top = node;
   }
   return top;
-}
-
-/** The next nodes, with the old object for each that says the same. */
-export function reuseUnchangedFlowNodes(
-  previous: ReadonlyMap<string, CanvasBoardNode>,
-  next: CanvasNodeList,
-): { readonly nodes: CanvasNodeList; readonly reused: ReadonlyMap<string, CanvasBoardNode> } {
-  const nodes = next.map((node) => {
-    const before = previous.get(node.id);
-    return before && saysTheSame(before, node) ? before : node;
-  });
-  return { nodes, reused: new Map(nodes.map((node) => [node.id, node])) };
-}
-
-const COMPARED_BY_CONTENT = ["data", "style", "position"];
-
-function saysTheSame(a: CanvasBoardNode, b: CanvasBoardNode): boolean {
-  const [before, after] = [a, b] as unknown as Readonly<Record<string, unknown>>[];
-  const names = Object.keys(before!);
-  return (
-    names.length === Object.keys(after!).length &&
-    names.every((name) => {
-      const [left, right] = [before![name], after![name]];
-      return left === right || (COMPARED_BY_CONTENT.includes(name) && sameContent(left, right));
-    })
-  );
-}
-
-/** Functions and stores count by identity, everything else by what it says. */
-function sameContent(a: unknown, b: unknown): boolean {
-  const [left, right] = [asPlainObject(a), asPlainObject(b)];
-  const names = Object.keys(left);
-  if (names.length !== Object.keys(right).length) return false;
-  return names.every((name) => {
-    const [one, other] = [left[name], right[name]];
-    return one === other || (typeof one !== "function" && name !== "invalidationStore" && jsonEqual(one, other));
-  });
 }
 
 export function mapChanged(nodes: CanvasNodeList, change: (node: CanvasBoardNode) => CanvasBoardNode): CanvasNodeList {

@@ -287,34 +287,6 @@ export async function forEachBatch<T>(
   return { processed: next, cancelled: next < list.length, remaining: list.slice(next) };
 }
 
-/** Changes many notes, each as `change` says; null leaves one as it is. Gives the number of changed ones. */
-export async function applyNoteFieldsInBatches(
-  data: {
-    get(noteId: string): Promise<object | null>;
-    update(noteId: string, fields: NoteFrontmatter, body?: string): Promise<unknown>;
-  },
-  noteIds: readonly string[],
-  change: (note: object) => { readonly fields: NoteFrontmatter; readonly content?: string } | null | undefined,
-  options: { readonly batchSize?: number; readonly onProgress?: (done: number, total: number) => void } = {},
-): Promise<number> {
-  let changed = 0;
-  await forEachBatch(
-    noteIds,
-    (batch) =>
-      Promise.all(
-        batch.map(async (noteId) => {
-          const note = await data.get(noteId);
-          const wanted = note && change(note);
-          if (!wanted) return;
-          await data.update(noteId, wanted.fields, wanted.content);
-          changed += 1;
-        }),
-      ),
-    { batchSize: options.batchSize, onProgress: options.onProgress },
-  );
-  return changed;
-}
-
 interface PreparedBackfill {
   readonly registry: NoteTypeRegistry;
   readonly targetTypes: readonly string[];

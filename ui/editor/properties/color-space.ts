@@ -7,14 +7,6 @@ export interface HsvColor {
   readonly v: number;
 }
 
-/** Whether dark text reads better on the colour. */
-export function isLightColor(value: unknown): boolean {
-  const color = normalizeHexColor(value);
-  if (!color) return false;
-  const [red, green, blue] = channelsOf(color);
-  return (299 * red + 587 * green + 114 * blue) / 1000 > 160;
-}
-
 export function hexToHsv(value: unknown): HsvColor {
   const channels = channelsOf(normalizeHexColor(value) ?? "#000000").map((channel) => channel / 255);
   const [red, green, blue] = channels as [number, number, number];

@@ -4,7 +4,7 @@ import { setIconReference } from "../../note/types/icon-reference";
 import { renderIconRef } from "../../note/types/icons";
 import { createModalShell } from "../../shell/kit/modal-shell";
 import { enhanceColorInput } from "./color-picker";
-import { hexToHsv, hsvToHex, isLightColor } from "./color-space";
+import { hexToHsv, hsvToHex } from "./color-space";
 import { placeDropdown } from "./dropdown";
 import { loadEmoji, loadIconSet } from "./icon-data";
 import { searchIcons } from "./icon-grid";
@@ -186,14 +186,7 @@ it.each(["#ff0000", "#3f7fd0", "#808080", "#0a0b0c", "#fffffe"])(
   },
 );
 
-it("knows light colours and named ones", () => {
-  expect(["#ffffff", "#808080", "#ffff00", "#0000ff", "red"].map(isLightColor)).toEqual([
-    true,
-    false,
-    true,
-    false,
-    false,
-  ]);
+it("knows named colours", () => {
   expect(searchNamedColors("Rod").map(({ name }) => name)).toEqual([
     "Dark Golden Rod",
     "Golden Rod",

@@ -2,13 +2,6 @@ import type { EditorState } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
 
-/** Deletes the caret's line with one line break. */
-export const deleteCurrentLine: Command = (view) => {
-  const { from, to } = view.state.doc.lineAt(view.state.selection.main.head);
-  deleteLines(view, from, to);
-  return true;
-};
-
 /** Deletes every line that the selection touches. */
 export function deleteSelectedLines(view: EditorView): void {
   const { doc, selection } = view.state;

@@ -14,12 +14,11 @@ import {
   shiftHeadingLevels,
   toggleHeadingLevel,
 } from "./heading-levels";
-import { headingPathMap } from "./heading-queries";
 import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
 import { selectedMarkdownWithLinks, toggleInlineMarkup } from "./inline-text";
 import { insertTagCommand, insertWikilinkCommand } from "./insertions";
 import { pasteItems, pasteLines } from "./item-paste";
-import { deleteCurrentLine, deleteSelectedLines, toggleSelectedTasks } from "./lines";
+import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { setSubheadingsFolded } from "./subheading-folds";
 import { tableFromTabSeparatedText } from "./table-paste";
 import { caretInText } from "./text-start";
@@ -38,7 +37,6 @@ const COMMANDS = {
   "no heading": removeHeading,
   deeper: increaseHeadingLevels,
   higher: decreaseHeadingLevels,
-  "delete line": deleteCurrentLine,
   "delete lines": deleteSelectedLines,
   tasks: toggleSelectedTasks,
   tag: insertTagCommand,
@@ -115,8 +113,8 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["no heading", "### Ti|tle", "Ti|tle"],
   ["deeper", "|###### Six\n- # Item\n```\n# code\n```|", "|###### Six\n- ## Item\n```\n# code\n```|"],
   ["higher", "|# One\n### Three|", "|# One\n## Three|"],
-  ["delete line", "a\nb|", "a|"],
-  ["delete line", "a|", "|"],
+  ["delete lines", "a\nb|", "a|"],
+  ["delete lines", "a|", "|"],
   ["delete lines", "a\n|b\nc|\nd", "a\n|d"],
   ["tasks", "|- [ ] a\n- [x] b|\n", "|- [x] a\n- [x] b|\n"],
   ["tag", "|  project |", "  #project |"],
@@ -177,11 +175,6 @@ it.each([
   view.dispatch({ selection: { anchor: view.state.selection.main.head - 1 }, userEvent: "select" });
   view.dispatch({ selection: { anchor: line.from }, userEvent: "select" });
   expect(view.state.selection.main.head, "It can go before them from there").toBe(line.from);
-});
-
-it("names the way to each heading", () => {
-  view = openMarkedEditor("# A\n```\n# comment\n```\n## B\n### C\n# D|");
-  expect([...headingPathMap(view.state).values()]).toEqual(["# A", "# A > ## B", "# A > ## B > ### C", "# D"]);
 });
 
 it("folds what stands below a heading, and leaves its own text open", () => {

@@ -1,5 +1,3 @@
-import type { ColumnsRegion } from "../../../note/structure/columns-document";
-
 /** The structure level that hides nothing. */
 export const STRUCTURE_LEVEL_OFF = 7;
 
@@ -55,14 +53,6 @@ export interface StructureModeState {
   readonly level: number;
   readonly revealed: readonly TextRange[];
   readonly bounds: ZoomBounds | null;
-}
-
-export interface StructureSnapshot {
-  readonly active: boolean;
-  readonly level: number;
-  readonly bounds: ZoomBounds | null;
-  readonly hiddenRanges: readonly TextRange[];
-  readonly columns: readonly ColumnsRegion[];
 }
 
 /** What a content filter keeps in sight. */

@@ -51,17 +51,6 @@ export function applyDiagramSizing(element: HTMLElement, sizing: DiagramSizing):
   else element.style.setProperty("--diagram-width", `${width}px`);
 }
 
-export function readSvgIntrinsicSize(svg: Element): { readonly width: number; readonly height: number } {
-  const box = viewBoxOf(svg);
-  if (box && box.width > 0 && box.height > 0) return box;
-  const size = (name: string, otherwise: number) => {
-    const value = Number.parseFloat(svg.getAttribute(name) ?? "");
-    // A share of the room is no size of its own.
-    return Number.isFinite(value) && !svg.getAttribute(name)?.endsWith("%") ? value : otherwise;
-  };
-  return { width: size("width", 800), height: size("height", 600) };
-}
-
 export function readSvgNaturalWidth(svg: Element): number | null {
   const box = viewBoxOf(svg);
   if (box && box.width > 0) return box.width;

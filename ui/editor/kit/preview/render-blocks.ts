@@ -266,11 +266,6 @@ function appendQuoted(parent: HTMLElement, text: string, line: number, context: 
   for (const block of parseMarkdownBlocks(text, line)) parent.append(renderBasicBlock(block, context, depth + 1));
 }
 
-/** A callout. In it code is only code, whatever its language. */
-export function renderCallout(callout: CalloutContent, context: RenderContext): HTMLElement {
-  return createCallout(callout, context, 0);
-}
-
 function createCallout(callout: CalloutContent, context: RenderContext, depth: number): HTMLElement {
   const { type, title, body, collapsible, open, bodyLine = 0 } = callout;
   const icon = buildElement("span", { class: "md-callout-icon" });

@@ -1,13 +1,7 @@
 import { type EditorState, type Extension, type Range, StateField, type Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
-import {
-  STRUCTURE_LEVEL_OFF,
-  type StructureModeState,
-  type StructureSnapshot,
-  type TextRange,
-  type ZoomBounds,
-} from "../contracts/view-modes";
+import { STRUCTURE_LEVEL_OFF, type StructureModeState, type TextRange, type ZoomBounds } from "../contracts/view-modes";
 import { textHiders } from "../hidden-ranges";
 import { structureLevelReader } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
@@ -54,17 +48,6 @@ export const structureMode: Extension = [
     },
   }),
 ];
-
-export function getStructureSnapshot(state: EditorState): StructureSnapshot {
-  const { level, bounds } = modeOf(state);
-  return Object.freeze({
-    active: level < STRUCTURE_LEVEL_OFF,
-    level,
-    bounds: bounds && Object.freeze({ ...bounds }),
-    hiddenRanges: Object.freeze(hiddenLines(state).map(({ range }) => Object.freeze({ ...range }))),
-    columns: getStructureIndex(state).columnsDocument.regions,
-  });
-}
 
 /** How much of what lies below a heading is shown; null when structure mode has no say there. */
 export function getStructureToggleState(state: EditorState, position: number): StructureToggleState | null {

@@ -112,13 +112,6 @@ export function subtractRanges(range: TextRange, others: readonly TextRange[]): 
   return pieces;
 }
 
-/** The last line, counted from 1, of the section of the heading on a position's line; null for other lines. */
-export function headingSectionLastLine(state: EditorState, position: number): number | null {
-  const index = getStructureIndex(state);
-  const heading = headingAtLine(index.headings, state.doc.lineAt(position).number - 1);
-  return heading && sectionLastLine(index, heading);
-}
-
 export function listStructureChildren(
   state: EditorState,
   { level, revealed, bounds }: StructureModeState,

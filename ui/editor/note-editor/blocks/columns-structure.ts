@@ -5,7 +5,6 @@ import {
   parseColumnsDocument,
 } from "../../../note/structure/columns-document";
 import { type SourceLine, type SourceRange, splitSourceLines } from "../../../note/text/source-lines";
-import type { TextRange } from "../../kit/contracts/view-modes";
 
 export interface ColumnRegionEntry {
   readonly kind: "columns";
@@ -59,21 +58,4 @@ export function describeColumnsStructure(
     ),
     diagnostics: [...diagnostics],
   };
-}
-
-/** Whether changing a range would touch a marker, or a line that is nearly one. */
-export function protectedColumnsConflict(
-  structure: ColumnsStructure | null | undefined,
-  range: TextRange,
-): "protected-overlap" | null {
-  if (!structure) return null;
-  const meets = (other: TextRange) => range.from < other.to && range.to > other.from;
-  const touchesMarker = structure.columnRegions.some(
-    (region) =>
-      meets(region.range) &&
-      structure.columnMarkers.some((marker) => marker.regionId === region.regionId && meets(marker.range)),
-  );
-  return touchesMarker || structure.diagnostics.some((diagnostic) => meets(diagnostic.range))
-    ? "protected-overlap"
-    : null;
 }

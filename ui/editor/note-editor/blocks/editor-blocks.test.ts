@@ -2,7 +2,7 @@ import { GFM, parser } from "@lezer/markdown";
 import { expect, it } from "vitest";
 import { buildColumnsRegionText } from "../../../note/structure/column-edits";
 import { splitSourceLines } from "../../../note/text/source-lines";
-import { describeColumnsStructure, protectedColumnsConflict } from "./columns-structure";
+import { describeColumnsStructure } from "./columns-structure";
 import type { DetectBlocksOptions, EditorBlockUnit } from "./contracts";
 import { detectEditorBlocks } from "./editor-blocks";
 
@@ -77,8 +77,4 @@ it("knows which lines of column regions nobody may change", () => {
   const text = `before\n${buildColumnsRegionText()}\nafter`;
   const structure = describeColumnsStructure(text);
   expect(structure.columnMarkers.map(({ kind }) => kind)).toEqual(["start", "column", "column", "end"]);
-  const { range } = structure.columnMarkers[1]!;
-  expect(protectedColumnsConflict(structure, { from: range.to, to: range.to + 1 })).toBeNull();
-  expect(protectedColumnsConflict(structure, { from: range.to - 1, to: range.to + 1 })).toBe("protected-overlap");
-  expect(protectedColumnsConflict(null, range)).toBeNull();
 });
