@@ -326,6 +326,23 @@ it("takes what others wrote last under the old key along to the new one, however
   await expect.poll(() => later.texts()["Projects/Last.md"]).toContain("my last words");
 });
 
+it("has the vault carry a folder again whose share the server has lost", async () => {
+  const core = createTestCore();
+  const { data, olga, share, engines } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(() => engines().length).toBe(1);
+  core.shares.remove((await olga.session.getSession())!.userId, shareSpaceId);
+  await expect.poll(() => engines().length).toBe(0);
+  const shares = new OwnerShares(data);
+  const look = async () => {
+    // Anything that changes about shares has the owner's device look at them.
+    await shares.trustKey("somebody@example.org", "a".repeat(64));
+    await shares.trustKey("somebody@example.org", "b".repeat(64));
+    return shares.find(shareSpaceId);
+  };
+  await expect.poll(look, { timeout: 9000 }).toBeNull();
+});
+
 it("ends a stopped share once both versions of each file are kept, and lets nobody write there meanwhile", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");

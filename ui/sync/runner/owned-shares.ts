@@ -18,6 +18,8 @@ import type { OwnedSharesPorts, RunningShares } from "./sync-source";
 
 /** Whatever keeps a share from working is tried again after so long. */
 const RETRY_MS = 60_000;
+/** All files of a share have to leave once more to find out whether there is room for them by now. */
+const FULL_RETRY_MS = 60 * 60_000;
 /** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
 const LAST_WORDS_MS = 30_000;
 const STAGING_MS = 10 * 60_000;
@@ -40,11 +42,14 @@ export class OwnedShares implements RunningShares {
   private readonly endings: (() => void)[] = [];
   private refreshing: Promise<void> = Promise.resolve();
   private retry: ReturnType<typeof setTimeout> | undefined;
+  private retryAt = Number.POSITIVE_INFINITY;
   private entries: Readonly<Record<string, OwnerShareEntry>> = {};
   /** Those that are still to get a new key. Something came in between. */
   private readonly unrenewed = new Set<string>();
   /** Those of them that get none before the owner has confirmed somebody's. */
   private readonly unconfirmed = new Set<string>();
+  /** Those that the server didn't know at the last look. */
+  private readonly unknown = new Set<string>();
   /** Folders that are known to have moved to their shares as a whole. */
   private readonly finished = new Set<string>();
   /** Shares that are ending, and that nobody but the owner is in any more. */
@@ -85,6 +90,7 @@ export class OwnedShares implements RunningShares {
   /** Opens what is shared now, and ends what no longer is. To be called once the vault itself is up to date. */
   refresh(): void {
     clearTimeout(this.retry);
+    this.retryAt = Number.POSITIVE_INFINITY;
     this.refreshing = this.refreshing.then(() => this.update()).catch((error) => this.tryAgain(error));
   }
 
@@ -189,11 +195,8 @@ export class OwnedShares implements RunningShares {
       throw error;
     });
     if (this.isStopped) return;
-    if (!details) {
-      // Another device has ended it, and what it wrote is still to come, or was cut short.
-      if (isStopping(this.entries[shareSpaceId]!)) await this.tools.end(shareSpaceId);
-      return;
-    }
+    if (!details) return this.endUnknown(shareSpaceId);
+    this.unknown.delete(shareSpaceId);
     await this.tools.people.requireKey(details);
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
     const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
@@ -202,6 +205,16 @@ export class OwnedShares implements RunningShares {
     if (status !== "active") this.renewKey(shareSpaceId);
     // Also whoever was invited with a key that has been replaced since.
     else this.inviteWaiting([shareSpaceId], true);
+  }
+
+  /** The server has no such share. */
+  private async endUnknown(shareSpaceId: string): Promise<void> {
+    // Another device has ended it, and what it wrote is still to come, or was cut short.
+    if (isStopping(this.entries[shareSpaceId]!)) return this.tools.end(shareSpaceId);
+    // Nobody meant it to end: the server was set back. Without the vault, nothing would carry its files any more.
+    if (this.unknown.has(shareSpaceId)) return this.tools.shares.giveBack(shareSpaceId);
+    this.unknown.add(shareSpaceId);
+    this.tryAgain(new Error("The server doesn’t know this shared folder."));
   }
 
   /** Asks for people who have set up sharing since the owner named them, or for everybody who waits. */
@@ -307,7 +320,10 @@ export class OwnedShares implements RunningShares {
         if (result.errorCode === "member-key-unconfirmed") {
           this.unconfirmed.add(shareSpaceId);
           this.ports.onProgress();
-        } else this.tryAgain(result.cause, result.retryAfterMs ?? 0);
+        } else {
+          const isFull = result.errorCode === "share-has-no-room";
+          this.tryAgain(result.cause, isFull ? FULL_RETRY_MS : (result.retryAfterMs ?? 0));
+        }
         return;
       }
       await this.close(shareSpaceId);
@@ -354,8 +370,12 @@ export class OwnedShares implements RunningShares {
   private tryAgain(error: unknown, milliseconds = 0): void {
     if (this.isStopped) return;
     console.warn("[sync] a shared folder has to wait", error);
+    const at = Date.now() + Math.max(RETRY_MS, milliseconds);
+    // Another share needs it sooner.
+    if (this.retryAt <= at) return;
     clearTimeout(this.retry);
-    this.retry = setTimeout(() => this.refresh(), Math.max(RETRY_MS, milliseconds));
+    this.retryAt = at;
+    this.retry = setTimeout(() => this.refresh(), at - Date.now());
   }
 }
 
