@@ -88,6 +88,16 @@ it.each(["closed", "open"])("keeps what a person wrote in a %s note when the eve
   expect(await outcomes(vault, upsert(next))).toEqual(["unchanged", true]);
 });
 
+it("tells once of each event that gets another title", async () => {
+  const vault = await open();
+  const days = ["2026-06-01", "2026-06-02", "2026-06-03"].map((recurrenceId) => event({ recurrenceId }));
+  await outcomes(vault, ...days.map(upsert));
+  const told: string[] = [];
+  vault.data.onVaultChange(({ changes }) => told.push(...changes.map(({ id }) => id)));
+  await outcomes(vault, ...days.map((record) => upsert({ ...record, title: "Moved", feedVersion: 8 })));
+  expect(told.sort()).toEqual(days.map(idOf).sort());
+});
+
 it("mends a damaged block and leaves the words around it", async () => {
   const vault = await open();
   const record = event();

@@ -14,6 +14,7 @@ import {
   calendarProjectionMatches,
   updatedByProvider,
 } from "../../../calendar/records/reconciliation";
+import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
@@ -73,8 +74,10 @@ async function updateEventNote(
   meta: NoteMeta,
   { noteId, eventKey, frontmatter: { title } }: CalendarEventProjection,
   record: CalendarEventRecord,
-  batch: IndexChangeBatch,
+  whole: IndexChangeBatch,
 ): Promise<CalendarReconcileOutcome> {
+  // What moves references is committed once they have followed, and would tell of all the others each time.
+  const batch = meta.title === title ? whole : createIndexChangeBatch(CALENDAR_CHANGE_ORIGIN);
   let isChanged = false;
   const change: TextChange = (body, frontmatter) => {
     assertManagedCalendarNote(frontmatter, noteId, eventKey);
@@ -100,11 +103,11 @@ async function updateEventNote(
   const isThere = await (meta.title === title
     ? revise()
     : data._runReferenceMove(() => [{ from: path, to: path, title }], rename, { changeSet: batch }));
-  if (!isThere) return takeInEvent(data, record, batch);
+  if (!isThere) return takeInEvent(data, record, whole);
   if (isChanged) return "updated";
   if (!meta.calendarManagedBodyValid) {
     data.index.patchNoteMeta(noteId, { calendarManagedBodyValid: true });
-    batch.indexChanged = true;
+    whole.indexChanged = true;
   }
   return "unchanged";
 }
