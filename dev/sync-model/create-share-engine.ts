@@ -15,12 +15,17 @@ const SHARE_KEY = new Uint8Array(32).fill(9);
 /** Longer notes go beside the line, and with them most pictures. */
 const MAX_INLINE_CONTENT_LENGTH = 120;
 
+interface SharePorts extends EnginePorts, Pick<EngineOptions, "onProgress" | "newerBefore"> {
+  /** Whether a file may go to the others, as far as the vault knows. */
+  mayLeave?(path: string): boolean;
+}
+
 /** A vault that lies in a shared folder as a whole, for the same people. */
 export class ModelShareEngine implements ModelEngine {
   private endpoint: ShareEndpoint | null = null;
   readonly opened: Promise<ShareEndpoint>;
 
-  constructor(ports: EnginePorts & Pick<EngineOptions, "onProgress" | "newerBefore">) {
+  constructor(ports: SharePorts) {
     this.opened = this.open(ports);
   }
 
@@ -50,13 +55,14 @@ export class ModelShareEngine implements ModelEngine {
 
   handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => this.endpoint?.receive(frame as never);
 
-  private async open(ports: EnginePorts & Pick<EngineOptions, "newerBefore">): Promise<ShareEndpoint> {
+  private async open(ports: SharePorts): Promise<ShareEndpoint> {
     const codec = await createShareFileCodec(SHARE_KEY, { randomBytes: ports.randomBytes });
     this.endpoint = new ShareEndpoint({
       ...ports,
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
       roots: [{ rootScopeId: ROOT, folder: () => "" }],
       admit: async (path, bytes) => {
+        if (ports.mayLeave?.(path) === false) throw new WithheldError("private-note");
         const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
         if (!admission.ok) throw new WithheldError(admission.code);
       },
@@ -153,6 +159,7 @@ class ModelOwnerEngine implements ModelEngine {
       ...this.ports,
       onProgress: () => this.letGo(),
       newerBefore: (...versions) => this.vault.newerOf(...versions),
+      mayLeave: (path) => this.routes.mayLeave(path),
     });
     this.share = share;
     this.routes.replace(SHARED_VAULT);

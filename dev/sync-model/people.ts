@@ -28,14 +28,33 @@ export class People {
   hasPrivateNotes = false;
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();
+  /** Those of which all devices of their owners know that they are private. */
+  private readonly hidden = new Map<string, string>();
+  /** Words that were written into private notes, by the notes' ids. */
+  private readonly keptIn = new Map<string, readonly string[]>();
 
   /** Since all came to rest, somebody has typed. */
   private isTyped = false;
 
   /** Everybody knows of all that was done. */
-  rested(): void {
+  rested(devices: readonly ModelDevice[]): void {
     this.removedFrom.clear();
     this.isTyped = false;
+    this.hidden.clear();
+    for (const { disk, owner } of devices) {
+      for (const text of Object.values(disk.texts())) {
+        const id = idIn(text);
+        if (id && isPrivate(text) && !this.published.has(id)) this.hidden.set(id, owner);
+      }
+    }
+  }
+
+  /** What somebody writes into a private note is for them alone, on whichever of their devices. */
+  private keepFor({ owner }: ModelDevice, path: string, text: string, word: string): void {
+    const id = idIn(text) ?? path;
+    if (this.published.has(id) || (!isPrivate(text) && this.hidden.get(id) !== owner)) return;
+    this.words.keep(word, owner);
+    this.keptIn.set(id, [...(this.keptIn.get(id) ?? []), word]);
   }
 
   readonly actions = {
@@ -52,7 +71,7 @@ export class People {
       if (!path) return;
       const [word, text] = [this.words.next(), device.disk.texts()[path]!];
       this.tell(device, `adds ${word} to ${path}`);
-      if (isPrivate(text) && !this.published.has(idIn(text) ?? path)) this.words.keep(word, device.owner);
+      this.keepFor(device, path, text, word);
       device.disk.put(path, this.withWord(path, text, word));
       this.words.write(word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
@@ -157,7 +176,10 @@ export class People {
       this.tell(device, `lets others see ${path}`);
       this.endDiary(device);
       this.words.release(wordsIn(texts[path]!));
-      this.published.add(idIn(texts[path]!) ?? path);
+      const id = idIn(texts[path]!) ?? path;
+      this.published.add(id);
+      // Another device may have them, and hears of it later.
+      this.words.release(this.keptIn.get(id) ?? []);
       device.disk.put(path, texts[path]!.replace("private: true\n", ""));
     },
     /** The program knows nothing of sync. */

@@ -2,7 +2,7 @@ import { PathIdentityError } from "../../shared/fs/errors";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/sync/records/path-kinds";
 import { ModelDevice } from "./device";
 import type { ModelServer, ModelSync } from "./engine";
-import { type Action, areAlike, idIn, isPrivate, People } from "./people";
+import { type Action, areAlike, idIn, isPrivate, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
 import { Words, wordsIn, wordsInFile } from "./words";
@@ -69,6 +69,7 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
       run.checkWords();
       run.checkFiles();
       run.checkPrivacy();
+      run.checkMarks();
       await run.checkQuiet();
       return { problem: null, log: run.log };
     } catch (error) {
@@ -176,7 +177,7 @@ class Run {
       device.engine?.beginSharing?.();
     }
     await this.settle();
-    this.people.rested();
+    this.people.rested(this.devices);
   }
 
   /** Somebody settles every conflict. */
@@ -207,6 +208,26 @@ class Run {
       const leaked = this.words.leaked(Object.values(disk.texts()), owner);
       if (leaked.length > 0) throw new Problem(`${name} has private words of another: ${leaked.join(", ")}`);
     }
+  }
+
+  /** A note is private on all devices of its owner, or on none. One of which there are copies may be both. */
+  checkMarks(): void {
+    const marks = new Map<string, boolean>();
+    const [copied, differing] = [new Set<string>(), new Set<string>()];
+    for (const device of this.devices) {
+      const seen = new Set<string>();
+      for (const path of visibleFiles(device)) {
+        const text = device.files()[path]!;
+        if (!idIn(text)) continue;
+        const note = `${idIn(text)} of ${device.owner}`;
+        if (seen.has(note)) copied.add(note);
+        seen.add(note);
+        if ((marks.get(note) ?? isPrivate(text)) !== isPrivate(text)) differing.add(note);
+        marks.set(note, isPrivate(text));
+      }
+    }
+    const [note] = [...differing].filter((id) => !copied.has(id));
+    if (note) throw new Problem(`a note is private on one device alone: ${note}`);
   }
 
   /** Once nobody has anything left to choose, all devices have the same, and nothing that was removed. */

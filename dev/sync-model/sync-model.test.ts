@@ -255,3 +255,31 @@ it.each<readonly [string, readonly Step[]]>([
   const { problem, log } = await play(ownerSync, { devices: 2 }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, readonly Step[]]>([
+  [
+    "stays there, whatever another of their devices writes into it",
+    [
+      [0, "create", 23757],
+      [0, "rest", 1],
+      [0, "hide", 8],
+      [0, "rest", 1],
+      [1, "edit", 297],
+      [0, "edit", 9],
+    ],
+  ],
+  [
+    "takes what another of their devices has written meanwhile along",
+    [
+      [0, "create", 23757],
+      [0, "rest", 1],
+      [0, "hide", 8],
+      [1, "edit", 231],
+      [0, "rest", 1],
+      [1, "edit", 297],
+    ],
+  ],
+])("a note that somebody makes private in a shared folder %s", async (_, steps) => {
+  const { problem, log } = await play(ownerSync, { devices: 3 }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -22,7 +22,7 @@ import { releaseBases } from "../safety/release-bases";
 import { freePathBeside } from "./free-path";
 import { type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
-import { hasPrivateNoteAt, isPrivateNote } from "./private-note";
+import { hasPrivateNoteAt, isHiddenNote, isPrivateNote } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
 interface Place {
@@ -146,7 +146,7 @@ export class Arrival {
     if (newer === "theirs") return { kind: "remote", unchanged: false };
     const ancestor: MergeAncestor =
       entry?.serverRevId == null || entry.staysAt === null
-        ? { kind: "known", bytes: null }
+        ? { kind: "known", bytes: local && incoming ? await this.sharedBefore(incoming) : null }
         : await this.ancestor(entry, local, incomingHash);
     const cameAfter = async () => {
       const isNext = revision.parentRevId === entry?.serverRevId;
@@ -162,6 +162,13 @@ export class Arrival {
       localPrecedesIncoming: cameAfter,
     };
     return classifyRemoteChange(request, context.handwriting);
+  }
+
+  /** A note that another device has made private began as what everybody has of it. */
+  private async sharedBefore(incoming: Uint8Array): Promise<Uint8Array | null> {
+    const { context, revision, entry } = this;
+    if (context.addressing === "by-file" || entry?.path == null || !isHiddenNote(revision.path, incoming)) return null;
+    return (await context.sharedContent?.(entry.path)) ?? null;
   }
 
   /** Somebody chose elsewhere, between the versions that are at stake here. */

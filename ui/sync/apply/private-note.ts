@@ -3,6 +3,13 @@ import { isMarkdownPath } from "../../../shared/fs/paths";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import type { RemoteApplyContext } from "../records/apply";
 
+/** Whether its owner has said that nobody else may see it. */
+export function isHiddenNote(path: string, bytes: Uint8Array): boolean {
+  if (!isMarkdownPath(path)) return false;
+  const admission = checkNoteAdmission(bytes);
+  return !admission.ok && admission.code === "private-note";
+}
+
 /**
  * Whether a note never goes to those who share its folder. Such a note keeps its name, whatever they do: a program that
  * still writes to the old one would write private words into the file that has it then.

@@ -14,6 +14,7 @@ import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
 import { UnfinishedReports } from "../safety/unfinished-reports";
+import { acceptedContent } from "./accepted-content";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
 import { filesHandedOver } from "./handover";
@@ -133,6 +134,22 @@ export class FileSyncEngine implements SyncEndpoint {
   /** Whether the file at a path may not leave as it is. */
   isWithheld(path: string): boolean {
     return this.engine.withheld.has(this.engine.manifest.at(path)?.file ?? "");
+  }
+
+  /** What the server has of a file, as far as this device knows and still keeps it. */
+  async acceptedContent(path: string): Promise<Uint8Array | null> {
+    const entry = this.engine.manifest.at(path);
+    return entry ? acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
+  }
+
+  /** Takes back what is ready to leave of a file, which is then looked at anew. */
+  holdBack(path: string): void {
+    const { engine, loop } = this;
+    const withdraw = async () => {
+      const entry = engine.manifest.at(path);
+      if (entry) await engine.outbox.withdraw([entry.file]);
+    };
+    loop.do(withdraw).catch(engine.options.onError);
   }
 
   /** Whatever has changed is at rest: nobody needs to wait for more. */
@@ -326,6 +343,7 @@ export class FileSyncEngine implements SyncEndpoint {
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.newerBefore && { newerBefore: options.newerBefore }),
+      sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       createNumber: (path) =>
         remote.addressing === "by-file"

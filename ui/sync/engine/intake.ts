@@ -1,6 +1,8 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
+import { noteIdIn } from "../apply/note-identity";
+import { isHiddenNote } from "../apply/private-note";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { addressesOf } from "../safety/file-outbox";
@@ -113,6 +115,11 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
   const { path, revId } = received;
   if (await isLeftToShare(engine, opened.revision)) {
+    if (await becamePrivate(engine, opened.revision)) {
+      engine.remote.takeBack(path);
+      // The file in the folder is the vault's from now on.
+      return engine.lookNow([path]);
+    }
     await engine.setAside.refuse(received, "path", "moved-to-share");
     return incoming.remove(item);
   }
@@ -129,6 +136,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     if (result.kind === "retry") return engine.lookNow(result.look);
     incoming.remove(item);
     resting.delete(revId);
+    if (result.kind !== "conflicted") engine.remote.tookBack(path);
     await engine.setAside.release(path);
   } catch (error) {
     if (error instanceof LineLostError) throw error;
@@ -150,6 +158,14 @@ async function isLeftToShare(engine: EngineInternals, { path, bytes, meta }: Inc
   if (bytes === null || !isMarkdownPath(path) || engine.manifest.get(meta.file)) return true;
   if (checkNoteAdmission(bytes).ok) return true;
   return (await engine.vault.fs.stat(path)) !== null;
+}
+
+/** Whether the owner has made a note private on another device that everybody can see from here. */
+async function becamePrivate({ vault }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
+  const noteId = bytes && isHiddenNote(path, bytes) ? noteIdIn(path, bytes) : null;
+  return (
+    noteId !== null && (await vault.fs.stat(path)) !== null && noteIdIn(path, await vault.fs.read(path)) === noteId
+  );
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

@@ -54,6 +54,12 @@ export interface SyncRemote extends OutboxWire {
   refusalOf(path: string): SuppressionReason | null;
   /** Whether a file that moved to a shared folder may go from there: the share has whatever lies here. */
   isHandedOver(path: string, isHere: boolean): boolean;
+  /** What the members of a shared folder have of a file that this remote is to have from now on. */
+  sharedContent(path: string): Promise<Uint8Array | null>;
+  /** Has a note from a shared folder, of which nothing may leave for there any more. */
+  takeBack(path: string): void;
+  /** Such a note is here as its owner wants it. */
+  tookBack(path: string): void;
   /** Whether a file can be judged only beside the notes that come with it. They go first. */
   followsNotes(path: string): boolean;
   /** Whether a file that follows notes may come in, now that they are here. */

@@ -30,7 +30,8 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly vaultKey: Uint8Array;
   readonly transfer: BlobTransfer;
   /** Which files a shared folder carries instead. */
-  readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds">;
+  readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds"> &
+    Partial<Pick<ShareRouteTable, "sharedContent" | "takeBack" | "tookBack">>;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -75,6 +76,18 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isHandedOver(path: string, isHere: boolean): boolean {
     return this.options.routes?.holds(path, isHere) ?? false;
+  }
+
+  async sharedContent(path: string): Promise<Uint8Array | null> {
+    return (await this.options.routes?.sharedContent?.(path)) ?? null;
+  }
+
+  takeBack(path: string): void {
+    this.options.routes?.takeBack?.(path);
+  }
+
+  tookBack(path: string): void {
+    this.options.routes?.tookBack?.(path);
   }
 
   followsNotes(): boolean {

@@ -20,6 +20,10 @@ export interface ShareHoldings {
   holds(path: string, isHere: boolean): boolean;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
+  /** What the members have of a file, as far as this device knows and still keeps it. */
+  sharedContent(path: string): Promise<Uint8Array | null>;
+  /** Takes back what is ready to leave of a file. */
+  holdBack(path: string): void;
 }
 
 /** Which paths go to a share instead of the personal vault. */
@@ -29,6 +33,14 @@ export interface ShareRouteTable {
   holds(path: string, isHere: boolean): boolean;
   routeFor(path: string): ShareRoute | null;
   routes(): readonly ShareRoute[];
+  /** What the members of the governing share have of a file. Null if that isn't known. */
+  sharedContent(path: string): Promise<Uint8Array | null>;
+  /** The owner has made a note private on another device: the vault has it from now on, and nothing of it leaves. */
+  takeBack(path: string): void;
+  /** The note is private here, too, or its owner has decided otherwise: its content tells whether it may leave. */
+  tookBack(path: string): void;
+  /** Whether a file may go to the members, as far as other devices of the owner have told. */
+  mayLeave(path: string): boolean;
   /** Null takes them away. */
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;
   /** Tells whether the routes changed. */

@@ -1,6 +1,7 @@
 import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { isAccountError } from "../account/account-error";
+import { WithheldError } from "../engine/remote";
 import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
@@ -265,7 +266,10 @@ export class OwnedShares implements RunningShares {
         livesElsewhere,
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
-      admit: (path, bytes) => orWithhold(prepare(path, bytes)),
+      admit: async (path, bytes) => {
+        if (!this.ports.routes.mayLeave(path)) throw new WithheldError("private-note");
+        await orWithhold(prepare(path, bytes));
+      },
       // Members may bring what the owner could have published.
       takesIn: (path, bytes) =>
         prepare(path, bytes).then(

@@ -14,6 +14,8 @@ class RouteTable implements ShareRouteTable {
   private current: readonly ShareRoute[] = [];
   private readonly holdings = new Map<string, ShareHoldings>();
   private readonly listeners = new Set<() => void>();
+  /** Notes that became private on another device, and whether they are so here by now. */
+  private readonly takenBack = new Map<string, boolean>();
 
   routes(): readonly ShareRoute[] {
     return this.current;
@@ -26,13 +28,36 @@ class RouteTable implements ShareRouteTable {
   isShareRouted(path: string): boolean {
     const route = this.routeFor(path);
     if (!route || route.state === "moving-out" || !travelsInShare(inside(route, path))) return false;
+    if (this.takenBack.has(path)) return false;
     return !this.holdings.get(route.shareSpaceId)?.refused(path);
   }
 
   holds(path: string, isHere: boolean): boolean {
-    const route = this.routeFor(path);
-    const holdings = route && this.holdings.get(route.shareSpaceId);
-    return holdings ? holdings.holds(path, isHere) : false;
+    return this.holdingsFor(path)?.holds(path, isHere) ?? false;
+  }
+
+  async sharedContent(path: string): Promise<Uint8Array | null> {
+    return (await this.holdingsFor(path)?.sharedContent(path)) ?? null;
+  }
+
+  takeBack(path: string): void {
+    this.takenBack.set(path, false);
+    this.holdingsFor(path)?.holdBack(path);
+  }
+
+  tookBack(path: string): void {
+    if (this.takenBack.has(path)) this.takenBack.set(path, true);
+  }
+
+  mayLeave(path: string): boolean {
+    if (this.takenBack.get(path) === false) return false;
+    // From now on the share itself refuses what is private.
+    this.takenBack.delete(path);
+    return true;
+  }
+
+  private holdingsFor(path: string): ShareHoldings | undefined {
+    return this.holdings.get(this.routeFor(path)?.shareSpaceId ?? "");
   }
 
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void {

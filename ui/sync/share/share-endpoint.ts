@@ -203,6 +203,16 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at !== null && [at.path, noteBeside(at.path)].some((file) => at.engine.isWithheld(file));
   }
 
+  async sharedContent(path: string): Promise<Uint8Array | null> {
+    const at = this.find(path);
+    return (await at?.engine.acceptedContent(at.path)) ?? null;
+  }
+
+  holdBack(path: string): void {
+    const at = this.find(path);
+    at?.engine.holdBack(at.path);
+  }
+
   async listDeleted(): Promise<readonly DeletedFile[]> {
     const files = await this.trash.list();
     return files.flatMap(({ rootScopeId, path, ref, deletedAt, size }) => {

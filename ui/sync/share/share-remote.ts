@@ -118,6 +118,14 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  async sharedContent(): Promise<null> {
+    return null;
+  }
+
+  takeBack(): void {}
+
+  tookBack(): void {}
+
   followsNotes(path: string): boolean {
     return sidecarKindOf(path) !== null;
   }
