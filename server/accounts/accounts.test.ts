@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { joinPasswordProofs, passwordProof, vaultCredential } from "../../shared/account/credentials";
+import { passwordProof, vaultCredential } from "../../shared/account/credentials";
 import { createTestCore, createTestVault, TEST_PASSWORD, TEST_VAULT_KEY } from "../test-core";
 
 const anna = { email: "anna@example.org", password: TEST_PASSWORD };
@@ -28,7 +28,7 @@ describe("a session", () => {
     accounts.register(anna, "here");
     const newer = passwordProof(new Uint8Array(32).fill(8), 2);
     expect(() => accounts.login({ ...anna, password: newer }, "here")).toThrow("wrong");
-    accounts.login({ ...anna, password: joinPasswordProofs(newer, TEST_PASSWORD) }, "here");
+    accounts.login({ ...anna, password: `${newer} ${TEST_PASSWORD}` }, "here");
     accounts.login({ ...anna, password: newer }, "here");
     expect(() => accounts.login(anna, "here")).toThrow("wrong");
   });

@@ -4,7 +4,6 @@ import { VAULT_CAPABILITIES } from "./capabilities";
 import { isCanonicalBase64, isEmail } from "./checks";
 import {
   isPasswordProofs,
-  joinPasswordProofs,
   normalizeEmail,
   passwordProof,
   passwordSalt,
@@ -13,7 +12,7 @@ import {
   resetToken,
   vaultCredential,
 } from "./credentials";
-import { checkClientFrame } from "./encode-frame";
+import { encodeClientFrame } from "./encode-frame";
 import { ACCOUNT_LIMITS } from "./limits";
 import { clockOfRevision, hashOfVaultBlob, revisionId, vaultBlobRef } from "./revision-names";
 import {
@@ -92,7 +91,7 @@ describe("what a client may send", () => {
     ["a list", [put], "message-too-large"],
     ["a text", "put", "message-too-large"],
   ])("%s", (_, frame, reason) => {
-    expect(checkClientFrame(frame)).toEqual(reason === null ? { ok: true } : { ok: false, reason });
+    expect(encodeClientFrame(frame)).toMatchObject(reason === null ? { ok: true } : { ok: false, reason });
   });
 });
 
@@ -171,7 +170,7 @@ it("proves a password and a key without giving them away", () => {
   // Accounts and vaults hang on these values for good.
   expect(passwordProof(secret)).toBe("1.f2jLmk6EoICw0Tiag8FXZNEC9gZ1besTZJ0lmHPBfmM");
   expect(vaultCredential(secret)).toBe("Ct-3z8qDwsLg2HcAnHmJH_yE876WDFuGWE1OEHDmpus");
-  const both = joinPasswordProofs(passwordProof(secret, 2), passwordProof(secret, 1));
+  const both = `${passwordProof(secret, 2)} ${passwordProof(secret, 1)}`;
   expect(isPasswordProofs(both)).toBe(true);
   expect(readPasswordProofs(both).get(2)).toBe(passwordProof(secret, 2));
   expect(isPasswordProofs("correct horse battery staple")).toBe(false);

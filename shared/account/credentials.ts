@@ -31,12 +31,10 @@ export function passwordProof(stretched: Uint8Array, version: number = PASSWORD_
   return `${version}.${toUrlText(derive(stretched, "quimbel password proof"))}`;
 }
 
-/** When costs rise, one sign-in sends the proofs of both versions, and the server keeps the newer one. */
-export function joinPasswordProofs(...proofs: readonly string[]): string {
-  return proofs.join(" ");
-}
-
-/** The proofs that a call brought, by their version. */
+/**
+ * The proofs that a call brought, by their version. When costs rise, one sign-in sends those of both versions with a
+ * space between, and the server keeps the newer one.
+ */
 export function readPasswordProofs(password: string): ReadonlyMap<number, string> {
   return new Map(password.split(" ").map((proof) => [Number.parseInt(proof, 10), proof]));
 }

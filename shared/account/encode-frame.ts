@@ -14,19 +14,11 @@ export type WireLimitReason =
   /** A member is missing, too long, or of a kind that the server doesn't take. */
   | "field-too-large";
 
-export type FrameCheck = { readonly ok: true } | { readonly ok: false; readonly reason: WireLimitReason };
-
 export type EncodedFrame =
   | { readonly ok: true; readonly bytes: Uint8Array<ArrayBuffer> }
   | { readonly ok: false; readonly reason: WireLimitReason };
 
-/** Whether the server takes a frame as it is. Nothing is ever shortened: the caller decides about what doesn't fit. */
-export function checkClientFrame(frame: unknown): FrameCheck {
-  const encoded = encodeClientFrame(frame);
-  return encoded.ok ? { ok: true } : encoded;
-}
-
-/** The message of a frame that the server takes. */
+/** The message of a frame that the server takes. Nothing is ever shortened: the caller decides about what doesn't fit. */
 export function encodeClientFrame(frame: unknown): EncodedFrame {
   if (!isPlainObject(frame)) return refused("message-too-large");
   const bytes = encodeText(JSON.stringify(frame));

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import {
   assetOpenRoute,
   BUILT_IN_ASSET_VIEWERS,
-  EXTERNAL_OPEN_MIME_TYPES,
+  BUILT_IN_REGISTRY,
   externalOpenMimeType,
   isExternallyOpenable,
   lookupAssetViewers,
@@ -121,8 +121,9 @@ it("sends each file where it opens, and only office documents to other applicati
     null,
     null,
   ]);
-  expect(EXTERNAL_OPEN_MIME_TYPES.size).toBe(23);
-  const macros = [...EXTERNAL_OPEN_MIME_TYPES.keys()].filter(
+  const { externalOpenMimeTypes } = BUILT_IN_REGISTRY;
+  expect(externalOpenMimeTypes.size).toBe(23);
+  const macros = [...externalOpenMimeTypes.keys()].filter(
     (extension) => isExternallyOpenable(`a.${extension}`).macroCapable,
   );
   expect(macros.sort().join()).toBe("doc,docm,dotm,ppt,pptm,xls,xlsb,xlsm,xltm");

@@ -180,7 +180,6 @@ export const BUILT_IN_ASSET_VIEWERS: readonly AssetViewerDefinition[] = [
 ];
 
 export const BUILT_IN_REGISTRY = createAssetViewerRegistry(BUILT_IN_ASSET_VIEWERS);
-export const EXTERNAL_OPEN_MIME_TYPES = BUILT_IN_REGISTRY.externalOpenMimeTypes;
 
 /** Which viewers can show a file that is no note, and which of them should. */
 export function lookupAssetViewers(metadata: AssetMetadata, options?: AssetLookupOptions): AssetViewerLookup {

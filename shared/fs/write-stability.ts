@@ -1,4 +1,2 @@
 /** A changed file counts as settled once it has rested this long; most programs have then finished their write. */
 export const DEFAULT_WRITE_STABILITY_THRESHOLD_MS = 500;
-/** How often a watcher that polls looks again at a file that is settling. */
-export const DEFAULT_WRITE_STABILITY_POLL_INTERVAL_MS = 100;
