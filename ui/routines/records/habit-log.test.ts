@@ -4,8 +4,8 @@ import {
   clearHabitLogEntry,
   editHabitLogEntry,
   type HabitLogEntryInput,
-  parseHabitLog,
-  setHabitLogEntry,
+  latestOfEachDay,
+  readHabitLogItems,
 } from "./habit-log";
 import { mergeHabitLogs } from "./habit-log-merge";
 
@@ -51,13 +51,15 @@ More.
 `;
 
 const set = (body: string, date: string, input: HabitLogEntryInput, now = at("09T10:00")) =>
-  setHabitLogEntry(body, "run", date, input, now).body;
-const dates = (body: string) => parseHabitLog(body, { habitId: "run" }).map(({ date }) => date);
+  editHabitLogEntry(body, "run", date, date, input, now).body;
+const checkIns = (body: string) =>
+  latestOfEachDay(readHabitLogItems(body, "run").flatMap(({ record }) => record ?? []));
+const dates = (body: string) => checkIns(body).map(({ date }) => date);
 
 describe("reading", () => {
   it("finds the check-ins of both versions and passes over the rest", () => {
     const first = "2026-05-01T07:00:00.000Z";
-    expect(parseHabitLog(STORED, { habitId: "run" })).toEqual([
+    expect(checkIns(STORED)).toEqual([
       {
         ...{ id: "run:2026-05-03", date: "2026-05-03", status: "completed", value: 6.5 },
         ...{ createdAt: "2026-05-03T07:00:00.000Z", updatedAt: "2026-05-03T08:00:00.000Z" },
@@ -68,7 +70,7 @@ describe("reading", () => {
         ...{ createdAt: first, updatedAt: first, completedAt: first, legacyVersion: 1 },
       },
     ]);
-    expect(parseHabitLog("No log.", { habitId: "run" })).toEqual([]);
+    expect(checkIns("No log.")).toEqual([]);
   });
 
   it("looks for no log in other code", () => {
@@ -120,7 +122,7 @@ ${fence}
   });
 
   it("carries over what isn't said again", () => {
-    const [record] = parseHabitLog(set(STORED, "2026-05-03", { status: "completed", note: " " }), { habitId: "run" });
+    const [record] = checkIns(set(STORED, "2026-05-03", { status: "completed", note: " " }));
     expect(record).toEqual({
       ...{ id: "run:2026-05-03", date: "2026-05-03", status: "completed", value: 6.5, target: five },
       ...{ createdAt: "2026-05-03T07:00:00.000Z", completedAt: "2026-05-03T07:00:00.000Z" },
@@ -152,7 +154,7 @@ ${fence}
     const refused =
       (date: string, input: object, id = "run") =>
       () =>
-        setHabitLogEntry(STORED, id, date, input as HabitLogEntryInput);
+        editHabitLogEntry(STORED, id, date, date, input as HabitLogEntryInput);
     expect(refused("2026-05-09", { status: "skipped" }, " ")).toThrow("habitId is required");
     expect(refused("2026-02-30", { status: "skipped" })).toThrow("date");
     expect(refused("2026-05-09", { status: "done" })).toThrow("status must be completed or skipped");
@@ -170,8 +172,8 @@ ${fence}
       fc.property(text, text, fc.double({ min: 0, max: 1e12 }), fc.boolean(), (note, unit, value, isCrLf) => {
         const body = isCrLf ? STORED.replaceAll("\n", "\r\n") : STORED;
         const input = { status: "completed", note, value, target: null, unit } as const;
-        const { body: edited, record } = setHabitLogEntry(body, "run", "2026-05-04", input);
-        const read = parseHabitLog(edited, { habitId: "run" });
+        const { body: edited, record } = editHabitLogEntry(body, "run", "2026-05-04", "2026-05-04", input);
+        const read = checkIns(edited);
         expect(read[0]).toEqual(record);
         expect(read.length).toBe(3);
         expect(clearHabitLogEntry(edited, "run", "2026-05-04").body).toBe(body);
@@ -201,7 +203,7 @@ describe("merging", () => {
     ] as const) {
       const merged = mergeHabitLogs(log(base), log(left), log(right))!;
       const body = `${fence}quimbel-habit-completions\n${merged}${fence}\n`;
-      expect(parseHabitLog(body, { habitId: "run" }).map(({ note }) => note)).toEqual(notes);
+      expect(checkIns(body).map(({ note }) => note)).toEqual(notes);
     }
   });
 

@@ -34,11 +34,6 @@ export interface HabitLogEditResult {
   readonly cleared?: boolean;
 }
 
-/** The check-ins in the body of a habit's note, one for each day. */
-export function parseHabitLog(body: string, { habitId }: { readonly habitId: string }): readonly HabitOccurrence[] {
-  return latestOfEachDay(readHabitLogItems(body, habitId).flatMap(({ record }) => record ?? []));
-}
-
 /** Of two check-ins for one day, the one written last counts. */
 export function latestOfEachDay(records: Iterable<HabitOccurrence>): readonly HabitOccurrence[] {
   const byDate = new Map<DateKey, HabitOccurrence>();
@@ -54,19 +49,10 @@ export function readHabitLogItems(body: string, habitId: string): readonly Habit
   return readLog(body, habitId).log.items;
 }
 
-/** Writes the check-in of a day. The text of every other day stays as it is. */
-export function setHabitLogEntry(
-  body: string,
-  habitId: string,
-  date: DateKey,
-  input: HabitLogEntryInput,
-  now: number = Date.now(),
-): HabitLogEditResult {
-  const { cleared: _, ...result } = editHabitLogEntry(body, habitId, date, date, input, now);
-  return result;
-}
-
-/** Writes the check-in of a day, which may have been that of another day before. */
+/**
+ * Writes the check-in of a day, which may have been that of another day before. The text of every other day stays as it
+ * is.
+ */
 export function editHabitLogEntry(
   body: string,
   habitId: string,
