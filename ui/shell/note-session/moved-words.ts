@@ -123,21 +123,34 @@ function findPlace(words: string, at: number, olds: readonly OldText[]): Place |
   const lineFeed = words.indexOf("\n", at);
   const before = words.slice(lineStart, at);
   // A move may give a heading another level, and a text another indentation.
-  const leastBefore = before.length - /^[\s#>]*/.exec(before)![0].length;
-  const leastAfter = (lineFeed < 0 ? words.length : lineFeed) - at;
+  const leastBefore = Math.min(before.length - /^[\s#>]*/.exec(before)![0].length, MOST_COMPARED);
+  const leastAfter = Math.min((lineFeed < 0 ? words.length : lineFeed) - at, MOST_COMPARED);
   let most = 0;
   let place: Place | null = null;
   for (const old of olds) {
-    for (let there = 0; there <= old.text.length; there += 1) {
-      const shared = [countShared(words, at - 1, old.text, there - 1, -1), countShared(words, at, old.text, there, 1)];
-      const [left, right] = shared as [number, number];
-      if (left < Math.min(leastBefore, MOST_COMPARED) || right < Math.min(leastAfter, MOST_COMPARED)) continue;
-      if (left + right <= most) continue;
+    for (const there of placesWith(old.text, words.slice(at - leastBefore, at), words.slice(at, at + leastAfter))) {
+      const left = countShared(words, at - 1, old.text, there - 1, -1);
+      const right = countShared(words, at, old.text, there, 1);
+      if (left < leastBefore || right < leastAfter || left + right <= most) continue;
       most = left + right;
       place = { old, at: there };
+      // No other can have more.
+      if (most === 2 * MOST_COMPARED) return place;
     }
   }
   return place;
+}
+
+/** The places in a text that may have these words before and behind them. To compare all of a long text takes too long. */
+function* placesWith(text: string, before: string, after: string): Generator<number> {
+  const line = before + after;
+  const known = line.split(GONE).reduce((longest, part) => (part.length > longest.length ? part : longest));
+  const offset = before.length - line.indexOf(known);
+  for (let from = 0; from <= text.length; from += 1) {
+    from = text.indexOf(known, from);
+    if (from < 0) return;
+    yield from + offset;
+  }
 }
 
 function countShared(a: string, fromA: number, b: string, fromB: number, step: 1 | -1): number {
