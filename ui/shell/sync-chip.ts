@@ -67,7 +67,7 @@ export function mountSyncStatusChip(host: HTMLElement): SyncStatusChip {
   };
 }
 
-function draw(element: HTMLButtonElement, { status, conflictCount, progress, startup }: ChipState): void {
+function draw(element: HTMLButtonElement, { status, conflictCount, progress, isReading, startup }: ChipState): void {
   const row = Object.hasOwn(ROWS, status) ? ROWS[status as SyncStatusWord] : ROWS.off;
   const count = Number(conflictCount) || 0;
   const isConflict = status === "conflict";
@@ -98,7 +98,7 @@ function draw(element: HTMLButtonElement, { status, conflictCount, progress, sta
 
   let told = count > 0 && !isConflict ? `${row.label} · ${countOf(count, "conflict")}` : label;
   // Of a file in conflict, this device's version is nowhere else yet.
-  const { hint } = count > 0 && status === "synced" ? ROWS.attention : row;
+  const { hint = isReading && "reading your files" } = count > 0 && status === "synced" ? ROWS.attention : row;
   if (hint) told += ` — ${hint}`;
   if (fraction !== null) {
     const [completed, total] = [progress!.completed, progress!.total].map((value) => value.toLocaleString());

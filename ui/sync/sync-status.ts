@@ -1,4 +1,4 @@
-import type { SyncConflictSummary, SyncStartup, SyncStatus } from "./records/sync-status";
+import { READING_PHASE, type SyncConflictSummary, type SyncStartup, type SyncStatus } from "./records/sync-status";
 
 /** The state of sync in a word, as buttons and badges tell it. */
 export type SyncStatusWord =
@@ -23,6 +23,8 @@ export interface SyncStateSummary {
   readonly status: SyncStatusWord;
   readonly startup?: SyncStartup;
   readonly progress?: SyncProgress;
+  /** The progress is that of reading the files, before any leaves. */
+  readonly isReading?: boolean;
   readonly conflictCount: number;
   readonly conflicts: readonly SyncConflictSummary[];
 }
@@ -61,6 +63,11 @@ export function isVaultGone(status: SyncStatus): boolean {
   return status.kind === "error" && status.errorCode === "not_found";
 }
 
+/** Sync reads the files to find out which of them have to leave. */
+export function isReadingFiles(status: SyncStatus): boolean {
+  return status.kind === "syncing" && status.progress?.phase === READING_PHASE;
+}
+
 /** How far sync has come; null where that can't be told. */
 export function syncStatusProgress(status: SyncStatus): SyncProgress | null {
   if (status.kind === "initializing") {
@@ -82,6 +89,7 @@ export function publishSyncState(status: SyncStatus): void {
     status: syncStatusWord(status),
     ...(status.kind === "initializing" && status.startup && { startup: status.startup }),
     ...(progress && { progress }),
+    ...(isReadingFiles(status) && { isReading: true }),
     conflictCount: status.conflictCount ?? 0,
     conflicts: status.conflicts ?? [],
   };

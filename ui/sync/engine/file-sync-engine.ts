@@ -182,7 +182,8 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   progress(): EngineProgress {
-    return progressOf(this.engine, this.quiet.size + this.loop.unseen + this.engine.longFiles.unseen);
+    const { engine, loop, quiet } = this;
+    return progressOf(engine, { unseen: quiet.size + loop.unseen + engine.longFiles.unseen, unread: loop.unread });
   }
 
   /** Both versions of a file in conflict, for the person who chooses. */

@@ -16,8 +16,9 @@ export class EngineLoop {
   private readonly due = new Map<string, boolean>();
   private readonly answers: OutboxAnswer[] = [];
   private readonly asked: Work[] = [];
-  /** How many paths are being looked at. */
+  /** How many paths are being looked at, and how many of these were read. */
   private observing = 0;
+  private read = 0;
   private running: Promise<void> | null = null;
   /** Somebody has called while it ran. */
   private isWoken = false;
@@ -31,6 +32,11 @@ export class EngineLoop {
   /** Paths that changed, and of which nothing is known yet. */
   get unseen(): number {
     return this.due.size + this.observing;
+  }
+
+  /** How many of them are still to be read: at least one until what was found is known. */
+  get unread(): number {
+    return Math.max(Math.min(1, this.unseen), this.unseen - this.read);
   }
 
   begin(): void {
@@ -126,12 +132,16 @@ export class EngineLoop {
     this.due.clear();
     this.observing = paths.size;
     try {
-      await observe(this.engine, paths);
+      await observe(this.engine, paths, () => {
+        this.read += 1;
+        this.engine.options.onProgress?.();
+      });
     } catch (error) {
       for (const [path, isDoubted] of paths) this.due.set(path, isDoubted);
       throw error;
     } finally {
       this.observing = 0;
+      this.read = 0;
     }
   }
 }

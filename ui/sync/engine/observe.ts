@@ -19,10 +19,14 @@ const READ_AT_ONCE = 8;
 /**
  * Looks at what is at these paths, and finds out which file is which: by its place, unless another note lies there, else
  * by its bytes, else by its note's id. A file that is nowhere may still turn up, so it counts as deleted only at the
- * second look.
+ * second look. Calls `onRead` for each file that it has looked into.
  */
-export async function observe(engine: EngineInternals, paths: ReadonlyMap<string, boolean>): Promise<void> {
-  await new Observation(engine, paths).run();
+export async function observe(
+  engine: EngineInternals,
+  paths: ReadonlyMap<string, boolean>,
+  onRead: () => void = () => {},
+): Promise<void> {
+  await new Observation(engine, paths, onRead).run();
 }
 
 class Observation {
@@ -36,6 +40,7 @@ class Observation {
     private readonly engine: EngineInternals,
     /** With those whose files are read even if they seem unchanged. */
     private readonly paths: ReadonlyMap<string, boolean>,
+    private readonly onRead: () => void,
   ) {}
 
   async run(): Promise<void> {
@@ -113,6 +118,7 @@ class Observation {
       this.unreadable.add(path);
       lookLater([path], UNREADABLE_MS);
     }
+    this.onRead();
   }
 
   private isSeen(path: string): boolean {

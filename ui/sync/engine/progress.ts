@@ -9,6 +9,10 @@ import type { EngineInternals } from "./internals";
 export interface EngineProgress {
   /** Changes of this device that the server doesn't have yet. */
   readonly pendingLocal: number;
+  /** How many of these are files that seem changed, of which nothing is known yet. */
+  readonly unseen: number;
+  /** How many files are still to be read to find out. */
+  readonly unread: number;
   /** Changes of others that aren't in the vault yet: at least one while more may come. */
   readonly pendingRemote: number;
   /** They wait for somebody to choose a version. */
@@ -29,19 +33,24 @@ export interface EngineProgress {
   readonly shares?: Readonly<Record<string, ShareHealth>>;
 }
 
-/** `unseen` is how many files have changed a moment ago, and are yet to be looked at. */
-export function progressOf(engine: EngineInternals, unseen: number): EngineProgress {
+export function progressOf(
+  engine: EngineInternals,
+  { unseen, unread }: Pick<EngineProgress, "unseen" | "unread">,
+): EngineProgress {
   const { manifest, worklist, incoming, setAside, line, remote } = engine;
-  const withheld = [...engine.withheld].filter(([file]) => worklist.dirty.has(file));
-  const dirtyCount = remote.isReadOnly ? 0 : worklist.dirty.size - withheld.length;
+  const { dirty, arriving } = worklist;
+  const withheld = [...engine.withheld].filter(([file]) => dirty.has(file) && !arriving.has(file));
+  const dirtyCount = remote.isReadOnly ? 0 : dirty.size - arriving.size - withheld.length;
   const outgoing = [...manifest.outbox()];
   const blocked = outgoing.flatMap(({ file, blockedReason: reason }) => (reason ? [{ file, reason }] : []));
-  const apart = outgoing.filter(({ file }) => !worklist.dirty.has(file));
+  const apart = outgoing.filter(({ file }) => !dirty.has(file));
   const pathOf = (file: string) => placeOf(manifest.get(file)!);
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
     setAside.list().filter((record) => record.reason === reason);
   return {
     pendingLocal: dirtyCount + apart.length - blocked.length + unseen,
+    unseen,
+    unread,
     pendingRemote: Math.max(incoming.size, line === "live" ? 0 : 1),
     conflicts: conflictsOf(engine),
     quarantinedRevisions: pathsOf("invalid-revision")

@@ -7,6 +7,8 @@ import { isDirty } from "../safety/manifest-entry";
 export class Worklist {
   /** By the file's number, in the order in which they changed. */
   readonly dirty = new Set<string>();
+  /** Those of the dirty that are only so until what the server has of them is written. */
+  readonly arriving = new Set<string>();
   /** Those of the dirty that are to be deleted on the server. */
   readonly gone = new Set<string>();
   /** They have names that not every device can store, and would be sent if they hadn't. */
@@ -33,6 +35,7 @@ export class Worklist {
   fill(): void {
     for (const set of [
       this.dirty,
+      this.arriving,
       this.gone,
       this.unportable,
       this.homeless,
@@ -75,6 +78,8 @@ export class Worklist {
     else this.unportable.delete(file);
     if (entry && !isStuck && isDirty(entry)) this.dirty.add(file);
     else this.dirty.delete(file);
+    if (this.dirty.has(file) && entry?.applying) this.arriving.add(file);
+    else this.arriving.delete(file);
     if (this.dirty.has(file) && entry?.path === null && entry.staysAt !== null) this.gone.add(file);
     else this.gone.delete(file);
     const { conflict = null, contentHash = null } = entry ?? {};

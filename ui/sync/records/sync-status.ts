@@ -81,6 +81,9 @@ export interface SyncStartup {
   readonly total?: number;
 }
 
+/** The phase in which files are read to find out which of them have to leave. */
+export const READING_PHASE = "reading-local";
+
 /** What sync is doing now. Without an account it is "idle" for good. */
 export type SyncStatus = SyncStatusDetails &
   (

@@ -5,6 +5,7 @@ import { createVaultWriterAuthority } from "../../../shared/fs/writer-authority"
 import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { SocketConnection } from "../account/socket-connector";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { isReadingFiles, syncStatusProgress } from "../sync-status";
 import { FileSyncRunner } from "./file-sync-runner";
 import { FOLDER_MARK_PATH } from "./folder-records";
 import type { SyncEngineOptions } from "./sync-engine";
@@ -39,6 +40,7 @@ function openFolder() {
   const openWindow = (name: string, { state = new MemorySyncStateStore(), hasKey = true } = {}) => {
     const log: string[] = [];
     const engines: SyncEngineOptions[] = [];
+    let counts = {};
     let line: Line | null = null;
     let comeBack = () => {};
     let storageChanged = (_now: StorageAvailability) => {};
@@ -116,6 +118,8 @@ function openFolder() {
             handleServerMessage() {},
             progress: () => ({
               pendingLocal: 0,
+              unseen: 0,
+              unread: 0,
               pendingRemote: 0,
               conflicts: [],
               quarantinedRevisions: [],
@@ -124,6 +128,7 @@ function openFolder() {
               nonPortablePaths: [],
               withheldFiles: [],
               blockedUploads: [],
+              ...counts,
             }),
             retryQuarantinedRevision: async () => {},
             dismissQuarantinedRevision: async () => {},
@@ -149,6 +154,12 @@ function openFolder() {
       endLine: (reason: string) => line!.end(reason),
       storage: (now: StorageAvailability) => storageChanged(now),
       comeBack: () => comeBack(),
+      async progress(now: { pendingLocal: number; unseen: number; unread: number; pendingRemote: number }) {
+        counts = now;
+        engines.at(-1)!.onProgress();
+        await settle();
+        return syncStatusProgress(runner.status());
+      },
     };
   };
   return { fs, openWindow };
@@ -208,6 +219,30 @@ it("goes through the vault now and then when somebody comes back to the window",
   comeBack();
   comeBack();
   expect(looks()).toBe(1);
+  await runner.stop();
+});
+
+it("counts what is read, then what is sent, and never what has only just come", async () => {
+  const { runner, accept, progress } = openFolder().openWindow("desk");
+  await runner.start();
+  await settle();
+  accept();
+  const [none, some] = [0, 500];
+  const reading = { pendingLocal: some, unseen: some, pendingRemote: 1 };
+  expect(await progress({ ...reading, unread: some })).toEqual({ completed: 0, total: 500 });
+  expect(await progress({ ...reading, unread: 200 })).toEqual({ completed: 300, total: 500 });
+  expect(isReadingFiles(runner.status())).toBe(true);
+  expect(await progress({ ...reading, unseen: none, unread: none, pendingRemote: none })).toEqual({
+    completed: 0,
+    total: 500,
+  });
+  expect(isReadingFiles(runner.status())).toBe(false);
+  expect(await progress({ pendingLocal: 0, unseen: 0, unread: 0, pendingRemote: 0 })).toBeNull();
+  expect(runner.status().kind).toBe("online");
+
+  expect(await progress({ pendingLocal: 0, unseen: 0, unread: 0, pendingRemote: 400 })).toMatchObject({ total: 400 });
+  const arrived = { pendingLocal: 150, unseen: 150, unread: 150, pendingRemote: 100 };
+  expect(await progress(arrived)).toEqual({ completed: 300, total: 400 });
   await runner.stop();
 });
 

@@ -1,10 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/types";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
+import type { EngineProgress } from "../engine/progress";
 import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SharedTrash } from "../records/shared-trash";
-import type { SyncStartup, SyncStatus } from "../records/sync-status";
+import { READING_PHASE, type SyncStartup, type SyncStatus } from "../records/sync-status";
 import { Batch } from "./batch";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
@@ -43,6 +44,9 @@ const DELIVERY_PATIENCE_MS = 3000;
 /** On some drives nobody hears of changes. Going through the vault takes a moment, so it isn't done at each return. */
 const RECONCILE_MS = 10 * 60_000;
 
+/** Fewer files are read before anybody wonders. */
+const MANY_FILES = 100;
+
 /** Hundreds of files may go by in a second. */
 const PROGRESS_MS = 100;
 
@@ -70,6 +74,7 @@ export class FileSyncRunner implements SyncRunner {
   private sync: RunningSync | null = null;
   /** Undo what sync at work has begun, the last first. */
   private readonly endings: (() => unknown)[] = [];
+  private readonly reading = new Batch();
   private readonly outgoing = new Batch();
   private readonly incoming = new Batch();
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
@@ -309,14 +314,18 @@ export class FileSyncRunner implements SyncRunner {
     this.progressTimer = undefined;
     if (!this.sync) return;
     const { engine, line } = this.sync;
-    const { pendingLocal, pendingRemote, ...files } = engine.progress();
-    const status = this.statusOf(line.state, pendingLocal, pendingRemote);
+    const { pendingLocal, unseen, unread, pendingRemote, ...files } = engine.progress();
+    const status = this.statusOf(line.state, { pendingLocal, unseen, unread, pendingRemote });
     this.setStatus({ ...status, ...files, conflictCount: files.conflicts.length });
   }
 
-  private statusOf(line: LineState, pendingLocal: number, received: number): SyncStatus {
-    const pendingRemote = received + (this.sync?.remaining() ?? 0);
-    const [local, remote] = [this.outgoing.follow(pendingLocal), this.incoming.follow(pendingRemote)];
+  private statusOf(line: LineState, counts: SyncCounts): SyncStatus {
+    const { pendingLocal, unseen, unread } = counts;
+    const pendingRemote = counts.pendingRemote + (this.sync?.remaining() ?? 0);
+    const reading = this.reading.follow(unread);
+    // What was just taken in is looked at, too, and is no change.
+    const local = this.outgoing.follow(pendingLocal - unseen);
+    const remote = this.incoming.follow(pendingRemote);
     switch (line.kind) {
       case "connecting":
         return { kind: "initializing", startup: this.startup };
@@ -325,10 +334,13 @@ export class FileSyncRunner implements SyncRunner {
       case "refused":
         return { kind: "error", error: line.error, errorCode: line.errorCode };
       case "open": {
-        if (!local && !remote) return { kind: "online" };
-        const phase = remote ? "applying-remote" : "uploading-local";
-        const progress = { phase, ...(remote && { remote }), ...(local && { local }) };
-        return { kind: "syncing", pendingLocal, pendingRemote, progress };
+        if (!pendingLocal && !remote) return { kind: "online" };
+        const pending = { kind: "syncing", pendingLocal, pendingRemote } as const;
+        // One may stand for the end of what the server has, which waits for the files to be read.
+        const isReading = reading !== null && reading.total >= MANY_FILES && !local && pendingRemote <= 1;
+        if (isReading) return { ...pending, progress: { phase: READING_PHASE, local: reading } };
+        if (remote) return { ...pending, progress: { phase: "applying-remote", remote, ...(local && { local }) } };
+        return local ? { ...pending, progress: { phase: "uploading-local", local } } : pending;
       }
     }
   }
@@ -342,6 +354,8 @@ export class FileSyncRunner implements SyncRunner {
     for (const listener of [...this.listeners]) listener(status);
   }
 }
+
+type SyncCounts = Pick<EngineProgress, "pendingLocal" | "unseen" | "unread" | "pendingRemote">;
 
 function unavailable({ kind, since }: Exclude<StorageAvailability, { kind: "available" }>): SyncStatus {
   return { kind: "storage-unavailable", reason: kind, since, pendingLocal: 0 };

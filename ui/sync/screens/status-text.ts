@@ -1,7 +1,7 @@
 import type { SyncBindingErrorCode } from "../records/sync-binding";
 import type { SyncStatus } from "../records/sync-status";
 import { describeSyncStartProgress } from "../start-progress";
-import { hasHeldFiles, syncStatusProgress } from "../sync-status";
+import { hasHeldFiles, isReadingFiles, syncStatusProgress } from "../sync-status";
 
 /** How sync goes, in a sentence or two. */
 export function describeSyncStatus(status: SyncStatus): string {
@@ -17,7 +17,9 @@ export function describeSyncStatus(status: SyncStatus): string {
     case "scanning":
       return "Looking for changes…";
     case "syncing":
-      return `Syncing…${progressIn(status)}`;
+      return isReadingFiles(status)
+        ? `Reading your files…${progressIn(status, "files")}`
+        : `Syncing…${progressIn(status, "changes")}`;
     case "online":
       return hasHeldFiles(status) || status.conflictCount ? "All other files are in sync." : "Everything is in sync.";
     case "offline":
@@ -32,9 +34,9 @@ export function describeSyncStatus(status: SyncStatus): string {
 }
 
 /** In few steps: screen readers say each. */
-function progressIn(status: SyncStatus): string {
+function progressIn(status: SyncStatus, what: string): string {
   const { completed, total } = syncStatusProgress(status) ?? { completed: 0, total: 0 };
-  return total < 100 ? "" : ` ${10 * Math.floor((10 * completed) / total)}% of ${total.toLocaleString()} changes`;
+  return total < 100 ? "" : ` ${10 * Math.floor((10 * completed) / total)}% of ${total.toLocaleString()} ${what}`;
 }
 
 /** The folder has a vault, but this device can't open it. */

@@ -13,6 +13,8 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     parts.flatMap((part) => list(part).map((path) => part.outside(path)));
   return {
     pendingLocal: sum(({ pendingLocal }) => pendingLocal),
+    unseen: sum(({ unseen }) => unseen),
+    unread: sum(({ unread }) => unread),
     pendingRemote: sum(({ pendingRemote }) => pendingRemote),
     conflicts: parts.flatMap(({ conflicts, outside }) =>
       conflicts.map((conflict) => ({
