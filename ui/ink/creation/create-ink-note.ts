@@ -1,3 +1,4 @@
+import { vaultEditedElsewhereMessage } from "../../sync/vault-write-owner";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { InkBlockedReason } from "../../vault/data-layer/operations/ink";
 import { createEmptyInkSheet } from "../records/ink-document";
@@ -57,6 +58,8 @@ const MESSAGES: Readonly<Record<InkBlockedReason, string>> = {
   storage: "The ink note could not be written to storage.",
 };
 
-export function inkCreationMessage(reason: string): string {
-  return Object.hasOwn(MESSAGES, reason) ? MESSAGES[reason as InkBlockedReason] : "The ink note could not be created.";
+export function inkCreationMessage(reason: InkBlockedReason): string {
+  const isLocked = reason === "writer-unavailable" || reason === "inaccessible";
+  const elsewhere = isLocked ? vaultEditedElsewhereMessage("The ink note could not be created") : null;
+  return elsewhere ?? MESSAGES[reason];
 }
