@@ -4,6 +4,3 @@ export { applyFilters } from "./apply";
 export type { FilterField } from "./fields";
 export type { NewRowDefaults } from "./new-row";
 export { createRowSorting, type SortRule } from "./sort";
-
-/** The module itself, as it comes from `import()`. */
-export type SearchFilterEngine = typeof import("./search-filters");

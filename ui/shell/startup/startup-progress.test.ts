@@ -104,9 +104,9 @@ describe("the start-up overlay", () => {
   it("says what happens, for how long and how far, and then makes way", () => {
     const tracker = createTracker();
     StartupProgressView(tracker, document);
-    tracker.stage("data-source-state");
+    tracker.stage("data-metadata-index");
     tracker.work(1, 8);
-    expect(byId("startup-message").textContent).toBe("Loading local change records…");
+    expect(byId("startup-message").textContent).toBe("Loading the vault index…");
     expect(byId("startup-work").textContent).toBe("1 of 8 change records checked");
     const bar = document.querySelector<HTMLElement>(".startup-bar")!;
     expect([bar.dataset.determinate, bar.style.getPropertyValue("--startup-fraction")]).toEqual(["true", "0.125"]);

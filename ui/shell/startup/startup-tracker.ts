@@ -14,7 +14,6 @@ export const STARTUP_STAGE_LABELS = Object.freeze({
   binding: "Checking workspace access…",
   ignore: "Loading vault rules…",
   data: "Loading vault data…",
-  "data-source-state": "Loading local change records…",
   "data-preimage-recovery": "Checking interrupted sync writes…",
   "data-metadata-index": "Loading the vault index…",
   "data-references": "Loading file references…",

@@ -68,13 +68,7 @@ export interface InitializationProgress {
 }
 
 export type InitializationStage =
-  | "source-state"
-  | "preimage-recovery"
-  | "metadata-index"
-  | "references"
-  | "source-reconciliation"
-  | "property-recovery"
-  | "observer";
+  "preimage-recovery" | "metadata-index" | "references" | "source-reconciliation" | "property-recovery" | "observer";
 
 export interface MaintenanceStatus {
   readonly kind: "indexing" | "repairing" | "idle";

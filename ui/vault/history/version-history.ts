@@ -116,7 +116,7 @@ export class VersionHistory {
       bytes.length <= INK_LIMITS.bytes &&
       digits === (await hashInSlices(bytes));
     if (!valid) throw new TypeError("Invalid ink History preimage");
-    const name = formatHistoryVersionName({ version: "legacy", timestamp: timestampMs, source: `ink-${digits}` });
+    const name = formatHistoryVersionName(timestampMs, `ink-${digits}`);
     const copy = await createVerifiedCopy(this.fs, historyVersionPath(noteId, name), bytes, revision);
     if (copy.kind === "failure") throw new Error(`Ink History preservation failed: ${copy.code}`);
     this.prunes.add(noteId, retentionDays);
@@ -136,7 +136,7 @@ export class VersionHistory {
     sourcePath?: string,
   ): Promise<{ path: string; timestamp: number }> {
     for (let timestamp = Math.floor(now); ; timestamp += 1) {
-      const path = historyVersionPath(noteId, formatHistoryVersionName({ version: "legacy", timestamp, source }));
+      const path = historyVersionPath(noteId, formatHistoryVersionName(timestamp, source));
       if (this.writing.has(path)) continue;
       this.writing.add(path);
       try {

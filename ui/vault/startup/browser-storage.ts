@@ -52,10 +52,8 @@ function browserFolderStorageConfig(folder: FileSystemDirectoryHandle, vault: Br
     fs,
     watcher: new DirectoryWatcher(folder, fs, { isIgnored }),
     vaultRoot: "",
-    allowBackgroundMaintenance: false,
     maintenancePolicy: folderMaintenancePolicy,
     fileSyncBackgroundReconcile: true,
-    requirePersistentRecoveryStorage: true,
     personalVaultIdentity: vault.getActiveVaultKey() ?? "",
     storageAdapter: "fsa",
   };
@@ -67,11 +65,9 @@ function privateStorageConfig(folder: FileSystemDirectoryHandle): VaultStorageCo
     fs,
     watcher: new DirectoryWatcher(folder, fs),
     vaultRoot: "",
-    allowBackgroundMaintenance: false,
     maintenancePolicy: managedStorageMaintenancePolicy,
     fileSyncBackgroundReconcile: false,
     trustPersistedReferenceFreshness: true,
-    requirePersistentRecoveryStorage: false,
     personalVaultIdentity: "browser-opfs:default",
     storageAdapter: "opfs",
   };

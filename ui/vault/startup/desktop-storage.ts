@@ -28,10 +28,8 @@ export async function desktopStorageConfig(vault: DesktopVaultPort | null): Prom
     fs,
     watcher,
     vaultRoot: "",
-    allowBackgroundMaintenance: false,
     maintenancePolicy: folderMaintenancePolicy,
     fileSyncBackgroundReconcile: true,
-    requirePersistentRecoveryStorage: true,
     personalVaultIdentity: selection.identity,
     storageAdapter: "desktop",
   };

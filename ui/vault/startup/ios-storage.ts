@@ -24,10 +24,8 @@ async function iosStorageConfig(): Promise<VaultStorageConfig> {
     fs,
     watcher: new IosDocumentsWatcher(fs),
     vaultRoot: "",
-    allowBackgroundMaintenance: false,
     maintenancePolicy: managedStorageMaintenancePolicy,
     fileSyncBackgroundReconcile: true,
-    requirePersistentRecoveryStorage: false,
     personalVaultIdentity: readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "native-ios:documents",
     storageAdapter: "ios-files",
   };

@@ -27,12 +27,10 @@ export interface VaultStorageConfig {
   readonly watcher: IVaultWatcher;
   /** The vault's folder inside the storage; empty when the storage is the vault. */
   readonly vaultRoot: string;
-  readonly allowBackgroundMaintenance: boolean;
   readonly maintenancePolicy: VaultMaintenancePolicy;
   readonly fileSyncBackgroundReconcile: boolean;
   /** The reference index may trust what it stored: nobody else writes to this storage. */
   readonly trustPersistedReferenceFreshness?: boolean;
-  readonly requirePersistentRecoveryStorage: boolean;
   /** Tells this vault from all others on the device; empty when unknown. */
   readonly personalVaultIdentity: string;
   readonly storageAdapter: StorageAdapterKind;

@@ -67,7 +67,6 @@ describe("VaultStorage on the desktop", () => {
       vaultRoot: "",
       storageAdapter: "desktop",
       personalVaultIdentity: "vault-1",
-      requirePersistentRecoveryStorage: true,
       sourceWriteRuntime: runtime,
     });
   });

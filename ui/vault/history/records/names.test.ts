@@ -21,15 +21,19 @@ describe("names of History versions", () => {
     ],
     ["no source before the hyphens", "2024-03-05T14-07-09.123Z____op7.md", { version: "legacy", source: "__op7" }],
     ["hyphens only", "2024-03-05T14-07-09.123Z__--op7.md", { version: "legacy", source: "--op7" }],
-    [
-      "kept by sync",
-      `2024-03-05T14-07-09.123Z~spv1~${HEX}__sync--remote.md`,
-      { version: "sync-preimage-v1", source: "sync--remote", itemId: `spi1:${HEX}` },
-    ],
   ] as const)("reads and writes one %s", (_, name, parsed) => {
     expect(parseHistoryVersionName(name)).toEqual({ ...parsed, timestamp: TIME });
     const source = "sessionId" in parsed ? `${parsed.source}--${parsed.sessionId}` : parsed.source;
-    expect(formatHistoryVersionName({ ...parsed, source, timestamp: TIME })).toBe(name);
+    expect(formatHistoryVersionName(TIME, source)).toBe(name);
+  });
+
+  it("reads one that earlier versions kept for sync", () => {
+    expect(parseHistoryVersionName(`2024-03-05T14-07-09.123Z~spv1~${HEX}__sync--remote.md`)).toEqual({
+      version: "sync-preimage-v1",
+      timestamp: TIME,
+      source: "sync--remote",
+      itemId: `spi1:${HEX}`,
+    });
   });
 
   it.each(["Plan 2__draft.md", "2020__notes.md", "2024-13-01T00-00-00.000Z__a.md", "2024-03-05T14-07-09.123Z__a.txt"])(
@@ -38,11 +42,10 @@ describe("names of History versions", () => {
   );
 
   it("refuses what would not read back, and makes any label fit", () => {
-    expect(() => formatHistoryVersionName({ version: "legacy", timestamp: -1, source: "a" })).toThrow("timestamp");
-    expect(() => formatHistoryVersionName({ version: "legacy", timestamp: 0, source: "a/b" })).toThrow("source");
-    expect(() => formatHistoryVersionName({ version: "sync-preimage-v1", timestamp: 0, source: "a" })).toThrow("item");
+    expect(() => formatHistoryVersionName(-1, "a")).toThrow("timestamp");
+    expect(() => formatHistoryVersionName(0, "a/b")).toThrow("source");
     const token = historySourceToken(`ai/${"é".repeat(300)}\n`);
-    const name = formatHistoryVersionName({ version: "legacy", timestamp: TIME, source: token });
+    const name = formatHistoryVersionName(TIME, token);
     expect(new TextEncoder().encode(name).length).toBeLessThan(200);
     expect(parseHistoryVersionName(name)).toMatchObject({ source: token });
   });

@@ -42,19 +42,13 @@ export function historyVersionPath(noteId: string, name: string): string {
 }
 
 /** Throws a `TypeError` for anything that wouldn't read back. */
-export function formatHistoryVersionName(
-  name: Pick<HistoryVersionName, "version" | "timestamp" | "source"> & { readonly itemId?: string },
-): string {
-  const { timestamp, source } = name;
+export function formatHistoryVersionName(timestamp: number, source: string): string {
   if (!isTime(timestamp) || Number.isNaN(new Date(timestamp).getTime())) {
     throw new TypeError("Invalid History timestamp.");
   }
   if (typeof source !== "string" || !SOURCE.test(source)) throw new TypeError("Invalid History source.");
   const time = new Date(timestamp).toISOString().replaceAll(":", "-");
-  if (name.version === "legacy") return `${time}__${source}.md`;
-  const digits = identityDigits("spi1", name.itemId);
-  if (!digits) throw new TypeError("Invalid History item identity.");
-  return `${time}~spv1~${digits}__${source}.md`;
+  return `${time}__${source}.md`;
 }
 
 /** Null for a file that is no version; such files are left alone. */
@@ -92,7 +86,7 @@ export function isTime(value: unknown): value is number {
 }
 
 const SOURCE = /^[^/\\\u0000-\u001f\u007f]+$/;
-/** Leaves room for the time, the digits of a kept file and the ending. */
+/** Leaves room for the time and the ending, and some to spare. */
 const MAX_TOKEN_BYTES = MAX_COMPONENT_BYTES - 120;
 
 function parseTime(text: string): number | null {
