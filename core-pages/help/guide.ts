@@ -156,7 +156,7 @@ export const GUIDE: readonly GuideSection[] = [
     group: "Planning",
     needsPage: "calendar",
     html: `<p><kbd data-action="open-calendar"></kbd> shows what has a date. Under Settings, General you choose the day on which weeks begin.</p>
-<h4>Your other calendars</h4><p>Events from Google and Microsoft come through <a data-guide-goto="sync">your account</a>. Under Settings, Calendar, choose “Connect”, allow it there, and tick the calendars that you want to see. Quimbel changes nothing in them.</p>
+<h4>Your other calendars</h4><p>Events from Google and Microsoft come through <a data-guide-goto="sync">your account</a>. “Connect a calendar” at the top of the Calendar leads to the settings: choose “Connect”, allow it there, and tick the calendars that you want to see. Quimbel changes nothing in them.</p>
 <h4>Notes on an event</h4><p>Each event that comes from there is a note, too. Open it and write below “Notes”: what you write stays when the event is moved.</p>`,
   },
   {

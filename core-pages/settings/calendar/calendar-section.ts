@@ -237,7 +237,11 @@ class CalendarSection {
       ),
       ...this.buildContent(),
     );
-    if (focused) this.element.querySelector<HTMLElement>(`[data-testid="${CSS.escape(focused)}"]`)?.focus();
+    if (focused) this.focus(focused);
+  }
+
+  private focus(testId: string): void {
+    this.element.querySelector<HTMLElement>(`[data-testid="${CSS.escape(testId)}"]`)?.focus();
   }
 
   private buildState(): HTMLElement | false {
@@ -293,6 +297,7 @@ class CalendarSection {
       edit: (change) => this.edit(change),
       refuse: (sentence) => this.refuse(sentence),
       run: (...args) => this.run(...args),
+      focus: (testId) => this.focus(testId),
       confirm: this.options.confirm ?? ((question) => showConfirmDialog(question)),
     };
     const importCard = buildImportCard(parts, this.typed);

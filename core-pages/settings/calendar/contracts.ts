@@ -52,5 +52,7 @@ export interface CalendarSectionParts {
   refuse(sentence: string): void;
   /** Runs it unless something else runs, tells how it goes, and shows what it led to. */
   run(work: CalendarWork, texts: WorkTexts, action: () => Promise<unknown>): Promise<void>;
+  /** Goes on at a control that has come with the last change, if it is there. */
+  focus(testId: string): void;
   confirm(question: { heading: string; message: string; confirmText: string; danger?: boolean }): Promise<boolean>;
 }

@@ -89,7 +89,7 @@ function buildConnection(
 }
 
 function buildActions(
-  { manager, coordinator, work, isLocked, run, confirm }: CalendarSectionParts,
+  { manager, coordinator, work, isLocked, run, focus, confirm }: CalendarSectionParts,
   provider: CalendarProvider,
   state: CalendarProviderConnection["state"],
 ): HTMLElement[] {
@@ -97,8 +97,12 @@ function buildActions(
   const isConnecting = work?.kind === "connect" && work.provider === provider;
   const done = `${name} connection updated.`;
   if (state === "not-connected") {
-    const connect = () =>
-      run({ kind: "connect", provider }, { begun: `Connecting ${name}…`, done }, () => coordinator!.connect(provider));
+    const connect = async () => {
+      const texts = { begun: `Connecting ${name}…`, done };
+      await run({ kind: "connect", provider }, texts, () => coordinator!.connect(provider));
+      // The next thing to do is to choose among the calendars.
+      focus(selectTestId(provider, 0));
+    };
     return [
       createButton({
         label: isConnecting ? "Connecting…" : "Connect",
@@ -167,6 +171,10 @@ function buildCalendarList(
   );
 }
 
+function selectTestId(provider: CalendarProvider, position: number): string {
+  return `calendar-select-${provider}-${position}`;
+}
+
 function buildCalendar(section: CalendarSectionParts, calendar: ProviderCalendar, position: number): HTMLElement {
   const { snapshot, isLocked, edit } = section;
   const { provider, calendarId, label } = calendar;
@@ -175,7 +183,7 @@ function buildCalendar(section: CalendarSectionParts, calendar: ProviderCalendar
   const selected = snapshot.settings.selectedCalendars.find(isThis);
   const health = snapshot.calendarHealth.find(isThis);
   const color = selected?.color ?? usualColor(calendar, position);
-  const select = checkbox(`Import ${label}`, `calendar-select-${provider}-${position}`, selected !== undefined, {
+  const select = checkbox(`Import ${label}`, selectTestId(provider, position), selected !== undefined, {
     isLocked,
     onTick: (isWanted) =>
       edit((settings) => ({

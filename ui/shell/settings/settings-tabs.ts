@@ -83,7 +83,8 @@ export const SETTINGS_TABS = [
     id: "sharing",
     label: "Sharing",
     group: "This vault",
-    keywords: "shared folders people invite invitation members editors viewers security code",
+    keywords:
+      "shared folders share with friends family team people invite invitation members editors viewers security code",
   },
   {
     id: "meals",

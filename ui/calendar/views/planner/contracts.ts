@@ -34,6 +34,8 @@ export interface CalendarPlannerOptions {
   onOpenUrl(url: string): void;
   onIgnoreEvent?(row: CalendarRow): void;
   onOpenCalendarSettings?(): void;
+  /** Offered as long as nothing is imported. */
+  onConnectCalendar?(): void;
   onRefreshCalendar?(): Promise<void>;
   loadEventDetails(row: CalendarDayRow): Promise<CalendarItemDetails>;
   /** Null where nothing is ever imported: then nothing speaks of it. */

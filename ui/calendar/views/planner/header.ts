@@ -30,7 +30,8 @@ export function buildPlannerHeader(
   navigation: HTMLElement | null,
 ): HTMLElement {
   const { options, state, hasImport } = planner;
-  const { views, title = "Coming up", collapsible = true, onRefreshCalendar, onOpenCalendar } = options;
+  const { views, title = "Coming up", collapsible = true } = options;
+  const { onRefreshCalendar, onOpenCalendar, onConnectCalendar } = options;
   const controls = buildElement("div", { class: "tasks-events-header-controls" });
   if (hasImport) {
     const { isRefreshing } = refreshing;
@@ -43,6 +44,17 @@ export function buildPlannerHeader(
     });
     refresh.classList.add("tasks-events-refresh");
     controls.append(refresh);
+  } else if (onConnectCalendar) {
+    const connect = createButton({
+      label: "Connect a calendar",
+      icon: "link",
+      kind: "quiet",
+      small: true,
+      onClick: () => onConnectCalendar(),
+      attributes: { "data-focus-key": "connect", "data-tooltip": "See the dates of your other calendars here" },
+    });
+    connect.classList.add("tasks-events-connect");
+    controls.append(connect);
   }
   if (views.length > 1) controls.append(buildViewSwitcher(planner));
   if (onOpenCalendar) {
