@@ -24,7 +24,7 @@ export const GUIDE: readonly GuideSection[] = [
 <h4>Your first note</h4><p>Press <kbd data-action="new-note"></kbd>, give it a title and write. There is no save button: what you type is stored a moment later.</p>
 <h4>Find everything</h4><p><kbd data-action="quick-open"></kbd> opens Quick Open: type a few letters of a note, a command or a setting.</p>
 <h4>Where to go next</h4><p>Read about <a data-guide-goto="writing">writing</a>, <a data-guide-goto="links">links</a> and <a data-guide-goto="search">search</a>.</p>
-<h4>More than notes</h4><p>Keep your notes <a data-guide-goto="sync">on several devices</a>, <a data-guide-goto="sharing">share a folder</a>, see the dates of <a data-guide-goto="calendar">your other calendars</a>, <a data-guide-goto="import-routines">import a table</a>, or add <a data-guide-goto="plugins">plug-ins</a>. Each has its place in the Settings, which the wheel at the window’s lower left edge opens.</p>`,
+<h4>More than notes</h4><p>Keep your notes <a data-guide-goto="sync">on several devices</a>, <a data-guide-goto="sharing">share a folder</a>, see the dates of <a data-guide-goto="calendar">your other calendars</a>, <a data-guide-goto="import-routines">import a table</a>, or add <a data-guide-goto="plugins">plugins</a>. Each has its place in the Settings, which the gear at the window’s lower left edge opens.</p>`,
   },
   {
     id: "workspace",
@@ -192,9 +192,10 @@ export const GUIDE: readonly GuideSection[] = [
     group: "Devices & settings",
     needsPage: "settings",
     html: `<p>With an account, your notes are the same on all your devices. They are encrypted before they leave this one: the server can’t read them.</p>
-<h4>The first device</h4><p>Open Settings, Sync, and choose “Create account”. Then “Choose or create a vault” and “Create new vault”. The new vault takes in what your folder holds, and the folder stays where it is.</p>
+<h4>The account server</h4><p>An account lives on a server, whose address you enter under Settings, Sync. Whoever runs the server tells it to you. It can also be one of your own.</p>
+<h4>The first device</h4><p>Under Settings, Sync, choose “Create account”. Then “Choose or create a vault” and “Create new vault”. The new vault takes in what your folder holds, and the folder stays where it is.</p>
 <h4>The passphrase</h4><p>It encrypts the vault. Keep it in a safe place: nobody can restore it for you.</p>
-<h4>Another device</h4><p>Open an empty folder there. Under Settings, Sync, choose “Sign in”, then “Choose or create a vault”, and the vault.</p>
+<h4>Another device</h4><p>Open an empty folder there. Choose “Sign in” under Settings, Sync, then “Choose or create a vault”, and the vault.</p>
 <h4>How it goes</h4><p>The dot above Help is green while everything is in sync. Press it for more.</p>`,
   },
   {
@@ -219,16 +220,17 @@ export const GUIDE: readonly GuideSection[] = [
   },
   {
     id: "plugins",
-    title: "Plug-ins",
+    title: "Plugins",
     group: "Extending Quimbel",
     needsPage: "settings",
-    html: `<p>Plug-ins add panels, commands and more. They lie in your vault, in <code>.quimbel/plugins</code>, and none runs before you have turned it on under Settings, Plugins. There you see what each may do.</p>
-<h4>Write your own</h4><p>You need Node.js 20 or newer. Save the <a href="${KIT}/quimbel-plugin-kit-1.0.0.tar" download>kit for plug-in authors</a>, unpack it, and open a terminal in its folder:</p>
+    html: `<p>Plugins add panels, commands and more. They lie in your vault, in <code>.quimbel/plugins</code>, and none runs before you have turned it on under Settings, Plugins. There you see what each may do.</p>
+<h4>Add one</h4><p>Under Settings, Plugins, choose “Open folder”, and put the plugin’s folder there. It appears in the list. Press its switch, read what it may do, and choose “Approve and enable”.</p>
+<h4>Write your own</h4><p>You need Node.js 20 or newer. Save the <a href="${KIT}/quimbel-plugin-kit-1.0.0.tar" download>kit for plugin authors</a>, unpack it, and open a terminal in its folder:</p>
 <pre><code>node bootstrap.mjs --name my-plugin --template vanilla ../my-plugin
 cd ../my-plugin
 npm run build
 npm run check</code></pre>
-<p>That makes a plug-in with a panel. The kit brings all that it needs, and examples to learn from.</p>
+<p>That makes a plugin with a panel. The kit brings all that it needs, and examples to learn from.</p>
 <h4>Try it</h4><p>Under Settings, Plugins, choose “Open folder”, make a folder <code>my-plugin</code> there, and copy what is in <code>dist</code> into it. Then turn on “My plugin” in the list: it gets a button in the sidebar.</p>
 <h4>Let an assistant write it</h4><p>Assistants that write code can follow <a href="${KIT}/kit/skills/quimbel-plugin-development/SKILL.md" download>these instructions</a>.</p>`,
   },

@@ -35,7 +35,8 @@ it("fills the month from another calendar, and leaves what is written in an even
   await page.getByText("No note selected").waitFor();
   await createSyncedVault(page);
 
-  await open(page, "settings calendar", /Settings: Calendar/);
+  await open(page, "calendar", /^Calendar/);
+  await page.getByRole("button", { name: "Connect a calendar" }).click();
   const signIn = page.waitForEvent("popup");
   await page.getByTestId("calendar-connect-google").click();
   await (await signIn).getByRole("link", { name: "Allow" }).click();
@@ -45,6 +46,7 @@ it("fills the month from another calendar, and leaves what is written in an even
   await page.getByRole("button", { name: "Next month" }).click();
   await page.getByText("Choir").nth(3).waitFor();
   await page.getByText("Choir").first().click();
+  await page.getByText(/^Time: \d+ \w+ \d{4} \d\d:\d\d — \d\d:\d\d$/).waitFor();
   await page.locator(".cm-content").filter({ hasText: "Open provider event" }).press("Control+End");
   await page.keyboard.type("Bring the scores");
   const notes = async () => {

@@ -1,5 +1,6 @@
 import { isInFolder } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
+import { showToast } from "../shell/kit/toast";
 import { canChooseVaultFolder } from "../shell/vault-folder";
 import { windowVault } from "../shell/window-vault";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
@@ -14,6 +15,7 @@ import type { InviteContext } from "./screens/share/invite-dialog";
 import { keepSharedCopies } from "./screens/share/shared-copies";
 import { openSharedWithMeDialog } from "./screens/share/shared-with-me";
 import type { StopProgress } from "./screens/share/stop-progress";
+import { SYNC_SETTINGS } from "./screens/workspace-notices";
 import { OWNER_SHARES_PATH } from "./share/owner-shares";
 import { RecipientSharingError } from "./share/recipient-sharing-error";
 import { RecipientSharingManager } from "./share/recipient-sharing-manager";
@@ -127,7 +129,10 @@ export function followShareHealth(listener: (shares: Readonly<Record<string, Sha
 /** Shows who has a folder, and lets others in. */
 export async function shareFolder(folder: string): Promise<void> {
   const sharing = await openOwnedFolders();
-  if (!sharing) throw new Error("Sign in and sync this vault to share folders.");
+  if (!sharing) {
+    showToast({ message: "Sign in and sync this vault to share folders.", action: SYNC_SETTINGS });
+    return;
+  }
   if (requireVaultData().isPersonalInbox(folder)) {
     throw new Error("This is your personal Inbox folder, which can’t be shared.");
   }

@@ -241,6 +241,7 @@ export class RoutineDesigner {
   }
 
   private open(step: number): void {
+    this.dismissToast();
     this.step = step;
     this.draw();
     this.container.closest(".import-scroll")?.scrollTo({ top: 0 });
@@ -260,6 +261,8 @@ export class RoutineDesigner {
       this.dismissToast = showToast({
         message: "Import routine saved.",
         action: { label: "Run it", onClick: () => this.options.run(routine) },
+        // Nothing else here leads on.
+        duration: 0,
       });
     }
     if (outcome.status === "stale") this.current = outcome.current;

@@ -74,6 +74,10 @@ class AiSettings {
       { class: "ai-settings" },
       createSettingsSection(
         "API keys",
+        buildElement("p", {
+          class: "settings-hint",
+          text: "A key connects you with a service that answers or translates. You get it on that service’s website, and one is enough to begin with.",
+        }),
         ...remoteProviders().flatMap(({ id, label }) => this.keyField(id, label)),
         ...this.keyField("deepl", "DeepL"),
         ...this.keyField("azure", "Azure Translator"),

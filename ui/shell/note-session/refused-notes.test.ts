@@ -42,3 +42,14 @@ it.each([true, false])(
     installActiveDataLayer(null);
   },
 );
+
+it("offers the words of several notes in one message", async () => {
+  const { data } = await openTestVault({ "A.md": noteText("a", "A", "one\n"), "B.md": noteText("b", "B", "one\n") });
+  for (const id of ["a", "b"]) await data.keepUnsavedText(id, noteText(id, id.toUpperCase(), "typed\n"), {});
+  document.body.replaceChildren();
+  await offerRefusedWords(["a", "b"], data, () => {});
+  const offers = document.querySelectorAll<HTMLElement>(".quimbel-toast-action");
+  expect(offers).toHaveLength(1);
+  offers[0]!.click();
+  for (const id of ["a", "b"]) await vi.waitFor(async () => expect((await data.get(id))?.content).toBe("typed\n"));
+});

@@ -57,25 +57,59 @@ export async function offerRefusedWords(
   data: NotesWithHistory,
   open: (noteId: string) => void,
 ): Promise<void> {
+  const inFiles: RefusedWords[] = [];
+  const withoutFile: RefusedWords[] = [];
   for (const id of notes) {
-    const version = (await data.getVersions(id)).find(({ source }) => source === "unsaved");
-    if (!version) continue;
-    const name = data.getFile(id)?.title;
-    const restore = async () => {
+    const version = (await data.getVersions(id)).find(({ source }) => source === "unsaved")?.filename;
+    const title = data.getFile(id)?.title;
+    if (version) (title ? inFiles : withoutFile).push({ id, version, title: title ?? "" });
+  }
+
+  const restore = async (words: readonly RefusedWords[]) => {
+    for (const { id, version } of words) {
       try {
-        if (data.getFile(id)) await data.restoreVersion(id, version.filename);
+        if (data.getFile(id)) await data.restoreVersion(id, version);
         else await data.restoreTrashEntry({ kind: "orphan-version", id });
-        open(id);
+        if (words.length === 1) open(id);
       } catch (error) {
         showToast({ message: `The words could not be written: ${messageOf(error)}`, duration: 0 });
       }
-    };
-    showToast({
-      message: name
-        ? `What you typed last into “${name}” was not saved in its file. Its History has it.`
-        : "A note that you wrote in has lost its file. Its text is kept.",
-      action: { label: name ? "Write it into the note" : "Bring it back", onClick: () => void restore() },
-      duration: 0,
-    });
+    }
+  };
+  for (const [words, describe] of [
+    [inFiles, describeInFiles],
+    [withoutFile, describeWithoutFile],
+  ] as const) {
+    if (words.length === 0) continue;
+    const { label, ...said } = describe(words);
+    showToast({ ...said, action: { label, onClick: () => void restore(words) }, duration: 0 });
   }
+}
+
+interface RefusedWords {
+  readonly id: string;
+  /** Of the note's History. */
+  readonly version: string;
+  readonly title: string;
+}
+
+function describeInFiles(words: readonly RefusedWords[]) {
+  if (words.length === 1) {
+    const message = `What you typed last into “${words[0]!.title}” was not saved in its file. Its History has it.`;
+    return { message, label: "Write it into the note" };
+  }
+  return {
+    message: `What you typed last into ${words.length} notes was not saved in their files. Their History has it.`,
+    detail: { label: "Which?", text: words.map(({ title }) => title).join("\n") },
+    label: "Write it into the notes",
+  };
+}
+
+function describeWithoutFile({ length }: readonly RefusedWords[]) {
+  return length === 1
+    ? { message: "A note that you wrote in has lost its file. Its text is kept.", label: "Bring it back" }
+    : {
+        message: `${length} notes that you wrote in have lost their files. Their texts are kept.`,
+        label: "Bring them back",
+      };
 }

@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../shell/kit/modal-shell";
-import { showToast } from "../../shell/kit/toast";
+import { showToast, type ToastAction } from "../../shell/kit/toast";
 import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
 import type { WorkspaceSyncStatus } from "../records/sync-handle";
 import { describeBindingError } from "./status-text";
@@ -12,6 +12,12 @@ export interface WorkspaceNoticePorts {
   signOut(): Promise<void>;
   disconnect(): Promise<void>;
 }
+
+/** Leads from a message to where sync is set up. */
+export const SYNC_SETTINGS: ToastAction = {
+  label: "Open sync settings",
+  onClick: () => shellActions.shellNavigate?.("settings", { section: "sync" }),
+};
 
 let told = "";
 let block: ModalShellHandle | null = null;
@@ -27,10 +33,7 @@ export function showWorkspaceNotice(status: WorkspaceSyncStatus, ports: Workspac
   if (message === null) return;
   showToast({
     message,
-    action: {
-      label: "Open sync settings",
-      onClick: () => shellActions.shellNavigate?.("settings", { section: "sync" }),
-    },
+    action: SYNC_SETTINGS,
     duration: 0,
   });
 }

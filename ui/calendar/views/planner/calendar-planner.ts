@@ -42,6 +42,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
   today: DateKey;
   statuses: readonly CalendarImportStatus[] = [];
   latestUpdate: string | null = null;
+  hasImported = false;
   private readonly timeZone: string;
   private readonly dated: DatedRows;
   private readonly popovers: DayPopovers;
@@ -78,9 +79,12 @@ class Planner implements CalendarPlanner, PlannerInternals {
   replaceEvents(records: readonly unknown[]): void {
     this.dated.replace(records);
     let latest = 0;
+    this.hasImported = false;
     for (const record of records) {
-      const { type, updated } = asPlainObject(record);
+      const { type, updated, calendarManagedBodyValid } = asPlainObject(record);
       if (type === "event") latest = Math.max(latest, Date.parse(String(updated)) || 0);
+      // Only what a calendar has written has one.
+      if (calendarManagedBodyValid !== undefined) this.hasImported = true;
     }
     this.latestUpdate = latest > 0 ? new Date(latest).toISOString() : null;
   }

@@ -44,7 +44,7 @@ export function buildPlannerHeader(
     });
     refresh.classList.add("tasks-events-refresh");
     controls.append(refresh);
-  } else if (onConnectCalendar) {
+  } else if (onConnectCalendar && !planner.hasImported) {
     const connect = createButton({
       label: "Connect a calendar",
       icon: "link",

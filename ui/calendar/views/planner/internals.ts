@@ -16,6 +16,8 @@ export interface PlannerInternals {
   /** Whether there is anything but tasks. */
   readonly hasEvents: boolean;
   readonly hasImport: boolean;
+  /** Whether events of outside calendars are there, also while nobody knows yet how their import is. */
+  readonly hasImported: boolean;
   readonly statuses: readonly CalendarImportStatus[];
   readonly latestUpdate: string | null;
   readonly preview: ItemPreview;

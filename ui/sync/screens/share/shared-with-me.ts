@@ -5,6 +5,7 @@ import { createButton } from "../../../shell/kit/controls";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
 import { showToast } from "../../../shell/kit/toast";
+import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import type { SharedOffer } from "../../share/recipient-sharing-manager";
 import { type InviteContext, openShareInviteModal } from "./invite-dialog";
 import { ROLES } from "./roles";
@@ -30,6 +31,11 @@ export function openSharedWithMeDialog(context: InviteContext): void {
   done.focus();
   void new SharedWithMe(shell, context).load();
 }
+
+const WHAT_IS_MISSING: Partial<Record<SharingKeyStatus, string>> = {
+  unverified: "Others can invite you once you have confirmed your e-mail address. The link is in the e-mail you got.",
+  "not-registered": "Others can invite you once you have set up sharing under Settings → Sharing.",
+};
 
 class SharedWithMe {
   private readonly status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
@@ -58,7 +64,7 @@ class SharedWithMe {
         recipient.listMemberships(),
         here.folders(),
       ]);
-      this.status.textContent = offers.length + memberships.length === 0 ? "Nothing has been shared with you yet." : "";
+      this.status.textContent = offers.length + memberships.length === 0 ? await this.describeNothing() : "";
       this.lists.replaceChildren(
         ...list(
           "Offers",
@@ -74,6 +80,12 @@ class SharedWithMe {
       this.status.textContent = "";
       this.error.textContent = "Shared folders could not be loaded. Check your connection and try again.";
     }
+  }
+
+  /** Whoever was invited before they could be given a key finds nothing here, either. */
+  private async describeNothing(): Promise<string> {
+    const missing = WHAT_IS_MISSING[await this.context.recipient.key.status()];
+    return ["Nothing has been shared with you yet.", missing].filter(Boolean).join(" ");
   }
 
   private offerRow({ inviteId, ownerEmail, role, folderName, message }: SharedOffer): HTMLElement {

@@ -61,6 +61,9 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   await press("Add");
   await vi.waitFor(() => expect(texts()).toContain("Enter a valid email address."));
   field("Add a person").value = " Rita@example.org";
+  await press("Add");
+  await vi.waitFor(() => expect(texts()).toContain("Enter your account password."));
+  expect(document.activeElement).toBe(field("Your account password"));
   field("Your account password").value = PASSWORD;
   await press("Add");
   await vi.waitFor(() => expect(texts()).toContain("These stay with you: Secret.md (private)."));

@@ -54,6 +54,7 @@ class SharingSection {
   private health: Readonly<Record<string, ShareHealth>> = {};
   /** What is shown. The same again would take a button away under the pointer. */
   private shown = "";
+  private drawn = Promise.resolve();
 
   constructor(
     private readonly host: HTMLElement,
@@ -65,7 +66,13 @@ class SharingSection {
     });
   }
 
-  async show(): Promise<void> {
+  /** One after the other, so that the last answer is the newest. */
+  show(): Promise<void> {
+    this.drawn = this.drawn.then(() => this.draw());
+    return this.drawn;
+  }
+
+  private async draw(): Promise<void> {
     const { openOwned, invites } = this.ports;
     try {
       const status = await invites.recipient.key.status();
@@ -74,10 +81,11 @@ class SharingSection {
       const owned = isSignedIn ? await openOwned() : null;
       const shown = JSON.stringify([status, code, owned !== null]);
       if (shown === this.shown) return;
-      this.shown = shown;
       this.host.replaceChildren(...(isSignedIn ? await this.signedIn(status, code, owned) : [this.signedOut()]));
+      this.shown = shown;
     } catch (error) {
-      this.shown = "";
+      // Without an answer, all is as it was.
+      if (this.shown !== "") return;
       this.host.replaceChildren(createSettingsSection("Sharing", hint(messageOf(error))));
     }
   }

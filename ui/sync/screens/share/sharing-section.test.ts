@@ -1,0 +1,45 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { TEST_ACCOUNT_PASSWORD, TestAccount } from "../../../../dev/test-account";
+import { createTestCore } from "../../../../server/test-core";
+import { mountSharingSection } from "./sharing-section";
+
+afterEach(() => document.body.replaceChildren());
+
+const shows = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text));
+
+it("follows an address that is verified in another program, and is set up by keys", async () => {
+  const olga = await TestAccount.create(createTestCore(), "olga");
+  const unused = () => Promise.reject(new Error("Nobody asked for this."));
+  const section = mountSharingSection(document.body, {
+    invites: {
+      ...{ client: olga.client, session: olga.session, recipient: olga.manager },
+      canChooseFolder: true,
+      chooseFolder: unused,
+      reload() {},
+      here: {
+        folders: async () => new Map(),
+        current: () => null,
+        open: unused,
+        forgetPlace: unused,
+        removeCurrent: unused,
+      },
+    },
+    openOwned: async () => null,
+    followHealth: () => () => {},
+    openSyncSettings() {},
+  });
+  await shows("Confirm your e-mail address first.");
+  olga.verify();
+  window.dispatchEvent(new Event("focus"));
+  await shows("Set up sharing");
+
+  const password = document.querySelector<HTMLInputElement>('input[type="password"]')!;
+  const enter = () => password.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  enter();
+  await shows("Enter your account password.");
+  password.value = TEST_ACCOUNT_PASSWORD;
+  enter();
+  await shows("Your security code");
+  section.destroy();
+});
