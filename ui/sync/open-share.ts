@@ -7,9 +7,10 @@ import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
 
 type SharedStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
 
-/** Whose folder the window shows, and how things stand with it; null where the folder doesn't say. */
+/** Whose folder the window shows, and how things stand with it; null where nobody can tell. */
 export async function describeOpenShare(status: SharedStatus): Promise<SharedWorkspaceSummary | null> {
   const { state } = status;
+  if (state === "unknown-folder") return null;
   const role = roleIn(status, state);
   const fs = windowVault.storage.getVaultAdapters()?.fs;
   const metadata = fs && (await readSharedWorkspaceMetadata(fs));

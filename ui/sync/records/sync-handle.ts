@@ -24,6 +24,8 @@ export type SharedWorkspaceState =
   | "inactive"
   | "offline"
   | "missing-key"
+  /** This device never joined it in this folder. All that the folder says may be a stranger's words. */
+  | "unknown-folder"
   | "revoked"
   | "signed-out"
   | "account-mismatch"

@@ -118,7 +118,7 @@ it("opens a folder that holds what somebody shares, and syncs it", async () => {
   await write("a.md", "one");
   // Whoever sends somebody such a folder gets at nothing by it.
   await controller.start();
-  expect(controller.workspaceStatus()).toMatchObject({ kind: "shared-workspace", state: "missing-key" });
+  expect(controller.workspaceStatus()).toMatchObject({ kind: "shared-workspace", state: "unknown-folder" });
 
   await controller.startSharedWorkspace("Anna's plans");
   await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("one");

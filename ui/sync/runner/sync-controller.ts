@@ -347,7 +347,7 @@ export class SyncController implements SyncHandle {
     // As with a vault, a binding that came along with its folder gets at nothing by itself.
     const isKnown = (await this.readMeta())?.vaultId === shareSpaceId;
     if (!isCurrent()) return;
-    if (!bound.active || !isKnown) return this.withoutShared(bound, bound.active ? "missing-key" : "inactive");
+    if (!bound.active || !isKnown) return this.withoutShared(bound, bound.active ? "unknown-folder" : "inactive");
     if (bound.serverUrl !== this.serverUrl) return this.withoutShared(bound, "authorization-error");
     const ports = { fs: storage.fs, secrets, session, shares: client.shares };
     const result = await authorizeSharedWorkspace(ports, bound);

@@ -32,7 +32,8 @@ export function signedOutView(context: SyncViewContext): HTMLElement {
     server.querySelector("input")?.focus();
   };
   const isLinked = context.controller.currentVaultId() !== null;
-  const isShared = context.controller.workspaceStatus().kind === "shared-workspace";
+  const workspace = context.controller.workspaceStatus();
+  const isShared = workspace.kind === "shared-workspace" && workspace.state !== "unknown-folder";
   return createSettingsSection(
     "Sync",
     hint(

@@ -44,6 +44,11 @@ const AT_REST: Readonly<Record<Exclude<SharedWorkspaceState, "running">, SharedW
     "Account sharing key unavailable",
     "This device cannot open the workspace key. Sign in after an account-key replacement, then reconnect. Local files are retained.",
   ),
+  "unknown-folder": of(
+    "Not joined on this device",
+    "This folder says that somebody shares it, but it came here in another way. Nothing is sent or fetched. To join a share, accept its invitation.",
+    false,
+  ),
   "wrong-share-space": of(
     "This is another shared folder now",
     "The server has something else under this folder’s name. Nothing is sent or fetched, and local files are retained.",
