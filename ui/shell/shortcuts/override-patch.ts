@@ -1,5 +1,5 @@
 import { isShortcutCombo, type KeyCombo } from "./combos";
-import type { ShortcutOverrides } from "./shortcut-registry";
+import { reservedMeaning, type ShortcutOverrides } from "./shortcut-registry";
 
 /** The difference between two sets of changed shortcuts. */
 export interface ShortcutOverridePatch {
@@ -27,10 +27,11 @@ export function applyOverridePatch(overrides: ShortcutOverrides, { set, remove }
   return next;
 }
 
-/** Keeps of a stored record what can be the shortcut of an action. */
+/** Keeps of a stored record what can be a shortcut: whoever wrote it, no key is taken away from typing. */
 export function readOverrides(value: unknown): Map<string, KeyCombo | null> {
   if (typeof value !== "object" || value === null || Array.isArray(value)) return new Map();
-  const entries = Object.entries(value).filter(([, combo]) => combo === null || isShortcutCombo(combo));
+  const canBeGiven = (combo: unknown) => combo === null || (isShortcutCombo(combo) && reservedMeaning(combo) === null);
+  const entries = Object.entries(value).filter(([, combo]) => canBeGiven(combo));
   return new Map(entries as [string, KeyCombo | null][]);
 }
 

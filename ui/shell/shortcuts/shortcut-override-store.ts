@@ -48,8 +48,9 @@ export async function ShortcutOverrideStore(
   options: ShortcutOverrideOptions,
 ): Promise<() => void> {
   const { device, onSaveFailed, timers = WINDOW_TIMERS } = options;
+  const readVault = async () => readOverrides(Object.fromEntries(await vault.get()));
   /** What the vault's file holds, as far as is known here. */
-  let base = await vault.get();
+  let base: ShortcutOverrides = await readVault();
   let stopped = false;
   let failures = 0;
   let retry: unknown = null;
@@ -103,7 +104,7 @@ export async function ShortcutOverrideStore(
     await save();
     if (stopped) return;
     const before = base;
-    const remote = await vault.get();
+    const remote = await readVault();
     if (stopped) return;
     // What couldn't be saved is newer than the file.
     const local = diffOverrides(registry.getOverrides(), before);

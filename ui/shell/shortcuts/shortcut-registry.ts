@@ -43,6 +43,11 @@ const RESERVED: Readonly<Record<KeyCombo, string>> = {
   "Mod+Shift+Z": "Redo",
 };
 
+/** What a combination means everywhere; null for one that an action can have. */
+export function reservedMeaning(combo: KeyCombo): string | null {
+  return Object.hasOwn(RESERVED, combo) ? RESERVED[combo]! : null;
+}
+
 /** Which action each key combination starts, with what the user changed about it. */
 export class ShortcutRegistry {
   private readonly registrations = new Map<string, ShortcutRegistration>();
@@ -93,7 +98,7 @@ export class ShortcutRegistry {
   }
 
   findConflicts(combo: KeyCombo, { excludeId }: { readonly excludeId?: string } = {}): readonly ShortcutConflict[] {
-    const reserved = Object.hasOwn(RESERVED, combo) ? RESERVED[combo]! : null;
+    const reserved = reservedMeaning(combo);
     return [
       ...(reserved ? [{ type: "reserved" as const, entry: { label: reserved, locked: true } }] : []),
       ...this.list()

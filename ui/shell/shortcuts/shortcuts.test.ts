@@ -208,16 +208,17 @@ describe("changed shortcuts in the vault", () => {
   });
 });
 
-it("keeps changed shortcuts in the vault, and takes in those of another device", async () => {
+it("keeps changed shortcuts in the vault, and takes in those of another device that leave typing alone", async () => {
   const { data, fs, text } = await openTestVault();
   const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
   await keepShortcuts(registry, localStorage)(data);
   registry.assign("new-note", "Mod+E");
   await vi.waitFor(async () => expect(await text(SHORTCUTS_PATH)).toBe('{\n  "new-note": "Mod+E"\n}'));
-  await fs.write(SHORTCUTS_PATH, new TextEncoder().encode('{"new-task":"Mod+L"}'));
+  await fs.write(SHORTCUTS_PATH, new TextEncoder().encode('{"new-task":"Mod+L","ask-ai":"E","open-search":"Mod+V"}'));
   data.index.notifyVaultFileChanged(SHORTCUTS_PATH);
   await vi.waitFor(() => expect(registry.getCombo("new-task")).toBe("Mod+L"));
-  expect(registry.getCombo("new-note")).toBe("Alt+N");
+  const others = ["new-note", "ask-ai", "open-search"].map((id) => registry.getCombo(id));
+  expect(others).toEqual(["Alt+N", "Mod+Shift+L", "Mod+Shift+F"]);
 });
 
 describe("shortcuts of favourites", () => {
