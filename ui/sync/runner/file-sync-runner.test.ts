@@ -65,7 +65,7 @@ function openFolder() {
       {
         vaultId: "v1",
         workspace: null,
-        data: { reviseDocument: async () => ({}) },
+        data: { reviseDocument: async () => ({ spaces: {} }) },
         localStateId: "records-1",
         takeNewLocalStateId: async () => "records-2",
         serverUrl: "https://sync.example.org",

@@ -13,6 +13,7 @@ import { stopBlockers } from "../share/stop-blockers";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
 import { ShareConnection } from "./share-connection";
+import { SharedPlaces } from "./shared-places";
 import { SharesPresence } from "./shares-presence";
 import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares } from "./sync-source";
@@ -39,6 +40,7 @@ export class OwnedShares implements RunningShares {
   private readonly tools: OwnerTools;
   private readonly rotation: ShareKeyRotationCoordinator;
   readonly presence: SharesPresence;
+  private readonly places: SharedPlaces;
   private readonly open = new Map<string, ShareConnection>();
   private readonly endings: (() => void)[] = [];
   private refreshing: Promise<void> = Promise.resolve();
@@ -67,6 +69,7 @@ export class OwnedShares implements RunningShares {
   ) {
     const { data, client, session } = options;
     this.tools = ownerToolsOf(options);
+    this.places = new SharedPlaces(ports);
     this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
     const { keys, people, shares } = this.tools;
     this.rotation = new ShareKeyRotationCoordinator({
@@ -164,6 +167,7 @@ export class OwnedShares implements RunningShares {
   private async update(): Promise<void> {
     if (this.isStopped) return;
     const document = await this.tools.shares.read();
+    await this.places.follow(document, (id) => this.close(id));
     this.ports.routes.replace(document);
     this.entries = document.spaces;
     const wanted = Object.keys(this.entries);

@@ -9,6 +9,7 @@ import { JoinedEngine } from "./joined-engine";
 import { JoinedTrash } from "./joined-trash";
 import type { RewriteWarnings } from "./rewrite-warnings";
 import { ServerLine } from "./server-line";
+import { SharedPlaces } from "./shared-places";
 import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
 import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares, RunningSync, SourcePorts, SyncSource } from "./sync-source";
@@ -33,6 +34,8 @@ export async function openVaultSource(
     const routes = createShareRouteTable();
     // What shares carry must be known before the first file leaves.
     const known = await new OwnerShares(options.data).read().catch((error: unknown) => console.warn("[sync]", error));
+    const places = new SharedPlaces({ vault: ports.vault, records: records.apart(), localStateId });
+    if (known) await places.follow(known, async () => {});
     routes.replace(known);
     const engine: SyncEngine = createEngine({
       ...ports,
