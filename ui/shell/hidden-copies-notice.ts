@@ -3,8 +3,11 @@ import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { fileKeyOf } from "../vault/index/path-rules";
 import type { ToastOptions } from "./kit/toast";
 
-/** A program that moves a file by copying it has it twice for a moment. */
-const SETTLE_MS = 2000;
+/**
+ * A program that moves a file by copying it has it twice for a moment. So has another device when a note goes into a
+ * shared folder: it comes there before it goes here.
+ */
+const SETTLE_MS = 6000;
 
 export interface HiddenCopiesPorts {
   readonly data: Pick<VaultDataLayer, "listHiddenCopies" | "onVaultChange" | "ensureId">;

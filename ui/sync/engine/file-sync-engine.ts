@@ -7,7 +7,7 @@ import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { ManifestEntry } from "../records/manifest";
 import type { SyncConflictSummary } from "../records/sync-status";
-import { FileOutbox, type PutDelay } from "../safety/file-outbox";
+import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { isDirty } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { QuietPaths } from "../safety/quiet-paths";
@@ -228,9 +228,10 @@ export class FileSyncEngine implements SyncEndpoint {
     engine.outbox.setConnected(isConnected);
   }
 
-  handleServerMessage(frame: VaultServerFrame | PutDelay): void {
+  handleServerMessage(frame: VaultServerFrame | PutDelay | PutForbidden): void {
     const { engine, loop } = this;
-    if (frame.type !== "put-delayed" && engine.remote.takeAnswer(frame)) return;
+    const isOfShare = frame.type === "put-delayed" || frame.type === "put-forbidden";
+    if (!isOfShare && engine.remote.takeAnswer(frame)) return;
     switch (frame.type) {
       case "file-sync-catch-up":
         for (const revision of frame.revisions) engine.receive(revision);
@@ -248,6 +249,7 @@ export class FileSyncEngine implements SyncEndpoint {
         engine.receive(frame.fromRevision);
         break;
       case "put-delayed":
+      case "put-forbidden":
       case "file-revision-ack":
       case "file-revision-conflict":
       case "file-revision-rename-ack":

@@ -28,8 +28,15 @@ export interface PutDelay {
   readonly retryAfterMs: number;
 }
 
+/** The server has not taken an entry, since this person may not write there now. */
+export interface PutForbidden {
+  readonly type: "put-forbidden";
+  readonly clientSeq: number;
+}
+
 /** What the server says of something that was sent. */
-export type OutboxAnswer = FileRevisionAck | FileRevisionConflict | FileRevisionRenameAck | PutError | PutDelay;
+export type OutboxAnswer =
+  FileRevisionAck | FileRevisionConflict | FileRevisionRenameAck | PutError | PutDelay | PutForbidden;
 
 export interface FileOutboxState {
   readonly total: number;
@@ -165,6 +172,8 @@ export class FileOutbox {
         return "keep";
       });
     }
+    // The file is sealed anew once they may write again, however soon that is.
+    if (answer.type === "put-forbidden") return this.delivery.settle(entry.file, isAsked, async () => "remove");
     if (answer.type !== "error") return this.delivery.settle(entry.file, isAsked, decide);
     return this.delivery.settle(entry.file, isAsked, async (current) => {
       if (answer.code === "blobMissing") {

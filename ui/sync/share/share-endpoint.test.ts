@@ -28,6 +28,8 @@ class Device {
   now = Date.now;
   /** What the device had of every file in a vault that it synced before. */
   before: string | null = null;
+  /** Whether the server's word on what somebody may do is still on its way. */
+  isBehind = false;
 
   constructor(
     readonly person: TestPerson,
@@ -68,7 +70,7 @@ class Device {
     const frame = await endpoint.buildSubscribe(person.sessionToken);
     endpoint.setConnected(true);
     const send = (news: ShareServerFrame, onSent?: () => void) => {
-      setImmediate(() => endpoint.receive(news));
+      if (!this.isBehind || news.type !== "share-file-sync-status") setImmediate(() => endpoint.receive(news));
       onSent?.();
     };
     const end = person.core.shareLines.open({ send, close: () => {} }, frame)!;
@@ -362,6 +364,19 @@ it("leaves a note where it is that became private, while the others move what th
   await expect.poll(() => his.files["b.md"]).toContain("more");
   expect(Object.keys(mine.files).sort()).toEqual(["b.md", "c.md"]);
 }, 30_000);
+
+it("sends what a member wrote who could only read for a while, as soon as they may write again", async () => {
+  const { anna, bert, mine, his } = await openFolder({ "Projects/a.md": "one" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one" });
+  const { shares } = anna.core;
+  his.isBehind = true;
+  shares.setRole(anna.userId, SHARE, bert.userId, "viewer");
+  his.put("a.md", "two");
+  await expect.poll(() => his.endpoint.isReadOnly, { timeout: 9000 }).toBe(true);
+  his.isBehind = false;
+  shares.setRole(anna.userId, SHARE, bert.userId, "editor");
+  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "two" });
+});
 
 it("says nothing of files whose folder isn't there", async () => {
   const fs = new MemoryVaultFs({ "Projects/a.md": "one" });

@@ -351,6 +351,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         return this.delayed(frame.clientSeq, frame.retryAfterMs);
       case "share-file-sync-status":
         this.role = frame.role;
+        // What could not leave until now may.
+        this.hurry();
         this.options.onStatus?.(frame);
         return;
       case "share-file-key-generation-mismatch":
@@ -387,6 +389,13 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private writeRefused({ operation, clientSeq, code }: ShareError): void {
     if (clientSeq === null || !WRITES.includes(operation)) return;
     const { shareSpaceId: vaultId } = this.options;
+    if (code === "forbidden") {
+      // The server may say only later that the owner has changed what this member may do.
+      this.role = "viewer";
+      const refusal = { type: "put-forbidden", clientSeq: this.localSeq(clientSeq) } as const;
+      this.rootOfSeq(clientSeq)?.engine.handleServerMessage(refusal);
+      return;
+    }
     if (code !== "storage-full" && code !== "blob-missing") {
       this.delayed(clientSeq, LONG_DELAY_MS);
       return;
