@@ -130,6 +130,33 @@ it("shares a folder of the vault with others, wherever it is moved, and nothing 
   await expect.poll(() => fs.texts()["Work/Plan.md"]).toContain("one, two");
 });
 
+it("follows a shared folder that another program or device renames, but shares none into which its notes are put", async () => {
+  const { data, fs, share, engines } = await openVault(createTestCore(), {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Private/Diary.md": noteText("diary", "Diary", "dear"),
+  });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const folder = async () => {
+    const { roots } = (await new OwnerShares(data).find(shareSpaceId))!;
+    return Object.values(roots)[0]!.sourcePath;
+  };
+  await expect.poll(() => engines().length).toBe(1);
+  await new OwnerShares(data).moveFolders((path) => (path === "Projects" ? "Job" : path));
+  await expect.poll(() => Object.keys(fs.texts()).filter((path) => path.endsWith("/Plan.md"))).toEqual(["Job/Plan.md"]);
+
+  await data._catchUpVault();
+  await fs.renameDir("Job", "Work");
+  await data._catchUpVault();
+  await expect.poll(folder).toBe("Work");
+
+  await fs.rename("Work/Plan.md", "Private/Plan.md");
+  await fs.deleteDir("Work");
+  await data._catchUpVault();
+  // It waits until whatever follows the other program is done.
+  await data.renameFolder("Private", "Mine");
+  expect(await folder()).toBe("Work");
+});
+
 it("invites somebody by itself once they have set up sharing", async () => {
   vi.useFakeTimers({ toFake: ["setInterval"] });
   endings.push(() => vi.useRealTimers());

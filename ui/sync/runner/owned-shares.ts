@@ -85,7 +85,8 @@ export class OwnedShares implements RunningShares {
       data.followFileOperations({
         name: "shared-folders",
         plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
-        planAfter: async () => ({}),
+        // Nobody meant to share what else is there.
+        planAfter: async ({ moves }) => (moves.some(({ isMerged }) => isMerged) ? null : {}),
         apply: async ({ moves }) => void (await shares.moveFolders((path) => pathAfterMoves(path, moves))),
       }),
     );

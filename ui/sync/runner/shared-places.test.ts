@@ -4,23 +4,35 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { SharedPlaces } from "./shared-places";
 
-it("moves the files of a shared folder to where another device has moved it, and nothing that comes to its old name", async () => {
-  const fs = new MemoryVaultFs({ "Garden/Roses.md": "r", "Garden/Beds/Plan.md": "p", "Diary.md": "d" });
+function openPlaces(files: Readonly<Record<string, string>>) {
+  const fs = new MemoryVaultFs(files);
   const options = { vault: new PlainVault(fs), records: new MemorySyncStateStore(), localStateId: "here" };
   const released: string[] = [];
-  const follow = (sourcePath: string) => {
-    const roots = { root: { sourcePath, name: "Garden", route: "shared" as const } };
-    const document = { spaces: { share: { name: "Garden", roots, people: {} } }, trustedKeys: {} };
-    // Begun anew each time, as after a start.
+  /** Begun anew each time, as after a start. Each folder has a share of its own. */
+  const follow = (...folders: readonly string[]) => {
+    const spaces = folders.map((sourcePath, at) => {
+      const roots = { root: { sourcePath, name: "n", route: "shared" as const } };
+      return [`share-${at}`, { name: "n", roots, people: {} }] as const;
+    });
+    const document = { spaces: Object.fromEntries(spaces), trustedKeys: {} };
     return new SharedPlaces(options).follow(document, async (id) => void released.push(id));
   };
+  return { fs, follow, released };
+}
+
+it("moves the files of a shared folder to where another device has moved it, and nothing that comes to its old name", async () => {
+  const { fs, follow, released } = openPlaces({
+    "Garden/Roses.md": "r",
+    "Garden/Beds/Plan.md": "p",
+    "Diary.md": "d",
+  });
   await follow("Garden");
   expect(released).toEqual([]);
 
   // What the vault itself carries may have come first.
-  fs.put("Park/Map.canvas", "m");
+  for (const [path, text] of Object.entries({ "Park/Map.canvas": "m", "Park/Roses.md": "r" })) fs.put(path, text);
   await follow("Park");
-  expect(released).toEqual(["share"]);
+  expect(released).toEqual(["share-0"]);
   const moved = { "Park/Roses.md": "r", "Park/Beds/Plan.md": "p", "Park/Map.canvas": "m", "Diary.md": "d" };
   expect(fs.texts()).toEqual(moved);
   expect(await fs.stat("Garden")).toBeNull();
@@ -28,4 +40,11 @@ it("moves the files of a shared folder to where another device has moved it, and
   fs.put("Garden/New.md", "mine");
   await follow("Park");
   expect(fs.texts()).toEqual({ ...moved, "Garden/New.md": "mine" });
+});
+
+it("keeps two shared folders apart that have exchanged their names", async () => {
+  const { fs, follow } = openPlaces({ "A/Plan.md": "a", "A/x.md": "x", "B/Plan.md": "b" });
+  await follow("A", "B");
+  await follow("B", "A");
+  expect(fs.texts()).toEqual({ "B/Plan.md": "a", "B/x.md": "x", "A/Plan.md": "b" });
 });

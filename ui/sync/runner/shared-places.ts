@@ -1,5 +1,6 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedPathChange, SyncedVault } from "../records/synced-vault";
 import { removeIfEmpty } from "../safety/empty-folders";
@@ -14,6 +15,14 @@ export interface SharedPlacesOptions {
   readonly localStateId: string;
 }
 
+/** A shared folder that lies elsewhere by now. */
+interface MovedFolder {
+  readonly key: string;
+  readonly shareSpaceId: string;
+  readonly from: string;
+  readonly to: string;
+}
+
 /**
  * Where the owner's shared folders lie on this device. Once another device has renamed one, its files follow here: left
  * behind, they would count as new ones that nobody shares, and everybody would get them twice.
@@ -26,23 +35,42 @@ export class SharedPlaces {
   }
 
   /** `release` ends whatever looks at a share's files: to it, those on their way would be deleted. */
-  async follow({ spaces }: OwnerShareDocument, release: (shareSpaceId: string) => Promise<void>): Promise<void> {
-    const { records, vault } = this.options;
-    for (const [shareSpaceId, { roots }] of Object.entries(spaces)) {
-      for (const [rootScopeId, { sourcePath }] of Object.entries(roots)) {
-        const key = `${shareSpaceId}/${rootScopeId}`;
-        const before = await records.get(this.scope, key);
-        if (before === sourcePath) continue;
-        if (typeof before === "string" && before !== "" && (await vault.fs.stat(before))) {
-          await release(shareSpaceId);
-          await this.move(before, sourcePath);
-        }
-        await records.write(this.scope, new Map([[key, sourcePath]]));
-      }
+  async follow(document: OwnerShareDocument, release: (shareSpaceId: string) => Promise<void>): Promise<void> {
+    let moved = await this.findMoved(document);
+    for (const { shareSpaceId } of moved) await release(shareSpaceId);
+    // Not every disk tells letter case apart, and folders that have exchanged their names must not get into each other.
+    const places = moved.map(({ from, to }) => ({ from: looseName(from), to: looseName(to) }));
+    const isInTheWay = (one: (typeof places)[0], other: (typeof places)[0]) =>
+      one === other ? one.from === one.to : isInFolder(one.from, other.to) || isInFolder(other.to, one.from);
+    if (places.some((one) => places.some((other) => isInTheWay(one, other)))) {
+      const aside = moved.map((folder) => ({ ...folder, to: `${folder.from} ${crypto.randomUUID()}` }));
+      for (const folder of aside) await this.move(folder);
+      moved = moved.map((folder, at) => ({ ...folder, from: aside[at]!.to }));
     }
+    for (const folder of moved) await this.move(folder);
   }
 
-  private async move(from: string, to: string): Promise<void> {
+  private async findMoved({ spaces }: OwnerShareDocument): Promise<readonly MovedFolder[]> {
+    const { records, vault } = this.options;
+    const moved: MovedFolder[] = [];
+    for (const [shareSpaceId, { roots }] of Object.entries(spaces)) {
+      for (const [rootScopeId, { sourcePath: to }] of Object.entries(roots)) {
+        const key = `${shareSpaceId}/${rootScopeId}`;
+        const from = await records.get(this.scope, key);
+        if (from === to) continue;
+        const isHere = typeof from === "string" && from !== "" && (await vault.fs.stat(from)) !== null;
+        if (isHere) moved.push({ key, shareSpaceId, from, to });
+        else await this.remember(key, to);
+      }
+    }
+    return moved;
+  }
+
+  private remember(key: string, folder: string): Promise<void> {
+    return this.options.records.write(this.scope, new Map([[key, folder]]));
+  }
+
+  private async move({ key, from, to }: MovedFolder): Promise<void> {
     const { vault } = this.options;
     const files: string[] = [];
     for await (const { path, kind } of vault.fs.walk(from)) {
@@ -59,12 +87,16 @@ export class SharedPlaces {
       });
       for (const folder of new Set(places.map(([path]) => folderOf(path)))) await removeIfEmpty(vault.fs, folder);
     }
+    await this.remember(key, to);
   }
 
   /** False for a file that is gone, or whose new name another one has. */
   private async moveFile(from: string, to: string): Promise<boolean> {
+    const { fs } = this.options.vault;
     try {
-      await this.options.vault.fs.rename(from, to, { isNew: true });
+      // The vault may have brought the same file before it was known that the folder is shared.
+      const isThere = (await fs.stat(to)) !== null && sameBytes(await fs.read(from), await fs.read(to));
+      await fs.rename(from, to, { isNew: !isThere });
       return true;
     } catch (error) {
       const isTaken = isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError");
@@ -73,3 +105,5 @@ export class SharedPlaces {
     }
   }
 }
+
+const looseName = (path: string) => path.normalize("NFC").toLowerCase();

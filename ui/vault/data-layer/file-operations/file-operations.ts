@@ -177,7 +177,7 @@ class OperationRunner {
   }
 
   /** A folder that another program has moved. */
-  async followOutside(move: FileMove): Promise<void> {
+  async followOutside(move: PlannedMove): Promise<void> {
     const { data } = this;
     const present = await data.fs.statMany([move.from, move.to]);
     // Told late, a move may be over: something else is where the file was, or it has gone on.

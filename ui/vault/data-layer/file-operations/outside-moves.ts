@@ -1,10 +1,10 @@
-import { folderOf } from "../../../../shared/fs/paths";
+import { folderOf, isInFolder } from "../../../../shared/fs/paths";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import type { FileMove } from "../operations/file-operations";
+import type { FileMove, PlannedMove } from "../operations/file-operations";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
 import { finishNoteStep } from "./interrupted-files";
 
@@ -12,7 +12,7 @@ import { finishNoteStep } from "./interrupted-files";
 const MAX_TRIED = 10;
 
 /** Calls `follow` with every folder that has another name or place now, whoever moved it. */
-export function followMovedFolders(data: DataLayerInternals, follow: (move: FileMove) => Promise<void>): void {
+export function followMovedFolders(data: DataLayerInternals, follow: (move: PlannedMove) => Promise<void>): void {
   data.index.onVaultIndexChange(({ fullReset, folderStructureChanged, paths }) => {
     const move = folderStructureChanged && !fullReset ? findMovedFolder(data, paths) : null;
     if (!move) return;
@@ -63,7 +63,7 @@ async function bringFilesOf(data: DataLayerInternals, meta: NoteMeta, from: stri
  * Tells which folder was renamed or moved, from the files that changed: most of what was in one folder is now in another.
  * Null when nothing of the kind happened.
  */
-function findMovedFolder({ index }: DataLayerInternals, paths: Iterable<string>): FileMove | null {
+function findMovedFolder({ index }: DataLayerInternals, paths: Iterable<string>): PlannedMove | null {
   const folders = new Set(index.listFolders());
   const come = new Set<string>();
   /** What is gone with its folder, by the outermost folder that is gone, without that. */
@@ -86,9 +86,16 @@ function findMovedFolder({ index }: DataLayerInternals, paths: Iterable<string>)
     const to = [...new Set(candidates)].find(
       (folder) => folder !== "" && isMostOf(names, (name) => come.has(folder + name)),
     );
-    if (to !== undefined) return { from, to };
+    if (to !== undefined) return { from, to, isMerged: hasOthers(index, to, new Set(names)) };
   }
   return null;
+}
+
+/** Whether a folder has files besides those with these names. */
+function hasOthers(index: DataLayerInternals["index"], folder: string, names: ReadonlySet<string>): boolean {
+  const files = [...index.listNoteMeta(), ...index.listBareFiles()].map(notePath);
+  for (const { path } of index.listAssetMeta()) files.push(path);
+  return files.some((path) => isInFolder(path, folder) && !names.has(path.slice(folder.length)));
 }
 
 function isMostOf<T>(items: readonly T[], test: (item: T) => boolean): boolean {

@@ -11,6 +11,8 @@ export interface FileMove {
 export interface PlannedMove extends FileMove {
   /** The new title of the note at `from`, if it gets one. */
   readonly title?: string | undefined;
+  /** Whether another program has brought all that was in a folder to one that had files of its own. */
+  readonly isMerged?: boolean;
 }
 
 export interface FileOperationOptions {
