@@ -68,7 +68,12 @@ export class ShareTrash {
   /** Deletes for good what has been there for long enough. */
   async purgeOld(): Promise<void> {
     const since = this.options.now() - TRASH_DAYS * DAY_MS;
-    for (const { ref, deletedAt } of await this.list()) if (deletedAt < since) await this.purge(ref);
+    for (const { ref, deletedAt, rootScopeId, file } of await this.list()) {
+      if (deletedAt >= since) continue;
+      // The clock of whoever deleted it may be years behind. The server's counts, too.
+      const head = await this.options.remoteOf(rootScopeId)?.trashedHeadOf(file);
+      if (!head || head.createdAt < since) await this.purge(ref);
+    }
   }
 
   /** What a deleted file held; null if the server doesn't have it any more. */
