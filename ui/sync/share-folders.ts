@@ -79,11 +79,14 @@ export async function chooseShareFolder<T extends EstablishedWorkspace>(
   return { ...choice, activate };
 }
 
-/** Also what may not leave, or can't: it is nowhere else. */
+/** Also what may not leave, can't, or waits for a choice: it is nowhere else. */
 function countUnsent(status: SyncStatus): number {
-  const { withheldFiles = [], blockedUploads = [], nonPortablePaths = [] } = status;
+  const { withheldFiles = [], blockedUploads = [], nonPortablePaths = [], conflicts = [] } = status;
   const pending = "pendingLocal" in status ? status.pendingLocal : 0;
-  return pending + withheldFiles.length + blockedUploads.length + nonPortablePaths.length;
+  return [withheldFiles, blockedUploads, nonPortablePaths, conflicts].reduce(
+    (sum, { length }) => sum + length,
+    pending,
+  );
 }
 
 async function removeOpenFolder(): Promise<void> {

@@ -18,7 +18,7 @@ export interface SyncRewriteWarning {
 }
 
 /** How sync goes with a folder that the owner of the open vault shares. */
-export type ShareHealth = "online" | "syncing" | "offline" | "replacing-key" | "paused" | "error";
+export type ShareHealth = "online" | "syncing" | "offline" | "replacing-key" | "paused" | "no-room" | "error";
 
 /** What a status of any kind may tell besides. */
 interface SyncStatusDetails {

@@ -53,28 +53,52 @@ async function openVault(core: TestCore, files: Readonly<Record<string, string>>
   await olga.session.withSession((token) =>
     olga.client.createVault(token, { vaultId: "v", name: "Home", ...wrapping }),
   );
+  return openOn(core, olga, files, network);
+}
+
+/** The vault on one of her devices. */
+async function openOn(
+  core: TestCore,
+  olga: TestAccount,
+  files: Readonly<Record<string, string>>,
+  network = shareLinesOf(core),
+) {
   await olga.secrets.put(`${VAULT_KEY_ENTRY}v`, new Uint8Array(32).fill(9));
   const vault = await openTestVault(files);
   const { data, fs } = vault;
   const options = optionsOf(core, olga, { data, vaultId: "v", network });
-  const shares = new OwnedShares(options, {
-    ...{ localStateId: "olga", records: olga.state, vault: createSyncedVault(fs, data), handwriting },
-    ...{
-      askForDeletions: async () => "delete" as const,
-      onProgress: () => {},
-      routes: createShareRouteTable(),
-      newerBefore: async () => null,
-      livesElsewhere: () => false,
-      onSettled() {},
-      vaultSettled: async () => {},
-    },
-  });
-  endings.push(() => shares.stop());
+  const start = (localStateId = "olga") => {
+    const shares = new OwnedShares(options, {
+      ...{ localStateId, records: olga.state, vault: createSyncedVault(fs, data), handwriting },
+      ...{
+        askForDeletions: async () => "delete" as const,
+        onProgress: () => {},
+        routes: createShareRouteTable(),
+        newerBefore: async () => null,
+        livesElsewhere: () => false,
+        onSettled() {},
+        vaultSettled: async () => {},
+      },
+    });
+    endings.push(() => shares.stop());
+    return shares;
+  };
+  let shares = start();
   fs.watch((path) => {
     for (const engine of shares.engines()) engine.look([path]);
   });
   const { people, share } = ownerToolsOf(options);
-  return { ...vault, olga, people, share, engines: () => shares.engines() };
+  return {
+    ...{ ...vault, olga, people, share },
+    engines: () => shares.engines(),
+    refresh: () => shares.refresh(),
+    stop: () => shares.stop(),
+    /** After a stop. A restored vault has another id. */
+    restart(localStateId?: string) {
+      shares = start(localStateId);
+      shares.refresh();
+    },
+  };
 }
 
 /** Accepts the one invitation that somebody has, or opens a share that they are in, and keeps the folder in step. */
@@ -294,6 +318,63 @@ it("keeps both versions of a file at hand when the key changes before anybody ha
   await expect.poll(() => later.texts()["Projects/Scan.pdf"], { timeout: 5000 }).toBe("%PDF-theirs");
   await expect.poll(() => engines()[0]?.progress().conflicts, { timeout: 5000 }).toHaveLength(1);
   expect(fs.texts()["Projects/Scan.pdf"]).toBe("%PDF-ours");
+});
+
+it("brings nothing back that was deleted while a device of the owner was off and the key changed", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const files = {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Old.md": noteText("old", "Old", "old"),
+  };
+  const notesIn = (fs: MemoryVaultFs) => Object.keys(fs.texts()).filter((path) => /^Projects.*\.md$/.test(path));
+  const laptop = await openVault(core, files);
+  const shareSpaceId = await laptop.share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await laptop.people.resolveInvitee(shareSpaceId, rita.email);
+  await laptop.people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  await expect.poll(() => notesIn(hers)).toHaveLength(2);
+  /** What the vault's own sync brings to the other device. */
+  const documents = () =>
+    Object.fromEntries(Object.entries(laptop.fs.texts()).filter(([path]) => /^\.quimbel\/share/.test(path)));
+  const phone = await openOn(core, await laptop.olga.another(), { ...files, ...documents() });
+  phone.refresh();
+  await expect.poll(() => phone.engines().length).toBe(1);
+  await expect.poll(() => phone.engines()[0]!.isSettled).toBe(true);
+  await phone.stop();
+
+  await laptop.fs.delete("Projects/Old.md");
+  await laptop.fs.rename("Projects/Plan.md", "Projects/New place.md");
+  laptop.engines()[0]!.look(["Projects/Old.md", "Projects/Plan.md", "Projects/New place.md"]);
+  await expect.poll(() => notesIn(hers)).toEqual(["Projects/New place.md"]);
+  const { members } = await laptop.people.load(shareSpaceId);
+  await laptop.people.removeMember(members.find(({ email }) => email === rita.email)!);
+  const generation = async () => (await laptop.people.load(shareSpaceId)).keyState.activeGeneration;
+  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
+  for (const [path, text] of Object.entries(documents())) phone.fs.put(path, text);
+  phone.restart();
+  await expect.poll(() => phone.engines().length).toBe(1);
+  await expect.poll(() => phone.engines()[0]!.isSettled, { timeout: 9000 }).toBe(true);
+  await expect.poll(() => notesIn(phone.fs)).toEqual(["Projects/New place.md"]);
+  await phone.engines()[0]!.settled();
+  expect(notesIn(laptop.fs)).toEqual(["Projects/New place.md"]);
+});
+
+it("takes nothing for deleted that came after the backup from which the vault was restored", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const vault = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await vault.share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await vault.people.resolveInvitee(shareSpaceId, rita.email);
+  await vault.people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  vault.fs.put("Projects/New.md", noteText("new", "New", "new"));
+  await expect.poll(() => hers.texts()["Projects/New.md"]).toContain("new");
+  await vault.stop();
+  await vault.fs.delete("Projects/New.md");
+  vault.restart("restored");
+  await expect.poll(() => vault.fs.texts()["Projects/New.md"], { timeout: 5000 }).toBeDefined();
+  expect(hers.texts()["Projects/New.md"]).toBeDefined();
 });
 
 it("takes what others wrote last under the old key along to the new one, however slow the line is", async () => {

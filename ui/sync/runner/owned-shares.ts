@@ -5,6 +5,7 @@ import { WithheldError } from "../engine/remote";
 import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
+import { OwnedShareRecords } from "../share/owned-state";
 import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
 import { OwnerSharingError } from "../share/owner-sharing-error";
 import type { ShareEndpoint } from "../share/share-endpoint";
@@ -42,6 +43,8 @@ export class OwnedShares implements RunningShares {
   readonly presence: SharesPresence;
   private readonly places: SharedPlaces;
   private readonly open = new Map<string, ShareConnection>();
+  /** They give the server all files of a share under its next key. */
+  private readonly staging = new Set<ShareConnection>();
   private readonly endings: (() => void)[] = [];
   private refreshing: Promise<void> = Promise.resolve();
   private retry: ReturnType<typeof setTimeout> | undefined;
@@ -49,8 +52,8 @@ export class OwnedShares implements RunningShares {
   private entries: Readonly<Record<string, OwnerShareEntry>> = {};
   /** Those that are still to get a new key. Something came in between. */
   private readonly unrenewed = new Set<string>();
-  /** Those of them that get none before the owner has confirmed somebody's. */
-  private readonly unconfirmed = new Set<string>();
+  /** Those of them with which a person has to do something first. */
+  private readonly stuck = new Map<string, ShareHealth>();
   /** Those that the server didn't know at the last look. */
   private readonly unknown = new Set<string>();
   /** Folders that are known to have moved to their shares as a whole. */
@@ -105,7 +108,7 @@ export class OwnedShares implements RunningShares {
   }
 
   health(): Readonly<Record<string, ShareHealth>> {
-    const healthOf = (id: string) => (this.unconfirmed.has(id) ? "paused" : (this.open.get(id)?.health ?? "offline"));
+    const healthOf = (id: string) => this.stuck.get(id) ?? this.open.get(id)?.health ?? "offline";
     return Object.fromEntries(Object.keys(this.entries).map((id) => [id, healthOf(id)]));
   }
 
@@ -162,7 +165,8 @@ export class OwnedShares implements RunningShares {
     clearTimeout(this.refusalsPause);
     for (const end of this.endings.splice(0)) end();
     await this.refreshing;
-    await Promise.all([...this.open.keys()].map((id) => this.close(id)));
+    const closing = [...this.open.keys()].map((id) => this.close(id));
+    await Promise.all([...closing, ...[...this.staging].map((share) => share.stop())]);
   }
 
   private async update(): Promise<void> {
@@ -175,7 +179,7 @@ export class OwnedShares implements RunningShares {
     for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
     for (const id of this.unrenewed) {
       this.unrenewed.delete(id);
-      this.unconfirmed.delete(id);
+      this.stuck.delete(id);
       // Those that are only about to be opened say so themselves.
       if (this.open.has(id)) this.renewKey(id);
     }
@@ -205,6 +209,8 @@ export class OwnedShares implements RunningShares {
     this.unknown.delete(shareSpaceId);
     await this.tools.people.requireKey(details);
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
+    const roots = Object.keys(this.entries[shareSpaceId]!.roots);
+    await this.recordsOf(shareSpaceId).takeUp(keyGeneration, roots);
     const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
     this.open.set(shareSpaceId, share);
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
@@ -231,6 +237,10 @@ export class OwnedShares implements RunningShares {
       if (!people.some(({ fingerprint }) => isForAll || fingerprint === undefined)) continue;
       this.tools.people.deliverPendingInvites(id).catch((error: unknown) => console.warn("[sync]", error));
     }
+  }
+
+  private recordsOf(shareSpaceId: string): OwnedShareRecords {
+    return new OwnedShareRecords(this.ports.records, this.ports.localStateId, shareSpaceId);
   }
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
@@ -286,7 +296,7 @@ export class OwnedShares implements RunningShares {
         return new TextEncoder().encode(JSON.stringify(document));
       },
       role: "owner",
-      stateScope: ownedShareScope(shareSpaceId, keyGeneration),
+      stateScope: this.recordsOf(shareSpaceId).scopeOf(keyGeneration),
       refusals: REFUSALS,
       onLine: () => onProgress(),
       onStatus: ({ keyStatus }) => {
@@ -325,14 +335,14 @@ export class OwnedShares implements RunningShares {
       if (this.isStopped) return;
       if (result.status === "paused") {
         this.unrenewed.add(shareSpaceId);
-        // Only the owner can go on, who is told by the list of people.
-        if (result.errorCode === "member-key-unconfirmed") {
-          this.unconfirmed.add(shareSpaceId);
+        const isUnconfirmed = result.errorCode === "member-key-unconfirmed";
+        const isFull = result.errorCode === "share-has-no-room";
+        if (isUnconfirmed || isFull) {
+          this.stuck.set(shareSpaceId, isFull ? "no-room" : "paused");
           this.ports.onProgress();
-        } else {
-          const isFull = result.errorCode === "share-has-no-room";
-          this.tryAgain(result.cause, isFull ? FULL_RETRY_MS : (result.retryAfterMs ?? 0));
         }
+        // Only the owner can confirm a key, and says so in the list of people.
+        if (!isUnconfirmed) this.tryAgain(result.cause, isFull ? FULL_RETRY_MS : (result.retryAfterMs ?? 0));
         return;
       }
       await this.close(shareSpaceId);
@@ -348,14 +358,16 @@ export class OwnedShares implements RunningShares {
     const hasLastWords = ({ endpoint, keyStatus }: ShareConnection) =>
       keyStatus === "rotating" && endpoint.progress().pendingRemote === 0;
     await present.until(hasLastWords, LAST_WORDS_MS);
-    const { records } = this.ports;
+    const known = this.recordsOf(shareSpaceId);
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     for (const root of roots) {
-      const scopeOf = (generation: number) => `${ownedShareScope(shareSpaceId, generation)}:${root}`;
-      await stageShareState(records, scopeOf(present.keyGeneration), scopeOf(keyGeneration));
+      const scopeOf = (generation: number) => `${known.scopeOf(generation)}:${root}`;
+      await stageShareState(this.ports.records, scopeOf(present.keyGeneration), scopeOf(keyGeneration));
     }
     const next = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId).candidates());
+    this.staging.add(next);
     try {
+      if (this.isStopped) throw new Error("Sync has ended.");
       await next.until(({ line }) => line.state.kind === "open", STAGING_MS);
       await next.endpoint.settled();
       await next.until(({ endpoint }) => endpoint.progress().pendingLocal === 0, STAGING_MS);
@@ -364,7 +376,9 @@ export class OwnedShares implements RunningShares {
       if (isFull) throw new OwnerSharingError("share-has-no-room");
       await present.endpoint.carryAbsentTo(next.endpoint);
       await present.endpoint.carryTrashTo(next.endpoint);
+      await known.markStaged(keyGeneration);
     } finally {
+      this.staging.delete(next);
       await next.stop();
     }
   }
@@ -386,11 +400,6 @@ export class OwnedShares implements RunningShares {
     this.retryAt = at;
     this.retry = setTimeout(() => this.refresh(), at - Date.now());
   }
-}
-
-/** The records that this device keeps of a folder which the owner shares, under one key. */
-function ownedShareScope(shareSpaceId: string, keyGeneration: number): string {
-  return `owned-share:${shareSpaceId}:${keyGeneration}`;
 }
 
 const REFUSALS = {

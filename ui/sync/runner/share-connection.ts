@@ -22,6 +22,7 @@ export interface ShareConnectionOptions
 export class ShareConnection {
   private readonly waiting = new Set<() => void>();
   private status: ShareKeyState["status"] | null = null;
+  private isStopped = false;
 
   private constructor(
     readonly keyGeneration: number,
@@ -100,7 +101,7 @@ export class ShareConnection {
     return this.endpoint.isSettled ? "online" : "syncing";
   }
 
-  /** Resolves once all is as `isReady` asks. Fails after so long. */
+  /** Resolves once all is as `isReady` asks. Fails after so long, and when the connection ends. */
   until(isReady: (connection: ShareConnection) => boolean, milliseconds: number): Promise<void> {
     return new Promise((resolve, reject) => {
       const end = (settle: () => void) => {
@@ -109,7 +110,8 @@ export class ShareConnection {
         settle();
       };
       const check = () => {
-        if (isReady(this)) end(resolve);
+        if (this.isStopped) end(() => reject(new Error("The shared folder was closed.")));
+        else if (isReady(this)) end(resolve);
       };
       const timer = setTimeout(() => end(() => reject(new Error("The shared folder takes too long."))), milliseconds);
       this.waiting.add(check);
@@ -118,6 +120,8 @@ export class ShareConnection {
   }
 
   async stop(): Promise<void> {
+    this.isStopped = true;
+    this.changed();
     this.line.close();
     await this.endpoint.stop();
     this.forgetKey();

@@ -25,7 +25,8 @@ export async function carryShareStateToGeneration(
   for (const { rootScopeId } of roots) await carryRoot(state, `${from}:${rootScopeId}`, `${to}:${rootScopeId}`);
 }
 
-async function carryRoot(state: SyncStateStore, from: string, to: string): Promise<void> {
+/** The same for one folder of a share. `from` and `to` are the scopes of its records. */
+export async function carryRoot(state: SyncStateStore, from: string, to: string): Promise<void> {
   for (const prefix of BASES) {
     for await (const [key, value] of state.entries(from, prefix)) await state.write(to, new Map([[key, value]]));
   }

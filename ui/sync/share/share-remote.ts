@@ -217,7 +217,7 @@ export class ShareRemote implements SyncRemote {
   /** Files of which the others have what isn't here: something else has their names, or nobody has chosen a version. */
   absentFiles(): readonly CarriedFile[] {
     return [...this.manifest.entries()].flatMap(({ file, path, staysAt, serverPath, conflict }) => {
-      const isAbsent = (path === null && staysAt === null) || (path !== null && conflict?.remote);
+      const isAbsent = (path === null && staysAt === null) || conflict?.remote;
       return isAbsent && serverPath !== null ? [{ file, path: serverPath }] : [];
     });
   }

@@ -23,6 +23,11 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
     tone: "warning",
     copy: "Somebody in this folder has a new key. Confirm it under “People…”, and sync goes on.",
   },
+  "no-room": {
+    label: "Server full",
+    tone: "danger",
+    copy: "Someone no longer has access, and the account server has no room for this folder under its new key. Changes wait until there is some.",
+  },
   error: { label: "Sync needs attention", tone: "danger" },
 };
 
