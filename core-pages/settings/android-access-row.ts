@@ -3,8 +3,13 @@ import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 import { createSettingsRow } from "../../ui/shell/settings/controls";
 
+interface AndroidAccessRow {
+  readonly element: HTMLElement;
+  readonly destroy: () => void;
+}
+
 /** On Android: which way leads to the vault's files. Null elsewhere, and where there is only one. */
-export async function createAndroidAccessRow(): Promise<HTMLElement | null> {
+export async function createAndroidAccessRow(): Promise<AndroidAccessRow | null> {
   if (getMobileShell()?.platform !== "android") return null;
   const [{ androidAccess, changeAccess }, { androidVault }] = await Promise.all([
     import("../../ui/shell/android-access"),
@@ -14,7 +19,7 @@ export async function createAndroidAccessRow(): Promise<HTMLElement | null> {
   const isDirect = binding?.backend === "direct-shared";
   if (!isDirect && !canEnableDirect) return null;
   const status = buildElement("span", { class: "settings-hint", role: "status" });
-  androidVault.runtime.onChange(({ message = "" }) => {
+  const destroy = androidVault.runtime.onChange(({ message = "" }) => {
     status.textContent = message;
   });
   const change = createButton({
@@ -25,10 +30,11 @@ export async function createAndroidAccessRow(): Promise<HTMLElement | null> {
         isDirect ? androidAccess.switchAndroidStorageBackend("saf") : androidAccess.enableAndroidDirectStorage(),
       ),
   });
-  return createSettingsRow(
+  const element = createSettingsRow(
     "Direct access to the vault’s files",
     "Faster. Android asks whether Quimbel may manage files; it uses that for the vault’s folder only.",
     buildElement("div", null, status, " ", change),
     { id: "android-direct-access", keywords: "storage permission folder speed compatible" },
   );
+  return { element, destroy };
 }

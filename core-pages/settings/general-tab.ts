@@ -53,8 +53,13 @@ export const generalTab: SettingsTabContent = {
       createAndroidAccessRow(),
       fillTemplatesSection(templates, page),
     ]);
-    if (access) files.querySelector(".settings-section-body")?.append(access);
-    return updates;
+    if (access) files.querySelector(".settings-section-body")?.append(access.element);
+    return {
+      destroy() {
+        updates?.destroy();
+        access?.destroy();
+      },
+    };
   },
 };
 
