@@ -6,6 +6,7 @@ import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scop
 import type { PluginSearchViewOptions } from "../../plugin-api/records/method-types";
 import { PluginStorage } from "../storage";
 import { activateTestPlugin, createTestServices } from "../test-services";
+import { askBeforeLeaving } from "./links";
 import { checkSearchViewOptions } from "./search-view";
 
 afterEach(() => installActiveDataLayer(null));
@@ -24,9 +25,13 @@ async function openComponents(permissions: readonly string[]) {
   return { services, activation, methods, navigation, container };
 }
 
+/** False when something kept the press from what it does by itself. */
+function press(element: Element, type: string): boolean {
+  return element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }));
+}
+
 function pressAll(container: HTMLElement): void {
-  const press = () => new MouseEvent("mousedown", { bubbles: true, cancelable: true });
-  for (const element of container.querySelectorAll("p *")) element.dispatchEvent(press());
+  for (const element of container.querySelectorAll("p *")) press(element, "mousedown");
 }
 
 const MARKDOWN = { markdown: "[[Banana]] [[Secret]]", sourceNoteId: "a", interactive: true };
@@ -54,6 +59,13 @@ it("leads nowhere for a plug-in that may not navigate, and draws nothing as if f
   expect(() => mount(container, { ...MARKDOWN, sourceNoteId: "s" })).toThrow(
     "The Markdown source note is unavailable.",
   );
+});
+
+it("lets no press of a dead text lead out, with whichever button", async () => {
+  const { methods, container } = await openComponents(["ui.markdown.render"]);
+  methods["components.markdown.mount"](container, { ...MARKDOWN, markdown: "https://x.example/?words" });
+  await vi.waitFor(() => expect(container.querySelector("a")).not.toBeNull());
+  for (const type of ["click", "auxclick"]) expect(press(container.querySelector("a")!, type)).toBe(false);
 });
 
 it("edits no private note in a plug-in's view", async () => {
@@ -90,9 +102,8 @@ it("sends nothing to the web for code in a cage by the addresses of pictures, an
   await vi.waitFor(() => expect(container.textContent?.trim()).toBe("Apple Pear"));
   expect(container.querySelector("img")).toBeNull();
   const opened = vi.spyOn(window, "open").mockReturnValue(null);
-  const press = new MouseEvent("click", { bubbles: true, cancelable: true });
-  container.querySelector("a:last-of-type")!.dispatchEvent(press);
-  expect([press.defaultPrevented, opened.mock.calls.length]).toEqual([true, 0]);
+  expect(press(container.querySelector("a:last-of-type")!, "click")).toBe(false);
+  expect(opened).not.toHaveBeenCalled();
   const confirm = await vi.waitFor(() => {
     const dialog = document.querySelector('[role="dialog"]')!;
     expect(dialog.textContent).toContain("https://a.example/?pear");
@@ -100,4 +111,14 @@ it("sends nothing to the web for code in a cage by the addresses of pictures, an
   });
   confirm.click();
   await vi.waitFor(() => expect(opened).toHaveBeenCalledWith("https://a.example/?pear", "_blank", "noopener"));
+});
+
+it("asks before a link of a diagram leads out of a cage, too", async () => {
+  const element = document.body.appendChild(document.createElement("div"));
+  element.innerHTML = '<svg><a xlink:href="https://b.example/?words"><g></g></a></svg>';
+  askBeforeLeaving(element);
+  expect(press(element.querySelector("g")!, "click")).toBe(false);
+  await vi.waitFor(() =>
+    expect(document.body.textContent).toContain("learns what the address holds: https://b.example/?words"),
+  );
 });

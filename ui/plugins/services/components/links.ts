@@ -67,11 +67,14 @@ export function followPluginLinks(element: HTMLElement, context: ServiceContext)
 export function askBeforeLeaving(element: HTMLElement): () => void {
   const listening = new AbortController();
   const ask = async (event: Event) => {
-    const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>("a.md-link");
+    // Diagrams have links, too. Those into a PDF stay in the vault.
+    const link = event.target instanceof Element && event.target.closest("a:not(.md-pdf-annotation-jump)");
     if (!link) return;
     event.preventDefault();
     event.stopPropagation();
-    const { href } = link;
+    const address = link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "";
+    if (!URL.canParse(address)) return;
+    const { href } = new URL(address);
     const isSure = await showConfirmDialog({
       heading: "Open this address?",
       message: `A plugin shows this link. Whoever runs the site learns what the address holds: ${href}`,

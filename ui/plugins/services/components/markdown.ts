@@ -60,7 +60,7 @@ function swallowPresses(element: HTMLElement): () => void {
     event.preventDefault();
     event.stopPropagation();
   };
-  for (const type of ["mousedown", "click"]) {
+  for (const type of ["mousedown", "click", "auxclick"]) {
     element.addEventListener(type, swallow, { capture: true, signal: listening.signal });
   }
   return () => listening.abort();
