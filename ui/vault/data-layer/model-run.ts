@@ -160,6 +160,7 @@ export class ModelRun {
       [isAlone ? 2 : 0, () => this.changeBareFile()],
       [isAlone ? 2 : 0, (meta) => this.copyOutside(meta)],
       [isAlone ? 2 : 0, () => this.changeDocument()],
+      [isAlone ? 2 : 0, (meta) => this.changeId(meta)],
       [2, () => this.importEvents()],
     ];
     let left = this.random() * actions.reduce((sum, [weight]) => sum + weight, 0);
@@ -369,6 +370,21 @@ export class ModelRun {
     await this.vault.data._catchUpVault();
   }
 
+  /** Another program, or another device, has an id of its own for the note. */
+  private async changeId(meta: NoteMeta): Promise<void> {
+    const path = notePath(meta);
+    const text = this.fs.texts()[path];
+    // An event of another calendar is known by its id, and a copy with the old id would be the note then.
+    if (text === undefined || meta.type === "event" || this.vault.data.index.isDuplicateNoteId(meta.id)) return;
+    const id = `x${this.below(1e9)}`;
+    this.log.push(`another program gives ${at(meta)} the id ${id}`);
+    this.putOutside(path, text.replace(/^id: .*$/m, `id: ${id}`));
+    await this.vault.data._catchUpVault();
+    this.texts.set(id, this.texts.get(meta.id) ?? []);
+    this.texts.delete(meta.id);
+    this.hasNewKey(meta.id, id);
+  }
+
   /** Another program adds to the same document at any moment. */
   private async changeDocument(): Promise<void> {
     const { data } = this.vault;
@@ -466,6 +482,10 @@ export class ModelRun {
   private adopted(word: string, id: string): void {
     this.bare.delete(word);
     this.texts.set(id, [word]);
+    this.hasNewKey(word, id);
+  }
+
+  private hasNewKey(word: string, id: string): void {
     this.links.set(id, this.links.get(word) ?? []);
     this.links.delete(word);
     for (const [source, links] of this.links) {
