@@ -9,6 +9,7 @@ import type { CalendarManagerStatus } from "../../../ui/calendar/replica/contrac
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton } from "../../../ui/shell/kit/controls";
 import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { showToast } from "../../../ui/shell/kit/toast";
 import type { CalendarSectionParts, CalendarSnapshot, CalendarWork, WorkTexts } from "./contracts";
 import { buildIgnoredSeriesCard } from "./ignored-series-card";
 import { buildImportCard, type TypedDays } from "./import-card";
@@ -83,8 +84,7 @@ class CalendarSection {
     clearTimeout(this.healthTimer);
     this.options.coordinator?.destroy();
     // Whoever leaves right after a press wants it all the same.
-    const { manager } = this.options;
-    if (this.pending) manager?.updateSettings(this.pending).catch(() => {});
+    if (this.pending) void this.send(this.pending);
     this.element.remove();
   }
 
@@ -181,9 +181,18 @@ class CalendarSection {
     this.pending = null;
     const texts = { begun: "Saving Calendar settings…", done: "Calendar settings saved." };
     await this.run({ kind: "save" }, texts, async () => {
-      await manager.updateSettings(pending);
+      await this.send(pending);
       this.typed.clear();
     });
+  }
+
+  private async send(settings: CalendarVaultSettings): Promise<void> {
+    try {
+      await this.options.manager?.updateSettings(settings);
+    } catch (error) {
+      if (!this.isDestroyed) throw error;
+      showToast({ message: `The calendar settings were not saved. ${failureText(error)}` });
+    }
   }
 
   private async run(work: CalendarWork, { begun, done }: WorkTexts, action: () => Promise<unknown>): Promise<void> {
