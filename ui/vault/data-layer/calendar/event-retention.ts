@@ -1,17 +1,15 @@
 import {
   CALENDAR_EVENT_RETENTION_DAYS,
   CALENDAR_MAX_EVENT_RETENTION_DAYS,
-  CALENDAR_MAX_RECONCILE_OPERATIONS,
   CALENDAR_MIN_EVENT_RETENTION_DAYS,
 } from "../../../../shared/calendar/constants";
 import { buildCalendarFeedTombstone } from "../../../../shared/calendar/operations";
-import { nextTurn } from "../../../../shared/fs/next-turn";
+import { Slices } from "../../../../shared/slices";
 import { calendarNoteExpired } from "../../../calendar/records/reconciliation";
 import { DAY_MS } from "../../history/records/constants";
 import { agreedTime } from "../../history/retention-clock";
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { CALENDAR_CHANGE_ORIGIN } from "../operations/calendar-events";
@@ -61,15 +59,17 @@ export class EventRetention {
     }
     const check = data.workspace.guard();
     const cutoff = this.cutoff(now);
-    const expired = data.index
-      .listNoteMetaOfType("event")
-      .filter((meta) => !this.kept.has(meta) && calendarNoteExpired(meta, cutoff))
-      .sort((a, b) => notePath(a).localeCompare(notePath(b)));
+    const slices = new Slices();
+    const expired: NoteMeta[] = [];
+    for (const meta of data.index.listNoteMetaOfType("event")) {
+      if (slices.due()) await slices.rest();
+      if (!this.kept.has(meta) && calendarNoteExpired(meta, cutoff)) expired.push(meta);
+    }
     const batch = createIndexChangeBatch(CALENDAR_CHANGE_ORIGIN);
     let events = 0;
     try {
-      for (const [position, meta] of expired.entries()) {
-        if (position > 0 && position % CALENDAR_MAX_RECONCILE_OPERATIONS === 0) await nextTurn();
+      for (const meta of expired) {
+        if (slices.due()) await slices.rest();
         check();
         if (await this.remove(meta, now, batch)) events += 1;
       }
