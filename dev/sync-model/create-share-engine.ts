@@ -138,10 +138,19 @@ class ModelOwnerEngine implements ModelEngine {
     this.share?.setConnected(isConnected);
   }
 
-  handleServerMessage: ModelEngine["handleServerMessage"] = (frame) =>
-    frame.type.startsWith("share-")
-      ? this.share?.handleServerMessage(frame)
-      : this.vault.handleServerMessage(frame as never);
+  handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => {
+    if (frame.type.startsWith("share-")) return this.share?.handleServerMessage(frame);
+    this.vault.handleServerMessage(frame as never);
+    // Shares open once the vault is up to date.
+    if (frame.type === "file-sync-ok") void this.vault.settled().then(() => this.showHoldings());
+  };
+
+  private isUpToDate = false;
+
+  private showHoldings(): void {
+    this.isUpToDate = true;
+    void this.share?.opened.then((endpoint) => this.routes.setHoldings(SHARE, endpoint));
+  }
 
   private withheld = "";
 
@@ -163,7 +172,7 @@ class ModelOwnerEngine implements ModelEngine {
     });
     this.share = share;
     this.routes.replace(SHARED_VAULT);
-    void share.opened.then((endpoint) => this.routes.setHoldings(SHARE, endpoint));
+    if (this.isUpToDate) this.showHoldings();
     return share;
   }
 }

@@ -50,9 +50,9 @@ export class People {
   }
 
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
-  private keepFor({ owner }: ModelDevice, path: string, text: string, word: string): void {
+  private keep({ owner }: ModelDevice, path: string, text: string, word: string): void {
     const id = idIn(text) ?? path;
-    if (this.published.has(id) || (!isPrivate(text) && this.hidden.get(id) !== owner)) return;
+    if (this.published.has(id)) return;
     this.words.keep(word, owner);
     this.keptIn.set(id, [...(this.keptIn.get(id) ?? []), word]);
   }
@@ -71,7 +71,7 @@ export class People {
       if (!path) return;
       const [word, text] = [this.words.next(), device.disk.texts()[path]!];
       this.tell(device, `adds ${word} to ${path}`);
-      this.keepFor(device, path, text, word);
+      if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
       device.disk.put(path, this.withWord(path, text, word));
       this.words.write(word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
@@ -191,7 +191,7 @@ export class People {
       this.diaries.set(device, path);
       const word = this.words.next();
       this.tell(device, `goes on with ${path}: ${word}`);
-      if (!this.published.has(idIn(texts[path] ?? "") ?? path)) this.words.keep(word, device.owner);
+      this.keep(device, path, texts[path] ?? "", word);
       device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
       this.words.write(word);
     },

@@ -5,6 +5,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
 import { isOtherNote } from "./note-identity";
+import { publishHere } from "./private-note";
 
 /**
  * The one road of files that come from elsewhere. What a revision says of a file's place and of its content is compared
@@ -24,6 +25,8 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   if (bytes === null) {
     const isDeleted = before?.file === meta.file && !meta.movedTo && !meta.moved;
     if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
+    const outdated = meta.moved && before ? await publishHere(context, before) : null;
+    if (outdated) return outdated;
     // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
     const files = meta.moved && before ? new Map([[before.file, null]]) : leftBehind(before);
     // The share has the file now, and with it whatever its versions were about.

@@ -1,10 +1,4 @@
-import {
-  alreadyExistsError,
-  fileChangedError,
-  isErrorNamed,
-  isFileChangedError,
-  isMissingEntryError,
-} from "../../../shared/fs/errors";
+import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
 import { editRun } from "../../vault/history/edit-run";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
@@ -20,7 +14,7 @@ import type { SharedBodyAccess } from "../records/synced-vault";
 import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import { freePathBeside } from "./free-path";
-import { type LocalContent, LocalFiles } from "./local-files";
+import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
 import { hasPrivateNoteAt, isHiddenNote, isPrivateNote } from "./private-note";
 
@@ -313,6 +307,8 @@ export class Arrival {
   private async makeRoomAt(path: string, from: string | null): Promise<boolean> {
     const { context, files, local } = this;
     const occupant = context.manifest.at(path);
+    // Nobody here can give another name to a file that a share carries.
+    if (!occupant && context.isShared?.(path)) return (await context.vault.fs.stat(path)) === null;
     if (!occupant || occupant.path === from) return true;
     if (await hasPrivateNoteAt(context, path)) return false;
     const spare = freePathBeside(context.manifest, path);
@@ -370,16 +366,6 @@ function joinedWith(open: SyncConflictRecord, { conflictId, createdPath }: SyncC
 /** A file that gives way. One that can't have its own name here anyway is left where it is then. */
 export function movedAside(entry: ManifestEntry, path: string): ManifestEntry {
   return { ...entry, path, ...(entry.staysAt !== undefined && { staysAt: path }) };
-}
-
-/** Somebody else has changed, moved or removed the file in between. */
-function isOutdated(error: unknown): boolean {
-  return (
-    isFileChangedError(error) ||
-    isMissingEntryError(error) ||
-    isErrorNamed(error, "AlreadyExistsError") ||
-    isErrorNamed(error, "PathIdentityError")
-  );
 }
 
 function acceptedMembers(version: AcceptedVersion): AcceptedVersion {

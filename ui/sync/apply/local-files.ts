@@ -1,4 +1,10 @@
-import { fileChangedError, PathIdentityError } from "../../../shared/fs/errors";
+import {
+  fileChangedError,
+  isErrorNamed,
+  isFileChangedError,
+  isMissingEntryError,
+  PathIdentityError,
+} from "../../../shared/fs/errors";
 import { toHandOver } from "../../../shared/fs/hand-over";
 import { folderOf } from "../../../shared/fs/paths";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
@@ -113,4 +119,14 @@ export class LocalFiles {
       lastSeenAt: isUntouched ? this.context.now() : mtime,
     };
   }
+}
+
+/** Somebody else has changed, moved or removed the file in between. */
+export function isOutdated(error: unknown): boolean {
+  return (
+    isFileChangedError(error) ||
+    isMissingEntryError(error) ||
+    isErrorNamed(error, "AlreadyExistsError") ||
+    isErrorNamed(error, "PathIdentityError")
+  );
 }

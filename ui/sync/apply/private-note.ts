@@ -1,7 +1,12 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { patchNoteFile } from "../../note/text/note-file";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import type { RemoteApplyContext } from "../records/apply";
+import type { ApplyResult, RemoteApplyContext } from "../records/apply";
+import type { ManifestEntry } from "../records/manifest";
+import { isOutdated, LocalFiles } from "./local-files";
 
 /** Whether its owner has said that nobody else may see it. */
 export function isHiddenNote(path: string, bytes: Uint8Array): boolean {
@@ -30,4 +35,39 @@ export async function hasPrivateNoteAt(
     if (isMissingEntryError(error)) return false;
     throw error;
   }
+}
+
+/**
+ * The owner has published a private note on another device, and a shared folder carries it from now on. Here it isn't
+ * private any more either, with whatever was written meanwhile. One that was made private only here stays so. Gives what
+ * has to be looked at first, if the file isn't as this device thought.
+ */
+export async function publishHere(
+  context: RemoteApplyContext,
+  { path, baseBytesRef }: Pick<ManifestEntry, "path" | "baseBytesRef">,
+): Promise<Extract<ApplyResult, { kind: "retry" }> | null> {
+  const base = path === null || baseBytesRef === null ? null : await context.revisions.getBaseBytes(baseBytesRef);
+  if (path === null || base?.kind !== "known" || !base.bytes || !isHiddenNote(path, base.bytes)) return null;
+  const local = new LocalFiles(context);
+  try {
+    await context.vault.inTurn([path], async (open) => {
+      const before = await local.read(path, open.get(path));
+      const after = withoutMark(before.bytes);
+      if (!isHiddenNote(path, before.bytes) || isHiddenNote(path, after)) return;
+      await local.write(path, before, after);
+      await context.vault.changed(local.changes);
+    });
+    return null;
+  } catch (error) {
+    if (isOutdated(error)) return { kind: "retry", look: [path] };
+    throw error;
+  }
+}
+
+function withoutMark(bytes: Uint8Array): Uint8Array {
+  const text = decodeUtf8(bytes);
+  if (text === null) return bytes;
+  const { data, content } = parseFrontmatter(text.replace(/^\ufeff/, ""));
+  const { private: _, ...rest } = data;
+  return new TextEncoder().encode(patchNoteFile(text, rest, content));
 }

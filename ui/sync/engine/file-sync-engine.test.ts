@@ -72,6 +72,24 @@ it("brings private notes of a shared folder to the owner's other devices, and no
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("publishes a private note whose owner did so on another device, with what was written here meanwhile", async () => {
+  const server = new BenchServer();
+  const secret = "---\nid: b\nprivate: true\n---\none\n";
+  const there = new MemoryVaultFs();
+  let isShareRouted = () => false;
+  const routes = { isShareRouted: () => isShareRouted(), holds: () => true };
+  const state = new MemorySyncStateStore();
+  const ours = await server.connect("a", new MemoryVaultFs({ "Plans/b.md": secret }), state, { routes });
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => there.texts()).toEqual({ "Plans/b.md": secret });
+  there.put("Plans/b.md", `${secret}two\n`);
+  // The share has it now.
+  isShareRouted = () => true;
+  ours.reconsider();
+  await expect.poll(() => there.texts()["Plans/b.md"]).toBe("---\nid: b\n---\none\ntwo\n");
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("finds what changed when nobody could say what", async () => {
   const { here, send, paths, stop } = await openTwo({ "a.md": "a" });
   here.put("b.md", "b");

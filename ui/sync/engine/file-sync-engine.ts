@@ -83,9 +83,14 @@ export class FileSyncEngine implements SyncEndpoint {
   reconsider(): void {
     if (this.willReconsider) return;
     this.willReconsider = true;
-    const look = () => {
+    const look = async () => {
       this.willReconsider = false;
-      return this.takeRules();
+      await this.takeRules().catch((error: unknown) => {
+        // The next line brings whatever wasn't asked for yet.
+        if (error instanceof LineLostError) return;
+        this.engine.options.onError(error);
+        this.engine.setTimer(() => this.reconsider(), START_RETRY_MS);
+      });
     };
     this.loop.do(look).catch(this.engine.options.onError);
   }
@@ -138,6 +143,7 @@ export class FileSyncEngine implements SyncEndpoint {
 
   /** What the server has of a file, as far as this device knows and still keeps it. */
   async acceptedContent(path: string): Promise<Uint8Array | null> {
+    await this.started;
     const entry = this.engine.manifest.at(path);
     return entry ? acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
   }
@@ -270,7 +276,7 @@ export class FileSyncEngine implements SyncEndpoint {
     engine.handedOver = new Set(filesHandedOver(engine));
     loop.look(await scan(engine));
     for (const { path, reason } of engine.setAside.list()) {
-      const isRule = reason === "custom-ignore" || reason === "moved-to-share";
+      const isRule = reason === "custom-ignore" || reason === "moved-to-share" || reason === "made-private";
       if (isRule && refusalOfPath(engine, path) !== reason) await this.fetchAgain(path);
     }
   }
@@ -348,6 +354,7 @@ export class FileSyncEngine implements SyncEndpoint {
       ...(options.newerBefore && { newerBefore: options.newerBefore }),
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
+      isShared: (path) => remote.refusalOf(path) === "moved-to-share",
       createNumber: (path) =>
         remote.addressing === "by-file"
           ? freeNumber(manifest, path)

@@ -22,6 +22,8 @@ export interface WaitingRevision {
   opened: OpenedRevision | null;
   /** Resolves once that is settled. */
   opening: Promise<void>;
+  /** Where a private note lies here that a shared folder had until now. */
+  takenFrom?: string;
 }
 
 export type WaitingItem =

@@ -6,10 +6,10 @@ import { isHiddenNote } from "../apply/private-note";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { addressesOf } from "../safety/file-outbox";
+import { isElsewhere } from "./handover";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
-import { refusalOfPath } from "./remote-path";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
 import { nextUnfinishedReport } from "./unfinished-reports";
@@ -114,14 +114,16 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   const { path, revId } = received;
-  if (await isLeftToShare(engine, opened.revision)) {
-    if (await becamePrivate(engine, opened.revision)) {
-      engine.remote.takeBack(path);
-      // The file in the folder is the vault's from now on.
-      return engine.lookNow([path]);
+  if (item.takenFrom === undefined && engine.isShared(path)) {
+    const place = await placeInShare(engine, opened.revision);
+    if (place !== null && engine.remote.takeBack(place)) {
+      item.takenFrom = place;
+      return engine.lookNow([place]);
     }
-    await engine.setAside.refuse(received, "path", "moved-to-share");
-    return incoming.remove(item);
+    if (place !== null || (await isLeftToShare(engine, opened.revision))) {
+      await engine.setAside.refuse(received, "path", place === null ? "moved-to-share" : "made-private");
+      return incoming.remove(item);
+    }
   }
   if (!(await isTakenIn(engine, opened.revision))) {
     if (resting.add(revId).failures < MAX_TRIES) return;
@@ -133,10 +135,16 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   if (!(await engine.outbox.withdraw(outdated))) return;
   try {
     const result = await applyRevision(engine, opened.revision);
-    if (result.kind === "retry") return engine.lookNow(result.look);
+    if (result.kind === "retry") {
+      engine.lookNow(result.look);
+      // Nobody looks at what a shared folder has there: it may be in the way for long.
+      if (!result.look.some((at) => engine.isShared(at)) || resting.add(revId).failures < MAX_TRIES) return;
+      passOver(engine, received, "cannot-be-written");
+      return incoming.remove(item);
+    }
     incoming.remove(item);
     resting.delete(revId);
-    if (result.kind !== "conflicted") engine.remote.tookBack(path);
+    if (result.kind !== "conflicted") engine.remote.tookBack(item.takenFrom ?? path);
     await engine.setAside.release(path);
   } catch (error) {
     if (error instanceof LineLostError) throw error;
@@ -149,23 +157,21 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
 }
 
-/**
- * A share carries its folder, but for private notes. One of which this device knows nothing comes with the vault, unless
- * something else has its name.
- */
-async function isLeftToShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<boolean> {
-  if (refusalOfPath(engine, path) !== "moved-to-share") return false;
-  if (bytes === null || !isMarkdownPath(path) || engine.manifest.get(meta.file)) return true;
-  if (checkNoteAdmission(bytes).ok) return true;
-  return (await engine.vault.fs.stat(path)) !== null;
+/** Where a note lies here that everybody can see, while its owner has made it private on another device. */
+async function placeInShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<string | null> {
+  const noteId = bytes && isHiddenNote(path, bytes) ? noteIdIn(path, bytes) : null;
+  if (noteId === null) return null;
+  const { manifest, vault } = engine;
+  const known = manifest.get(meta.file);
+  if (known?.path != null) return isElsewhere(engine, known) ? known.path : null;
+  return (await vault.fs.stat(path)) && noteIdIn(path, await vault.fs.read(path)) === noteId ? path : null;
 }
 
-/** Whether the owner has made a note private on another device that everybody can see from here. */
-async function becamePrivate({ vault }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
-  const noteId = bytes && isHiddenNote(path, bytes) ? noteIdIn(path, bytes) : null;
-  return (
-    noteId !== null && (await vault.fs.stat(path)) !== null && noteIdIn(path, await vault.fs.read(path)) === noteId
-  );
+/** A share carries its folder, but for private notes. Those come with the vault, unless something else has the name. */
+async function isLeftToShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<boolean> {
+  if (bytes === null || !isMarkdownPath(path) || checkNoteAdmission(bytes).ok) return true;
+  const known = engine.manifest.get(meta.file);
+  return known ? isElsewhere(engine, known) : (await engine.vault.fs.stat(path)) !== null;
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

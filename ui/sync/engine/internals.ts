@@ -68,6 +68,8 @@ export interface EngineInternals extends RemoteApplyContext {
   line: "none" | "catching-up" | "live";
   /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */
   isSyncedHere(path: string): boolean;
+  /** Whether a shared folder carries what lies at a path. */
+  isShared(path: string): boolean;
   /** For a new file at this path. */
   createNumber(path: string): string;
   /** Looks into these files before anything else happens: they aren't as this device thought. */

@@ -82,8 +82,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return (await this.options.routes?.sharedContent?.(path)) ?? null;
   }
 
-  takeBack(path: string): void {
-    this.options.routes?.takeBack?.(path);
+  takeBack(path: string): boolean {
+    return this.options.routes?.takeBack?.(path) ?? false;
   }
 
   tookBack(path: string): void {

@@ -42,6 +42,8 @@ export interface RemoteApplyContext {
    * when nobody can tell.
    */
   newerBefore?(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null>;
+  /** Whether a shared folder carries what lies at a path. */
+  isShared?(path: string): boolean;
   /** What the members of a shared folder have of a file that came back from there. */
   sharedContent?(path: string): Promise<Uint8Array | null>;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */

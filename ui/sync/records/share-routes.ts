@@ -35,8 +35,11 @@ export interface ShareRouteTable {
   routes(): readonly ShareRoute[];
   /** What the members of the governing share have of a file. Null if that isn't known. */
   sharedContent(path: string): Promise<Uint8Array | null>;
-  /** The owner has made a note private on another device: the vault has it from now on, and nothing of it leaves. */
-  takeBack(path: string): void;
+  /**
+   * The owner has made a note private on another device: nothing of it leaves from now on, and the vault has it. False as
+   * long as the share isn't open, which alone knows what the members have.
+   */
+  takeBack(path: string): boolean;
   /** The note is private here, too, or its owner has decided otherwise: its content tells whether it may leave. */
   tookBack(path: string): void;
   /** Whether a file may go to the members, as far as other devices of the owner have told. */

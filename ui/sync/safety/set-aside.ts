@@ -12,6 +12,8 @@ export const SUPPRESSION_REASONS = [
   "unrepresentable-path",
   /** The file lives on in a shared folder. */
   "moved-to-share",
+  /** A note that its owner has made private. It comes as soon as the share is open that has it here. */
+  "made-private",
   "legacy-noncanonical-tombstone",
   "absent-case-alias-tombstone",
 ] as const;

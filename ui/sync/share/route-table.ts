@@ -28,7 +28,7 @@ class RouteTable implements ShareRouteTable {
   isShareRouted(path: string): boolean {
     const route = this.routeFor(path);
     if (!route || route.state === "moving-out" || !travelsInShare(inside(route, path))) return false;
-    if (this.takenBack.has(path)) return false;
+    if (this.takenBack.has(path)) return !this.holdings.has(route.shareSpaceId);
     return !this.holdings.get(route.shareSpaceId)?.refused(path);
   }
 
@@ -40,9 +40,11 @@ class RouteTable implements ShareRouteTable {
     return (await this.holdingsFor(path)?.sharedContent(path)) ?? null;
   }
 
-  takeBack(path: string): void {
+  takeBack(path: string): boolean {
     this.takenBack.set(path, false);
-    this.holdingsFor(path)?.holdBack(path);
+    const holdings = this.holdingsFor(path);
+    holdings?.holdBack(path);
+    return holdings !== undefined;
   }
 
   tookBack(path: string): void {
@@ -50,10 +52,10 @@ class RouteTable implements ShareRouteTable {
   }
 
   mayLeave(path: string): boolean {
-    if (this.takenBack.get(path) === false) return false;
-    // From now on the share itself refuses what is private.
-    this.takenBack.delete(path);
-    return true;
+    const isHere = this.takenBack.get(path);
+    // What the share was about to take may be older than that. From the next time on, it refuses private notes itself.
+    if (isHere) this.takenBack.delete(path);
+    return isHere === undefined;
   }
 
   private holdingsFor(path: string): ShareHoldings | undefined {
@@ -61,8 +63,14 @@ class RouteTable implements ShareRouteTable {
   }
 
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void {
-    if (holdings) this.holdings.set(shareSpaceId, holdings);
-    else this.holdings.delete(shareSpaceId);
+    if (!holdings) {
+      this.holdings.delete(shareSpaceId);
+      return;
+    }
+    this.holdings.set(shareSpaceId, holdings);
+    const waiting = [...this.takenBack].filter(([path, isHere]) => !isHere && this.holdingsFor(path) === holdings);
+    for (const [path] of waiting) holdings.holdBack(path);
+    if (waiting.length > 0) this.tell();
   }
 
   replace(document: unknown): boolean {

@@ -122,7 +122,9 @@ export class ShareRemote implements SyncRemote {
     return null;
   }
 
-  takeBack(): void {}
+  takeBack(): boolean {
+    return false;
+  }
 
   tookBack(): void {}
 
