@@ -42,6 +42,16 @@ it("moves the files of a shared folder to where another device has moved it, and
   expect(fs.texts()).toEqual({ ...moved, "Garden/New.md": "mine" });
 });
 
+it("goes on with what was typed in a note that the vault has brought to the new place, too", async () => {
+  const { fs, follow } = openPlaces({ "Garden/Plan.md": "---\nid: p\n---\nold and new\n" });
+  await follow("Garden");
+  fs.put("Park/Plan.md", "---\nid: p\n---\nold\n");
+  await follow("Park");
+  const { "Park/Plan.md": plan, ...others } = fs.texts();
+  expect(plan).toContain("old and new");
+  expect(Object.values(others)).toEqual(["---\nid: p\n---\nold\n"]);
+});
+
 it("keeps two shared folders apart that have exchanged their names", async () => {
   const { fs, follow } = openPlaces({ "A/Plan.md": "a", "A/x.md": "x", "B/Plan.md": "b" });
   await follow("A", "B");

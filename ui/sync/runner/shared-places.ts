@@ -1,6 +1,7 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { noteIdIn } from "../apply/note-identity";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedPathChange, SyncedVault } from "../records/synced-vault";
 import { removeIfEmpty } from "../safety/empty-folders";
@@ -90,12 +91,26 @@ export class SharedPlaces {
     await this.remember(key, to);
   }
 
+  /**
+   * Whether the vault has brought a file before it was known that its folder is shared. What the share has of it counts,
+   * with what was typed since: the other version goes into History.
+   */
+  private async isSameFile(from: string, to: string): Promise<boolean> {
+    const { vault } = this.options;
+    const [ours, theirs] = [await vault.fs.read(from), await vault.fs.read(to)];
+    if (sameBytes(ours, theirs)) return true;
+    const noteId = noteIdIn(from, ours);
+    if (noteId === null || noteId !== noteIdIn(to, theirs)) return false;
+    const reason = { source: "sync-remote", reason: "clean-replacement", retention: "history-only" } as const;
+    await vault.keep({ path: to, bytes: theirs, ...reason });
+    return true;
+  }
+
   /** False for a file that is gone, or whose new name another one has. */
   private async moveFile(from: string, to: string): Promise<boolean> {
     const { fs } = this.options.vault;
     try {
-      // The vault may have brought the same file before it was known that the folder is shared.
-      const isThere = (await fs.stat(to)) !== null && sameBytes(await fs.read(from), await fs.read(to));
+      const isThere = (await fs.stat(to)) !== null && (await this.isSameFile(from, to));
       await fs.rename(from, to, { isNew: !isThere });
       return true;
     } catch (error) {
