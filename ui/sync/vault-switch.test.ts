@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it } from "vitest";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
-import { vaultWriteFailureToast } from "./vault-write-owner";
+import { vaultEditedElsewhereMessage } from "./vault-write-owner";
 
 const state = globalThis as { __quimbelLastSyncStateDetail?: unknown };
 afterEach(() => {
@@ -35,12 +35,11 @@ it("saves everything before a switch, and goes on as before when that fails", as
 });
 
 it.each([
-  [undefined, "The note could not be saved: disk full"],
+  [undefined, null],
   [{ kind: "observer", ownerLabel: " " }, "The note could not be saved: this vault is being edited in another window"],
   [{ kind: "observer", ownerLabel: "Laptop" }, "The note could not be saved: this vault is being edited in Laptop"],
-])("says why a write failed after %j", (last, message) => {
+])("says who has the vault after %j", (last, message) => {
   state.__quimbelLastSyncStateDetail = last;
-  const toast = vaultWriteFailureToast("The note could not be saved", new Error("disk full"));
-  expect(toast.message).toContain(message);
-  expect(toast.action?.label).toBe(last && "Take Ownership");
+  const said = vaultEditedElsewhereMessage("The note could not be saved");
+  expect(said?.split(",")[0] ?? null).toBe(message);
 });

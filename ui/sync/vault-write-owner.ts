@@ -1,7 +1,4 @@
-import { messageOf } from "../../shared/error-message";
-import { showToast, type ToastAction, type ToastOptions } from "../shell/kit/toast";
-
-const OWNER_TOAST_MS = 12_000;
+import { showToast, type ToastAction } from "../shell/kit/toast";
 
 /** Who has the vault to themselves, so that this window can only read it; null when nobody does. */
 export function vaultEditedElsewhere(): { readonly label: string } | null {
@@ -37,11 +34,4 @@ export function takeVaultOwnershipAction(): ToastAction {
     label: "Take Ownership",
     onClick: () => window.dispatchEvent(new CustomEvent("quimbel:claim-vault-lock")),
   };
-}
-
-/** What to tell about a write that failed. */
-export function vaultWriteFailureToast(action: string, error: unknown): ToastOptions {
-  const message = vaultEditedElsewhereMessage(action);
-  if (message) return { message, action: takeVaultOwnershipAction(), duration: OWNER_TOAST_MS };
-  return { message: `${action}: ${messageOf(error)}` };
 }

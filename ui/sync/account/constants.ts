@@ -27,4 +27,3 @@ export const OFFLINE_RETRY_MS = 30 * SECOND;
 /** Lines that drop sooner than this are tried again ever more slowly. */
 export const STABLE_CONNECTION_MS = 60 * SECOND;
 export const LONGEST_SEND_QUEUE = 100;
-export const RESPONSE_TIMEOUT_MS = 30 * SECOND;

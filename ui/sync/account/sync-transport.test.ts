@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { ResponseWaiter } from "./response-waiter";
 import type { ConnectivitySignal } from "./signals";
 import type { SocketConnection } from "./socket-connector";
 import { createSyncTransport, type TransportOptions, toSyncSocketUrl } from "./sync-transport";
@@ -167,19 +166,6 @@ it("ignores a line that comes after it was suspended", async () => {
   arrive(new Line());
   await vi.advanceTimersByTimeAsync(0);
   expect(transport.state).toBe("open");
-});
-
-it("gives an answer to the oldest request that it fits, and none to those that waited too long", async () => {
-  const waiter = new ResponseWaiter<{ readonly id: number }>();
-  const isAny = (message: { readonly id: number }): message is { readonly id: number } => message.id > 0;
-  const [first, second, third] = [1, 2, 3].map((count) => waiter.waitForResponse(isAny, count * 1000));
-  expect([waiter.dispatch({ id: 0 }), waiter.dispatch({ id: 7 })]).toEqual([false, true]);
-  expect(await first).toEqual({ id: 7 });
-  const late = expect(second).rejects.toThrow("ws-rpc: response timed out after 2000ms");
-  await vi.advanceTimersByTimeAsync(2000);
-  await late;
-  waiter.rejectAll(new Error("ws disconnected"));
-  await expect(third).rejects.toThrow("ws disconnected");
 });
 
 it.each([

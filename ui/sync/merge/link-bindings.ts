@@ -1,6 +1,5 @@
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { compareText, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
-import { parseLinkBinding } from "../../note/links/link-bindings";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import type { MergeOutcome, MergeRequest } from "../records/merge-outcome";
@@ -34,28 +33,4 @@ function mergeMember(base: unknown, ours: unknown, theirs: unknown): unknown {
 function timeOf(binding: unknown): string {
   const time = isPlainObject(binding) ? binding["updatedAt"] : undefined;
   return typeof time === "string" ? time : "";
-}
-
-/** The same for a person who asked for it, and only where both sides did nothing but add links. */
-export function mergeLinkBindings(request: MergeRequest): MergeOutcome {
-  const [base, ours, theirs] = [request.base, request.ours, request.theirs].map(readBindings);
-  const isIndependent =
-    base &&
-    ours &&
-    theirs &&
-    Object.keys(base).every(
-      (name) => jsonEqual(ownValue(ours, name), base[name]) && jsonEqual(ownValue(theirs, name), base[name]),
-    ) &&
-    Object.keys(ours).every((name) => !Object.hasOwn(theirs, name) || jsonEqual(ours[name], theirs[name]));
-  if (isIndependent) return mergeLinkBindingDocument(request);
-  const reason = "link binding reconciliation requires validated independent additions";
-  return { kind: "conflict", reason, conflictBytes: request.theirs };
-}
-
-function readBindings(bytes: Uint8Array): PlainObject | null {
-  const value = readJson(decodeUtf8(bytes) ?? "");
-  if (!isPlainObject(value) || ownValue(value, "__schema") !== 1) return null;
-  return Object.entries(value).every(([name, member]) => name === "__schema" || parseLinkBinding(name, member))
-    ? value
-    : null;
 }

@@ -33,17 +33,6 @@ export function isExecutableOrStyle(manifest: PackagedManifest, path: string): b
   return path === manifest.entry || manifest.styles?.includes(path) === true || EXECUTABLE_OR_STYLE.test(path);
 }
 
-/**
- * The bytes whose SHA-256 names a package: its manifest and all of its files, each with its length before it. The files
- * may come in any order.
- */
-export function computePluginPackageDigest(
-  manifest: unknown,
-  files: readonly PluginDigestFile[],
-): Uint8Array<ArrayBuffer> {
-  return join(withLengths(fieldsOf(manifest, files)));
-}
-
 function fieldsOf(value: unknown, files: readonly PluginDigestFile[]): readonly Uint8Array[] {
   const manifest = assertPluginManifestV2(value);
   if (manifest.runtime === "live-sandboxed") {
@@ -76,7 +65,10 @@ function fieldsOf(value: unknown, files: readonly PluginDigestFile[]): readonly 
 /** Handing more than that over to another thread takes the caller's own longer than a frame. */
 const LONG_BYTES = 2 ** 20;
 
-/** The digest that names a package. */
+/**
+ * The digest that names a package: of its manifest and all of its files, each with its length before it. The files may
+ * come in any order.
+ */
 export async function digestPluginPackage(manifest: unknown, files: readonly PluginDigestFile[]): Promise<string> {
   const parts = withLengths(fieldsOf(manifest, files));
   return sizeOf(parts) > LONG_BYTES ? `sha256:${await hashInSlices(...parts)}` : computeSha256Digest(join(parts));

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { encodeText } from "../../../../shared/encode-text";
 import { contentRevision } from "../../../../shared/json/digest";
 import { EDITOR_RUNTIME_PACKAGES, verifyEditorExtensionBuildProof } from "./build-proof";
-import { canonicalManifestText, computePluginPackageDigest } from "./package-digest";
+import { canonicalManifestText, digestPluginPackage } from "./package-digest";
 import { validateInstalledPluginPayload } from "./payload";
 import { fullManifest, nativeManifest, packageOf, validLiveManifest } from "./test-manifest";
 
@@ -14,11 +14,11 @@ describe("digest of a package", () => {
   const files = [fileOf("main.js"), fileOf("logo.svg"), fileOf("1")];
   const manifest = packageOf(contents, { entry: "main.js", assets: ["logo.svg", "1"] });
 
-  it("keeps its stored form, whatever the order of members and files", () => {
-    const digest = contentRevision(computePluginPackageDigest(manifest, files));
+  it("keeps its stored form, whatever the order of members and files", async () => {
+    const digest = await digestPluginPackage(manifest, files);
     expect(digest).toBe("sha256:aab1c4303eb67b6c6e08755950a18eb47699e2809561e9bf57dd1057d8f0f02f");
     const { id, ...rest } = manifest;
-    expect(contentRevision(computePluginPackageDigest({ ...rest, id }, files.toReversed()))).toBe(digest);
+    expect(await digestPluginPackage({ ...rest, id }, files.toReversed())).toBe(digest);
     expect(canonicalManifestText(packageOf({ "main.js": "" }))).toBe(
       '{"apiVersion":"^1.0","contributes":{"views":[{"id":"panel","title":"Panel"}]},"entry":"main.js","id":"hello",' +
         '"integrity":{"main.js":"sha256:e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"},' +
@@ -26,16 +26,16 @@ describe("digest of a package", () => {
     );
   });
 
-  it("changes with every byte, and where a file ends", () => {
+  it("changes with every byte, and where a file ends", async () => {
     const digestOf = (bodies: Readonly<Record<string, string>>) => {
       const named = Object.entries(bodies).map(([path, text]) => ({ path, bytes: encodeText(text) }));
-      return contentRevision(computePluginPackageDigest(nativeManifest({ ...manifest }), named));
+      return digestPluginPackage(nativeManifest({ ...manifest }), named);
     };
-    const digests = [
+    const digests = await Promise.all([
       digestOf(contents),
       digestOf({ ...contents, "1": "two" }),
       digestOf({ ...contents, "1": "on", "logo.svg": "e<svg/>" }),
-    ];
+    ]);
     expect(new Set(digests).size).toBe(3);
   });
 
@@ -49,9 +49,9 @@ describe("digest of a package", () => {
       [...files.slice(0, 2), { path: "1", bytes: new Uint8Array(32 * MIB) }],
       RangeError,
     ],
-  ])("refuses %s", (_, wrong, error) => {
-    expect(() => computePluginPackageDigest(manifest, wrong)).toThrow(error);
-    expect(() => computePluginPackageDigest(validLiveManifest(), wrong)).toThrow("do not have packaged digest input");
+  ])("refuses %s", async (_, wrong, error) => {
+    await expect(digestPluginPackage(manifest, wrong)).rejects.toThrow(error);
+    await expect(digestPluginPackage(validLiveManifest(), wrong)).rejects.toThrow("do not have packaged digest input");
   });
 });
 
