@@ -1,7 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import {
-  createLinkBindingPreparation,
   createTargetLinkBinding,
   createTombstoneLinkBinding,
   createUnresolvedLinkBinding,
@@ -11,12 +10,7 @@ import {
   parseLinkBinding,
 } from "./link-bindings";
 import type { LinkTargetSpec } from "./records";
-import {
-  createShareLinkBinding,
-  ownerBindingFromShareBinding,
-  parseShareLinkBinding,
-  projectOwnerBinding,
-} from "./share-link-bindings";
+import { createShareLinkBinding, parseShareLinkBinding, projectOwnerBinding } from "./share-link-bindings";
 
 const plan = { target: "Plan" };
 const a = { originVaultId: "v1", noteId: "a" };
@@ -53,14 +47,6 @@ describe("binding keys", () => {
   });
 });
 
-it("refuses a preparation that counts wrong", () => {
-  const good = { generation: 0, preparedAt: "t", unresolvedCount: 0 };
-  expect(createLinkBindingPreparation(good)).toEqual({ version: 1, ...good });
-  expect(() => createLinkBindingPreparation({ ...good, bindingCount: -1 })).toThrow(
-    "Link binding preparation binding count must be a non-negative integer",
-  );
-});
-
 describe("the bindings of a share", () => {
   const seen = new Set(["n", "a"]);
 
@@ -76,12 +62,8 @@ describe("the bindings of a share", () => {
     expect(() => createShareLinkBinding("secret", plan, a, seen)).toThrow("source must be accessible");
   });
 
-  it("come back to the owner, bound only to notes of the same vault", () => {
+  it("are the same once they were stored", () => {
     const shared = createShareLinkBinding("n", plan, a, seen);
     expect(parseShareLinkBinding(shared.key, JSON.parse(JSON.stringify(shared)))).toEqual(shared);
-    expect(ownerBindingFromShareBinding(shared, seen, { updatedAt: "t" })).toEqual(
-      createTargetLinkBinding("n", plan, a, { updatedAt: "t" }),
-    );
-    expect(ownerBindingFromShareBinding(shared, seen, { originVaultId: "v2" }).state).toBe("unresolved");
   });
 });

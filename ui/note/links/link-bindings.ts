@@ -163,29 +163,6 @@ function textOf(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
 
-export function createLinkBindingPreparation(options: {
-  generation: number;
-  preparedAt: string;
-  bindingCount?: number;
-  unresolvedCount?: number;
-}): LinkBindingPreparation {
-  const { generation, preparedAt, bindingCount, unresolvedCount } = options;
-  const mustCount = (value: unknown, name: string) => {
-    if (!isCount(value)) throw new Error(`Link binding preparation ${name} must be a non-negative integer`);
-  };
-  mustCount(generation, "generation");
-  if (!preparedAt) throw new Error("Link binding preparation timestamp is required");
-  if (bindingCount !== undefined) mustCount(bindingCount, "binding count");
-  if (unresolvedCount !== undefined) mustCount(unresolvedCount, "unresolved count");
-  return {
-    version: 1,
-    generation,
-    preparedAt,
-    ...(bindingCount === undefined ? {} : { bindingCount }),
-    ...(unresolvedCount === undefined ? {} : { unresolvedCount }),
-  };
-}
-
 export function parseLinkBindingPreparation(value: unknown): LinkBindingPreparation | null {
   if (!isPlainObject(value) || value["version"] !== 1) return null;
   const { generation, preparedAt, bindingCount, unresolvedCount } = value;

@@ -1,10 +1,7 @@
 import { isPlainObject } from "../../../shared/json/values";
 import {
-  createTargetLinkBinding,
-  createUnresolvedLinkBinding,
   type LinkBindingIdentity,
   linkBindingKey,
-  linkSpecToTargetSpec,
   normalizeBindingText,
   parseBindingIdentity,
   parseNoteReference,
@@ -35,20 +32,6 @@ export function projectOwnerBinding(
   if (!record || record.state === "tombstone" || !accessibleNoteIds.has(record.sourceNoteId)) return null;
   const target = record.state === "target" ? record.target : null;
   return shareRecord(record, visibleTarget(target, accessibleNoteIds, originVaultId));
-}
-
-export function ownerBindingFromShareBinding(
-  record: ShareLinkBinding,
-  accessibleNoteIds: ReadonlySet<string>,
-  { updatedAt, originVaultId }: { updatedAt?: string; originVaultId?: string | null } = {},
-): LinkBinding {
-  assertAccessibleSource(record.sourceNoteId, accessibleNoteIds);
-  const spec = linkSpecToTargetSpec(record.spec);
-  const target = visibleTarget(record.state === "target" ? record.target : null, accessibleNoteIds, originVaultId);
-  const options = updatedAt === undefined ? {} : { updatedAt };
-  return target
-    ? createTargetLinkBinding(record.sourceNoteId, spec, target, options)
-    : createUnresolvedLinkBinding(record.sourceNoteId, spec, options);
 }
 
 function assertAccessibleSource(sourceNoteId: string, accessibleNoteIds: ReadonlySet<string>): void {

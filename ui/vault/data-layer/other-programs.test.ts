@@ -214,7 +214,7 @@ const DOCUMENTS: Readonly<Record<string, DocumentWriter>> = {
   },
   "what a link means": {
     path: LINK_BINDINGS_PATH,
-    write: (data) => data.setLinkBindingUnresolved("a", { target: "mine" }),
+    write: (data) => data._reconcileLinkBindingsForBodyChange("a", "", "[[mine]]", { force: true }),
   },
   "a shortcut": {
     path: SHORTCUTS_PATH,

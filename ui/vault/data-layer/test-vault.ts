@@ -1,4 +1,5 @@
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import type { LinkBinding } from "../../note/links/records";
 import { VersionHistory } from "../history/version-history";
 import { createVaultIndex } from "../index/vault-index";
 import { createDataLayerInternals } from "./data-layer";
@@ -33,6 +34,13 @@ export function typedText(body: string): FileBackedBodySession & { body: string 
     withPersistencePaused: <T>(work: () => Promise<T>) => work(),
   };
   return editor;
+}
+
+/** The file of link bindings of a vault that an earlier version has prepared: links go by it, not by titles. */
+export function preparedBindings(...bindings: readonly LinkBinding[]): string {
+  const preparation = { version: 1, generation: 1, preparedAt: "2026-05-01T10:00:00.000Z" };
+  const members = Object.fromEntries(bindings.map((binding) => [binding.key, binding]));
+  return JSON.stringify({ __schema: 1, __preparation: preparation, ...members });
 }
 
 /** A data layer over files in memory, started, with a clock of its own: one second for each look at it. */

@@ -23,8 +23,6 @@ export interface LinkBindingDraft {
   /** Takes a binding out, and leaves nothing that tells of it. */
   drop(key: string): void;
   all(): Iterable<LinkBinding>;
-  readonly preparation: LinkBindingPreparation | null;
-  prepare(preparation: LinkBindingPreparation): void;
 }
 
 /** The file of all link bindings of a vault, and what it says. It may hold a hundred thousand of them. */
@@ -64,7 +62,6 @@ export class LinkBindingDocument {
     const attempt = async (isFirst: boolean) => {
       await this.read(!isFirst);
       const put = new Map<string, LinkBinding | null>();
-      let { preparation } = this;
       const { bindings } = this;
       const value = work({
         get: (key) => (put.has(key) ? (put.get(key) ?? null) : (bindings.get(key) ?? null)),
@@ -74,15 +71,9 @@ export class LinkBindingDocument {
           for (const [key, binding] of bindings) if (!put.has(key)) yield binding;
           for (const binding of put.values()) if (binding) yield binding;
         },
-        get preparation() {
-          return preparation;
-        },
-        prepare: (next) => {
-          preparation = next;
-        },
       });
-      const changed = put.size > 0 || preparation !== this.preparation;
-      if (changed) await this.write(put, preparation);
+      const changed = put.size > 0;
+      if (changed) await this.write(put);
       return { value, changed };
     };
     return this.inTurn(() => untilReplaced(LINK_BINDINGS_PATH, attempt));
@@ -118,19 +109,10 @@ export class LinkBindingDocument {
     return bytes ? readSliced(bytes) : {};
   }
 
-  private async write(
-    put: ReadonlyMap<string, LinkBinding | null>,
-    preparation: LinkBindingPreparation | null,
-  ): Promise<void> {
+  private async write(put: ReadonlyMap<string, LinkBinding | null>): Promise<void> {
     const { data } = this;
     const members = new Map<string, unknown>([...this.members, ...put, [SCHEMA_MEMBER, SCHEMA]]);
     for (const [key, binding] of put) if (!binding) members.delete(key);
-    // What a later version keeps beside it stays.
-    const known = this.members.get(LINK_BINDING_PREPARATION_MEMBER);
-    if (preparation) {
-      const rest = typeof known === "object" && known !== null ? known : {};
-      members.set(LINK_BINDING_PREPARATION_MEMBER, { ...rest, ...preparation });
-    }
     const bytes = await writeSliced(Array.from(members, ([name, value]): SlicedMember => ({ name, value })));
     await data._mutateSynced([LINK_BINDINGS_PATH], () => writeOver(data.fs, LINK_BINDINGS_PATH, bytes, this.content));
     this.content = await ifStill(bytes);
@@ -139,7 +121,6 @@ export class LinkBindingDocument {
       if (binding) this.bindings.set(key, binding);
       else this.bindings.delete(key);
     }
-    this.preparation = preparation;
     this.seen = await this.fileState();
     data.index.notifyVaultFileChanged(LINK_BINDINGS_PATH);
   }

@@ -1,5 +1,10 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { noteText, openTestVault, type TestVault } from "../test-vault";
+import {
+  createTargetLinkBinding,
+  createUnresolvedLinkBinding,
+  linkBindingKey,
+} from "../../../note/links/link-bindings";
+import { noteText, openTestVault, preparedBindings, type TestVault } from "../test-vault";
 
 const opened: TestVault[] = [];
 const open = async (...args: Parameters<typeof openTestVault>) => {
@@ -13,7 +18,8 @@ afterEach(async () => {
 });
 
 const FILE = ".quimbel/link-bindings.json";
-const stateOf = ({ data }: TestVault, target: string) => data.getLinkBinding("a", { target })?.state;
+const stateOf = ({ data }: TestVault, target: string) =>
+  data.getLinkBindings().byKey.get(linkBindingKey("a", { target }).key)?.state;
 const targetsOf = ({ data }: TestVault) => data.index.links.getOutgoingLinks("a").map(({ targetId }) => targetId);
 
 const FILES = {
@@ -23,34 +29,38 @@ const FILES = {
   "Deep/plan.md": noteText("d", "plan ", ""),
 };
 
-it("writes no bindings before the vault is prepared for sharing", async () => {
+/** The same where every link is bound, "[[Plan]]" to this note. */
+function boundFiles(planId: string) {
+  const target = (noteId: string) => ({ originVaultId: "personal-vault", noteId });
+  const bindings = preparedBindings(
+    createTargetLinkBinding("a", { target: "Plan" }, target(planId)),
+    createTargetLinkBinding("a", { target: "Plan", heading: "Goals" }, target("b")),
+    createUnresolvedLinkBinding("a", { target: "None" }),
+  );
+  return { ...FILES, [FILE]: bindings };
+}
+
+it("writes no bindings where titles decide", async () => {
   const vault = await open(FILES);
   await vault.data.update("a", {}, "[[Other]]");
   await vault.data.rename("c", "Another");
   expect(await vault.text(FILE)).toBeNull();
 });
 
-it("binds every link once it is prepared, and keeps it on its note through renames and new namesakes", async () => {
-  const vault = await open(FILES);
+it("keeps a bound link on its note through renames and new namesakes", async () => {
+  const vault = await open(boundFiles("b"));
   const { data, text } = vault;
-  const phases = new Set<string>();
-  const report = await data.prepareVaultForSharing({ onProgress: ({ phase }) => phases.add(phase) });
-  expect(report).toMatchObject({ generation: { generation: 1 }, noteCount: 4, bindingCount: 2, unresolvedCount: 1 });
-  expect(report.ambiguousTitleBuckets).toMatchObject([{ title: "Plan", candidates: [{ id: "d" }, { id: "b" }] }]);
-  expect([...phases]).toEqual(["checking-index", "resolving-bindings", "writing-bindings", "complete"]);
   expect(targetsOf(vault)).toEqual(["b", "b", null]);
-
   await data.rename("b", "Road");
   expect(await text("A.md")).toContain("[[Road]] [[Road#Goals]] [[None]]");
   expect(targetsOf(vault)).toEqual(["b", "b", null]);
   expect([stateOf(vault, "Plan"), stateOf(vault, "Road")]).toEqual(["tombstone", "target"]);
-  expect((await data.prepareVaultForSharing()).generation.generation).toBe(2);
+  expect(await text(FILE)).toContain('"__preparation"');
 });
 
 it("binds links that come later: typed here, written by another program, or waiting for their note", async () => {
-  const vault = await open(FILES);
+  const vault = await open(boundFiles("b"));
   const { data, fs } = vault;
-  await data.prepareVaultForSharing();
   await data.update("a", {}, "[[Other]] [[None]]");
   expect([stateOf(vault, "Other"), stateOf(vault, "None"), stateOf(vault, "Plan")]).toEqual([
     "target",
@@ -71,15 +81,13 @@ it("binds links that come later: typed here, written by another program, or wait
 });
 
 it("knows the bindings after a start, and takes over what sync brings", async () => {
-  const first = await open(FILES);
-  await first.data.prepareVaultForSharing();
-  await first.data.setLinkBindingTarget("a", { target: "Plan" }, { originVaultId: "v", noteId: "d" });
-  const second = await open(first.fs.restart());
-  expect(targetsOf(second)).toEqual(["d", "b", null]);
+  const vault = await open(boundFiles("d"));
+  const { data, fs } = vault;
+  expect(targetsOf(vault)).toEqual(["d", "b", null]);
 
-  const changed = new Promise((resolve) => second.data.onLinkBindingsChange(resolve));
-  await second.fs.delete(FILE);
-  second.data.index.notifyVaultFileChanged(FILE, "deleted");
+  const changed = new Promise((resolve) => data.onLinkBindingsChange(resolve));
+  await fs.delete(FILE);
+  data.index.notifyVaultFileChanged(FILE, "deleted");
   await changed;
-  expect(targetsOf(second)).toEqual(["b", "b", null]);
+  expect(targetsOf(vault)).toEqual(["b", "b", null]);
 });

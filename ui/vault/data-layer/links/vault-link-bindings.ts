@@ -44,12 +44,6 @@ export class VaultLinkBindings {
     return () => this.listeners.delete(listener);
   }
 
-  async put(binding: LinkBinding): Promise<void> {
-    if (!this.data.workspace.isPersonal) this.data._assertWorkspaceMetadataMutation("metadata");
-    await this.document.change((draft) => draft.put(binding));
-    await this.changed(binding.sourceNoteId);
-  }
-
   /** The links of a note, or all, may lead elsewhere. */
   async changed(sourceNoteId: string | null): Promise<void> {
     const { links } = this.data.index;

@@ -1,6 +1,8 @@
 import { expect, it, vi } from "vitest";
+import { createTargetLinkBinding } from "../../../note/links/link-bindings";
+import { LINK_BINDINGS_PATH } from "../../../note/registry-files";
 import type { VaultDataLayer } from "../internals";
-import { noteText, openTestVault } from "../test-vault";
+import { noteText, openTestVault, preparedBindings } from "../test-vault";
 import { SHARE_LINK_BINDINGS_PATH } from "../vault-files";
 import type { ManagedRoot } from "./workspace-context";
 import { createSharedWorkspacePolicy } from "./workspace-policies";
@@ -55,8 +57,10 @@ it("shows before a folder is shared what goes and what stays, and gives notes of
 });
 
 it("tells members where links lead, and nothing of notes that aren't theirs", async () => {
-  const owner = await openTestVault(OWNED, { personalVaultIdentity: "v" });
-  await owner.data.prepareVaultForSharing();
+  const bound = (target: string, noteId: string) =>
+    createTargetLinkBinding("road", { target }, { originVaultId: "v", noteId });
+  const bindings = preparedBindings(bound("Plan", "plan"), bound("Diary", "diary"));
+  const owner = await openTestVault({ ...OWNED, [LINK_BINDINGS_PATH]: bindings }, { personalVaultIdentity: "v" });
   const { document } = await owner.data.buildOwnerShareScopeLinkProjection(ROOTS);
   const projection = JSON.stringify(document);
   expect(projection).toContain('"noteId":"plan"');
