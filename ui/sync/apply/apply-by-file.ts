@@ -5,7 +5,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
 import { isOtherNote, noteIdIn } from "./note-identity";
-import { hasPrivateNoteAt } from "./private-note";
+import { keepsItsName } from "./private-note";
 
 /**
  * Stands for the last revision of a file under a share's former key. Every one under the new key came after it; if there
@@ -34,8 +34,8 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const unsent = manifest.at(path);
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
   const noteId = noteIdIn(path, bytes);
-  // Somebody's private note is another one, unless its owner has published it on another device.
-  const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && hasPrivateNoteAt(context, path);
+  // What somebody keeps private is another file, unless its owner has published it on another device.
+  const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && keepsItsName(context, unsent!);
   const isOther = isUnknownThere && ((await isOtherNote(context, unsent, revision)) || (await isPrivate()));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   if (isUnsent && (known.path !== path || isOther)) {

@@ -16,7 +16,7 @@ import { releaseBases } from "../safety/release-bases";
 import { freePathBeside } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
-import { hasPrivateNoteAt, isHiddenNote, isPrivateNote } from "./private-note";
+import { isHiddenNote, isPrivateNote, keepsItsName } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
 interface Place {
@@ -310,7 +310,7 @@ export class Arrival {
     // Nobody here can give another name to a file that a share carries.
     if (!occupant && context.isShared?.(path)) return (await context.vault.fs.stat(path)) === null;
     if (!occupant || occupant.path === from) return true;
-    if (await hasPrivateNoteAt(context, path)) return false;
+    if (await keepsItsName(context, occupant)) return false;
     const spare = freePathBeside(context.manifest, path);
     if (!(await local.move(path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));

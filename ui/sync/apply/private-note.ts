@@ -71,3 +71,15 @@ function withoutMark(bytes: Uint8Array): Uint8Array {
   const { private: _, ...rest } = data;
   return new TextEncoder().encode(patchNoteFile(text, rest, content));
 }
+
+/**
+ * Whether a file keeps its name, whatever the others call theirs: besides private notes all that was never sent from
+ * where its owner collects what comes in.
+ */
+export async function keepsItsName(
+  context: Pick<RemoteApplyContext, "addressing" | "vault" | "isPersonal">,
+  { path, serverRevId }: Pick<ManifestEntry, "path" | "serverRevId">,
+): Promise<boolean> {
+  if (path === null) return false;
+  return (serverRevId === null && context.isPersonal?.(path) === true) || hasPrivateNoteAt(context, path);
+}

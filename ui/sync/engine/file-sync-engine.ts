@@ -352,6 +352,7 @@ export class FileSyncEngine implements SyncEndpoint {
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.newerBefore && { newerBefore: options.newerBefore }),
+      ...(options.isPersonal && { isPersonal: options.isPersonal }),
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",

@@ -35,6 +35,7 @@ export interface EngineOptions {
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
   readonly newerBefore?: RemoteApplyContext["newerBefore"];
+  readonly isPersonal?: RemoteApplyContext["isPersonal"];
   /** Replaces the secure random source. */
   readonly randomBytes?: (count: number) => Uint8Array;
 }

@@ -1,7 +1,7 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { movedAside } from "../apply/arrival";
 import { LocalFiles } from "../apply/local-files";
-import { hasPrivateNoteAt } from "../apply/private-note";
+import { keepsItsName } from "../apply/private-note";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
 import { WithheldError } from "./remote";
@@ -12,7 +12,9 @@ export async function stepAside(
   { entry, to }: Extract<OutgoingStep, { kind: "step-aside" }>,
 ): Promise<void> {
   // It needs no other name, since it doesn't go there.
-  if (await hasPrivateNoteAt(engine, entry.path!)) throw new WithheldError("private-note");
+  if (await keepsItsName(engine, entry)) {
+    throw new WithheldError(engine.isPersonal?.(entry.path!) ? "personal-inbox" : "private-note");
+  }
   const isMoved = await moveHere(engine, entry.path!, to);
   if (isMoved) await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
   else engine.lookNow([entry.path!, to]);

@@ -44,6 +44,8 @@ export interface RemoteApplyContext {
   newerBefore?(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null>;
   /** Whether a shared folder carries what lies at a path. */
   isShared?(path: string): boolean;
+  /** Whether a path belongs to this person alone, although its folder is shared. */
+  isPersonal?(path: string): boolean;
   /** What the members of a shared folder have of a file that came back from there. */
   sharedContent?(path: string): Promise<Uint8Array | null>;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */

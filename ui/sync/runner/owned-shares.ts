@@ -279,6 +279,7 @@ export class OwnedShares implements RunningShares {
         askForDeletions,
         newerBefore,
         livesElsewhere,
+        isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       admit: async (path, bytes) => {

@@ -14,6 +14,8 @@ import { ShareEndpoint } from "./share-endpoint";
 
 const SHARE = "share-1";
 const KEY = new Uint8Array(32).fill(5);
+/** Where Anna collects what comes in. */
+const INBOX = "Projects/Inbox/";
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 const endings: (() => unknown)[] = [];
 afterEach(async () => {
@@ -51,7 +53,9 @@ class Device {
       vault: new PlainVault(fs),
       handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
       transfer: { upload: async () => {}, download: async () => new Uint8Array() },
-      admit: async (_, bytes) => {
+      isPersonal: (path) => path.startsWith(INBOX),
+      admit: async (path, bytes) => {
+        if (path.startsWith(INBOX)) throw new WithheldError("personal-inbox");
         const admission = checkNoteAdmission(bytes);
         if (!admission.ok) throw new WithheldError(admission.code);
       },
@@ -346,6 +350,19 @@ it("keeps the name of a private note, whoever else uses it, so that nothing writ
   await expect.poll(() => mine.files["Secret.md"], { timeout: 9000 }).toContain("his words");
   expect(mine.progress.takenNames).toEqual([]);
   expect(Object.keys(his.files).sort()).toEqual(["Secret.md", "a.md"]);
+});
+
+it("keeps the name of what came into the owner's Inbox, although its folder is shared", async () => {
+  const letter = "---\nid: mine\n---\ndear Anna\n";
+  const { mine, his } = await openFolder({ [`${INBOX}Letter.md`]: letter, "Projects/a.md": "one" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one" });
+  his.put("Inbox/Letter.md", "---\nid: his\n---\nhis words\n");
+  await his.endpoint.settled();
+  await expect.poll(() => mine.progress.takenNames).toEqual([`${INBOX}Letter.md`]);
+  mine.put("Inbox/Letter.md", `${letter}more\n`);
+  await mine.endpoint.settled();
+  expect(mine.files).toEqual({ "Inbox/Letter.md": `${letter}more\n`, "a.md": "one" });
+  expect(his.files["Inbox/Letter.md"]).toContain("his words");
 });
 
 it("leaves a note where it is that became private, while the others move what they have of it", async () => {

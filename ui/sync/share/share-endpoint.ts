@@ -435,13 +435,16 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       onSeen: (seen: SeenRevision) => this.trash.see(seen),
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
     };
-    const { newerBefore } = options;
-    const before = newerBefore && {
-      newerBefore: (path: string, ours: string, theirs: string) => newerBefore(vault.outside(path), ours, theirs),
+    const { newerBefore, isPersonal } = options;
+    const ofVault = {
+      ...(newerBefore && {
+        newerBefore: (path: string, ours: string, theirs: string) => newerBefore(vault.outside(path), ours, theirs),
+      }),
+      ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
     };
     const remotes: ShareRemote[] = [];
     const engine = new FileSyncEngine(
-      { ...options, ...before, vaultId: `${options.stateScope}:${rootScopeId}`, vault },
+      { ...options, ...ofVault, vaultId: `${options.stateScope}:${rootScopeId}`, vault },
       (manifest) => {
         remotes.push(new ShareRemote(ports, manifest));
         return remotes[0]!;
