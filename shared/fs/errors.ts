@@ -72,6 +72,12 @@ export function isFileChangedError(error: unknown): boolean {
   return isErrorNamed(error, "FileChangedError");
 }
 
+/** Whether something couldn't be stored because there is no room for it. */
+export function isDiskFullError(error: unknown): boolean {
+  const { code } = (error ?? {}) as { code?: unknown };
+  return code === "ENOSPC" || code === "EDQUOT" || isErrorNamed(error, "QuotaExceededError");
+}
+
 /** The error of a write to a file that its owner has protected. Whoever is asked may allow it. */
 export function readOnlyFileError(): Error {
   return Object.assign(new Error("The file is set to read-only."), { name: "ReadOnlyFileError" });

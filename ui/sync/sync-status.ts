@@ -30,6 +30,7 @@ export interface SyncStateSummary {
 }
 
 export function syncStatusWord(status: SyncStatus): SyncStatusWord {
+  if (isOutOfRoom(status)) return "attention";
   switch (status.kind) {
     case "idle":
       return status.reason === "missing-key" ? "needs-passphrase" : "off";
@@ -56,6 +57,11 @@ export function hasHeldFiles(status: SyncStatus): boolean {
   const { nonPortablePaths, unrepresentablePaths, takenNames, blockedUploads, quarantinedRevisions } = status;
   const held = [nonPortablePaths, unrepresentablePaths, takenNames, blockedUploads, quarantinedRevisions];
   return held.some((files) => files?.length);
+}
+
+/** Sync could go on, if this device had any room left. */
+export function isOutOfRoom({ kind, isOutOfRoom }: SyncStatus): boolean {
+  return isOutOfRoom === true && (kind === "syncing" || kind === "online");
 }
 
 /** The account has the folder's vault no more: somebody deleted it. */

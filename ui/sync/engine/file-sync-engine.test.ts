@@ -58,6 +58,26 @@ it("says which files aren't here because others have their names, but for letter
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("names what the disk has no room for, and takes it in once there is some", async () => {
+  const server = new BenchServer();
+  const ours = await server.connect("a", new MemoryVaultFs({ "a.md": "a", "b.md": "b" }));
+  await exchanged(ours);
+  const there = new MemoryVaultFs();
+  const write = there.writeNew.bind(there);
+  const full = vi.spyOn(there, "writeNew").mockImplementation(async (path, bytes) => {
+    if (path === "a.md") throw Object.assign(new Error("no room"), { code: "ENOSPC" });
+    return write(path, bytes);
+  });
+  const theirs = await server.connect("b", there, undefined, { onError: () => {} });
+  await expect.poll(() => theirs.progress().quarantinedRevisions).toEqual([{ path: "a.md", problem: "disk-full" }]);
+  await expect.poll(() => there.texts()).toEqual({ "b.md": "b" });
+  full.mockRestore();
+  await theirs.retryQuarantinedRevision("a.md");
+  await expect.poll(() => there.texts()).toEqual({ "a.md": "a", "b.md": "b" });
+  expect(theirs.progress().quarantinedRevisions).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("brings private notes of a shared folder to the owner's other devices, and nothing else that the share has", async () => {
   const server = new BenchServer();
   const secret = "---\nid: b\nprivate: true\n---\n";

@@ -189,7 +189,9 @@ export class FileSyncEngine implements SyncEndpoint {
 
   progress(): EngineProgress {
     const { engine, loop, quiet } = this;
-    return progressOf(engine, { unseen: quiet.size + loop.unseen + engine.longFiles.unseen, unread: loop.unread });
+    const unseen = quiet.size + loop.unseen + engine.longFiles.unseen;
+    const progress = progressOf(engine, { unseen, unread: loop.unread });
+    return loop.isOutOfRoom ? { ...progress, isOutOfRoom: true } : progress;
   }
 
   /** Both versions of a file in conflict, for the person who chooses. */

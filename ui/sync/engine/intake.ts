@@ -1,3 +1,4 @@
+import { isDiskFullError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
@@ -5,6 +6,7 @@ import { noteIdIn } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
+import { DISK_FULL } from "../records/sync-status";
 import { addressesOf } from "../safety/file-outbox";
 import { isElsewhere } from "./handover";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
@@ -19,6 +21,8 @@ import type { Work } from "./work";
 const MAX_TRIES = 4;
 /** Another program may hold a file for minutes, and a line may last for days. */
 const PASSED_OVER_MS = 5 * 60_000;
+/** Nobody wants thousands of files fetched again every few minutes, as long as there is no room for them. */
+const NO_ROOM_MS = 30 * 60_000;
 
 /** Files that are new here are taken in together: the disk takes about as long for one as for all of them. */
 const NEW_FILES_AT_ONCE = 16;
@@ -151,8 +155,9 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     engine.options.onError(error);
     const entry = manifest.get(opened.revision.meta.file);
     if (entry) await settleApplying(engine, [entry]);
-    if (resting.add(revId).failures < MAX_TRIES) return;
-    passOver(engine, received, "cannot-be-written");
+    const hasRoom = !isDiskFullError(error);
+    if (hasRoom && resting.add(revId).failures < MAX_TRIES) return;
+    passOver(engine, received, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
 }
@@ -181,7 +186,7 @@ async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingR
 /** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */
 function passOver(engine: EngineInternals, received: WaitingRevision["received"], problem: string): void {
   engine.setAside.skip(received, problem);
-  engine.fetchLater(received.path, PASSED_OVER_MS);
+  engine.fetchLater(received.path, problem === DISK_FULL ? NO_ROOM_MS : PASSED_OVER_MS);
 }
 
 /** What nobody but this device has to tell: conflicts that are over, and files that were deleted elsewhere. */

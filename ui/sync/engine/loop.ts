@@ -1,3 +1,4 @@
+import { isDiskFullError } from "../../../shared/fs/errors";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { takeAnswer } from "./answers";
 import { nextOutgoing } from "./dispatch";
@@ -25,6 +26,8 @@ export class EngineLoop {
   /** Also until the records are read. */
   private isPaused = true;
   private isStopped = false;
+  /** The last thing that was tried failed since this device's disk is full. */
+  isOutOfRoom = false;
   private idle: (() => void)[] = [];
 
   constructor(private readonly engine: EngineInternals) {}
@@ -103,10 +106,13 @@ export class EngineLoop {
           // Whatever wanted to know something asks again over the next line.
           if (!(error instanceof LineLostError)) throw error;
         });
+        this.isOutOfRoom = false;
         this.engine.options.onProgress?.();
       }
     } catch (error) {
       this.engine.options.onError(error);
+      this.isOutOfRoom = isDiskFullError(error);
+      this.engine.options.onProgress?.();
       this.isPaused = true;
       this.engine.setTimer(() => this.begin(), PAUSE_MS);
     }

@@ -29,6 +29,8 @@ export interface EngineProgress {
   readonly withheldFiles: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+  /** This device has no room for what sync has to remember. */
+  readonly isOutOfRoom?: true;
   /** Of the folders that others have, too, by the ids of their shares. */
   readonly shares?: Readonly<Record<string, ShareHealth>>;
 }

@@ -17,6 +17,9 @@ export interface SyncRewriteWarning {
   readonly uniqueSourceCount: number;
 }
 
+/** The problem of a change of others for which this device has no room. */
+export const DISK_FULL = "disk-full";
+
 /** How sync goes with a folder that the owner of the open vault shares. */
 export type ShareHealth = "online" | "syncing" | "offline" | "replacing-key" | "paused" | "no-room" | "error";
 
@@ -49,6 +52,8 @@ interface SyncStatusDetails {
   readonly withheldFiles?: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+  /** This device has no room for what sync has to remember. Nothing goes on until there is some. */
+  readonly isOutOfRoom?: true;
   readonly safetyCopyWarning?: { readonly count: number };
   readonly rewriteWarning?: SyncRewriteWarning;
   /** Of each share of the vault, by its id. */

@@ -104,9 +104,9 @@ it("stays with its owner through a passing fault of the disk, and comes back aft
   expect(lock.state().kind).toBe("owner");
   await vi.advanceTimersByTimeAsync(2000);
   expect(lock.state()).toMatchObject({ kind: "owner", renewedAt: 1_022_000 });
-  write.mockRejectedValue(new Error("EIO"));
+  write.mockRejectedValue(Object.assign(new Error("no room"), { code: "ENOSPC" }));
   await vi.advanceTimersByTimeAsync(120_000);
-  expect(lock.state().kind).toBe("error");
+  expect(lock.state()).toMatchObject({ kind: "error", error: expect.stringContaining("is full") });
   write.mockRestore();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(lock.state().kind).toBe("owner");

@@ -1,4 +1,4 @@
-import { isErrorNamed } from "../../../shared/fs/errors";
+import { isDiskFullError, isErrorNamed } from "../../../shared/fs/errors";
 import type { IVaultFs, IVaultWatcher, VaultWatchEvent } from "../../../shared/fs/types";
 import { WriteQueues } from "../../../shared/write-queues";
 import { ifStill, untilReplaced, writeOver } from "../../vault/data-layer/writing/replacing";
@@ -53,6 +53,7 @@ const FIRST_RECOVERY_MS = 2000;
 const MAX_RECOVERY_MS = 60_000;
 
 const LOCK_ERROR = "Nobody can tell which window may change this vault. Quimbel keeps trying.";
+const FULL_ERROR = "The disk with this vault is full. Make room, and sync goes on by itself.";
 const STORAGE_ERROR = "The vault’s folder can’t be reached.";
 /** Stands for whoever is writing a record that can't be read yet. */
 const UNKNOWN_OWNER = { ownerId: "unknown", ownerLabel: "another window" };
@@ -208,7 +209,7 @@ export class VaultLockManager {
     } else if (current.kind === "observer" && !isClaim) {
       this.schedule(this.pollMs);
     } else {
-      this.set({ kind: "error", error: LOCK_ERROR });
+      this.set({ kind: "error", error: isDiskFullError(error) ? FULL_ERROR : LOCK_ERROR });
       this.scheduleRecovery();
     }
   }

@@ -9,7 +9,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showPromptDialog } from "../../shell/kit/dialogs";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import type { SyncStatus } from "../records/sync-status";
+import { DISK_FULL, type SyncStatus } from "../records/sync-status";
 import type { SyncController } from "../runner/sync-controller";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
@@ -81,6 +81,9 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
       },
     }),
   });
+  const isRoomLacking = ({ problem }: { readonly problem: string }) => problem === DISK_FULL;
+  const withoutRoom = quarantinedRevisions.filter(isRoomLacking).map(({ path }) => path);
+  const unusable = quarantinedRevisions.filter((revision) => !isRoomLacking(revision));
   const own = conflicts.filter(({ isShared }) => !isShared);
   const shared = conflicts.filter(({ isShared }) => isShared);
   const groups: readonly HeldFiles[] = [
@@ -108,9 +111,18 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
           : `${takenNames.length.toLocaleString()} files aren't on this device, because other files here have their names. Rename those here, and the others come.`,
     },
     {
-      paths: quarantinedRevisions.map(({ path }) => path),
-      text: `${count(quarantinedRevisions, "1 change from another device was", "changes from another device were")} set aside because it can't be applied on this device. The files below were not changed here, and everything else keeps syncing. If a newer version of the app has been installed, try Retry.`,
-      details: new Map(quarantinedRevisions.map(({ path, problem }) => [path, PROBLEMS[problem] ?? UNREADABLE])),
+      paths: withoutRoom,
+      text: `This device’s disk is full, so ${count(withoutRoom, "1 file waits", "files wait")} on your account. Make room, and ${withoutRoom.length === 1 ? "it comes" : "they come"} by ${withoutRoom.length === 1 ? "itself" : "themselves"}.`,
+      forAll: {
+        label: "Try again",
+        name: "Try again to store them here",
+        act: async () => void (await Promise.all(withoutRoom.map((path) => controller.retryQuarantinedRevision(path)))),
+      },
+    },
+    {
+      paths: unusable.map(({ path }) => path),
+      text: `${count(unusable, "1 change from another device was", "changes from another device were")} set aside because it can't be applied on this device. The files below were not changed here, and everything else keeps syncing. If a newer version of the app has been installed, try Retry.`,
+      details: new Map(unusable.map(({ path, problem }) => [path, PROBLEMS[problem] ?? UNREADABLE])),
       actions: (path, failure) => [
         actionButton("Retry", `Retry ${path}`, failure, () => controller.retryQuarantinedRevision(path)),
         actionButton("Dismiss", `Dismiss notice for ${path}`, failure, () =>

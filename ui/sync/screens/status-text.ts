@@ -1,10 +1,11 @@
 import type { SyncBindingErrorCode } from "../records/sync-binding";
 import type { SyncStatus } from "../records/sync-status";
 import { describeSyncStartProgress } from "../start-progress";
-import { hasHeldFiles, isReadingFiles, syncStatusProgress } from "../sync-status";
+import { hasHeldFiles, isOutOfRoom, isReadingFiles, syncStatusProgress } from "../sync-status";
 
 /** How sync goes, in a sentence or two. */
 export function describeSyncStatus(status: SyncStatus): string {
+  if (isOutOfRoom(status)) return "This device’s disk is full. Make room, and sync goes on by itself.";
   switch (status.kind) {
     case "idle":
       return status.reason === "missing-key"

@@ -29,5 +29,6 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     nonPortablePaths: paths(({ nonPortablePaths }) => nonPortablePaths),
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),
+    ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
   };
 }
