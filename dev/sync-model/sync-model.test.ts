@@ -279,6 +279,16 @@ it.each<readonly [string, readonly Step[]]>([
       [1, "edit", 297],
     ],
   ],
+  [
+    "while another of their devices begins to share it is private on all of them",
+    [
+      [0, "connect", 1455637043],
+      [0, "create", 1546074800],
+      [1, "connect", 677346309],
+      [0, "hide", 1643676177],
+      [1, "full", 861325840],
+    ],
+  ],
 ])("a note that somebody makes private in a shared folder %s", async (_, steps) => {
   const { problem, log } = await play(ownerSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -150,6 +150,8 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     resting.delete(revId);
     if (result.kind !== "conflicted") engine.remote.tookBack(item.takenFrom ?? path);
     await engine.setAside.release(path);
+    // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
+    if (opened.revision.meta.moved) engine.lookNow([path]);
   } catch (error) {
     if (error instanceof LineLostError) throw error;
     engine.options.onError(error);
