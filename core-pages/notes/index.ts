@@ -100,8 +100,7 @@ class NotesPage {
   private readonly followKey = (): void => {
     const { note, noteId, container } = this;
     if (!note || note.noteId === noteId || container.contains(document.activeElement)) return;
-    const lineNumber = note.getTopLine();
-    this.show(lineNumber === null ? undefined : { lineNumber });
+    this.showAnew(note);
   };
 
   private receive(params: PageParams): void {
@@ -166,11 +165,14 @@ class NotesPage {
   }
 
   private renew(data: VaultDataLayer): void {
-    const { note, container } = this;
     // Another vault brings notes of its own.
-    if (!note || openVaultData() !== data) return;
+    if (this.note && openVaultData() === data) this.showAnew(this.note);
+  }
+
+  /** Where it was. Whoever types elsewhere isn't taken from there. */
+  private showAnew(note: OpenNote): void {
     const [lineNumber, caret] = [note.getTopLine(), note.getCaret()];
-    const focus = container.contains(document.activeElement);
+    const focus = this.container.contains(document.activeElement);
     this.show(lineNumber === null ? undefined : { lineNumber, ...(caret !== null && { caret }), focus });
   }
 

@@ -1,4 +1,4 @@
-import { chmod } from "node:fs/promises";
+import { chmod, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -77,4 +77,24 @@ it("saves what is typed into a file that could only be read, once changes are al
   await page.keyboard.type(" of you");
   await page.getByRole("button", { name: "Allow changes" }).click();
   await expect.poll(() => application.read("Letter.md")).toMatch(/^---\nid: [\s\S]*\nDear all of you\n$/);
+});
+
+it("goes on in a note that another program gives another id, and lets its writer leave for another one", async () => {
+  const application = await Application.start({ files: { "Hat.md": "# Hat\n\nBlue\n", "Scarf.md": "Red\n" } });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Hat" }).click();
+  await page.locator(".cm-content").filter({ hasText: "Blue" }).press("Control+End");
+  await page.keyboard.type("and warm");
+  await expect.poll(() => application.read("Hat.md")).toContain("and warm");
+  const text = (await application.read("Hat.md"))!;
+  await writeFile(path.join(application.vault, "Hat.md"), text.replace(/^id: .*/m, "id: other"));
+  await page.keyboard.type(" enough");
+  await expect.poll(() => application.read("Hat.md")).toMatch(/^id: other\n[\s\S]*and warm enough/m);
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Scarf");
+  await page.getByRole("option", { name: "Scarf" }).first().waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.title()).toBe("Scarf — Quimbel");
+  expect(await application.read("Hat.md")).not.toContain("Scarf");
 });
