@@ -189,7 +189,7 @@ it("makes a canvas on its own page, and writes down a thought above what one rea
   // It would open beneath the pane.
   await pane.getByRole("button", { name: "Maximize" }).waitFor();
   await expect.poll(() => page.title()).toBe("Road — Quimbel");
-  const [captured] = await readdir(path.join(application.vault, "inbox"));
+  const captured = (await readdir(path.join(application.vault, "inbox"))).find((name) => name.endsWith(".md"));
   await saved(`inbox/${captured}`).toContain("A thought");
 });
 

@@ -10,12 +10,13 @@ const list = (price: string) => `name,price\nbread,${price}\nmilk,2\n`;
 
 const note = (text: string) => `---\nid: old\ntitle: Old\n---\n${text}\n`;
 
-/** The files that sync has put aside on a computer. */
+/** The files that sync has put aside on a computer. One that is still being written has another name a moment later. */
 async function keptFiles({ vault }: Application): Promise<readonly string[]> {
   const folder = path.join(vault, ".quimbel/trash");
   const found = await readdir(folder, { recursive: true, withFileTypes: true });
+  const read = (name: string) => readFile(name, "utf8").catch(() => "");
   return Promise.all(
-    found.filter((entry) => entry.isFile()).map((entry) => readFile(path.join(entry.parentPath, entry.name), "utf8")),
+    found.filter((entry) => entry.isFile()).map((entry) => read(path.join(entry.parentPath, entry.name))),
   );
 }
 
@@ -57,7 +58,7 @@ it("shows both versions of a file that two computers changed offline, and keeps 
   for (const name of ["Local", "Incoming"]) await page.getByRole("img", { name: `${name}: sky.svg` }).waitFor();
   await choose(second, "Keep incoming");
   await expect.poll(() => second.read("sky.svg")).toBe(other);
-  expect(await keptFiles(second)).toContain(mine);
+  await expect.poll(() => keptFiles(second)).toContain(mine);
 
   const keeperOfBoth = await review("sea.svg");
   await choose(keeperOfBoth, "Keep both");
