@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
+import { expect } from "vitest";
 
 /** Longer, and a person notices that the window doesn't answer. */
 const LIMIT_MS = 50;
@@ -81,8 +82,26 @@ function millisecondsOf({ tdur = 0 }: TraceEvent): number {
   return Math.round(tdur / 1000);
 }
 
+/** How often everything is visited between the two looks at the memory. */
+const ROUNDS = 12;
+
+/** Nothing held the window up, and whoever goes everywhere again and again doesn't fill its memory. */
+export async function expectLastingEase(
+  page: Page,
+  work: readonly ActionWork[],
+  goEverywhere: () => Promise<void>,
+): Promise<void> {
+  const early = await usedMemory(page);
+  for (let round = 0; round < ROUNDS; round += 1) await goEverywhere();
+  const late = await usedMemory(page);
+  console.table(work);
+  console.log(`memory: ${early} MB after a round, ${late} MB after ${ROUNDS} more`);
+  expect(work.filter(({ tooLong }) => tooLong.length > 0)).toEqual([]);
+  expect(late / early).toBeLessThan(1.2);
+}
+
 /** What the page's scripts hold, in megabytes. */
-export async function usedMemory(page: Page): Promise<number> {
+async function usedMemory(page: Page): Promise<number> {
   const devices = await page.context().newCDPSession(page);
   await devices.send("HeapProfiler.collectGarbage");
   const { usedSize } = await devices.send("Runtime.getHeapUsage");

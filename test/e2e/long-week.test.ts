@@ -5,14 +5,12 @@ import { expect, it, onTestFinished } from "vitest";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { PATIENCE_MS } from "../patience";
 import { Application } from "./application";
-import { LongTasks, usedMemory } from "./long-tasks";
+import { expectLastingEase, LongTasks } from "./long-tasks";
 
 /** `npm run long-day` spends the week in a vault that already holds this many notes. */
 const SAMPLE_NOTES = Number(process.env["QUIMBEL_SAMPLE_NOTES"] ?? 0);
 const PATIENCE = { timeout: SAMPLE_NOTES ? 60_000 : PATIENCE_MS };
 const timeout = SAMPLE_NOTES ? 1_800_000 : 240_000;
-/** How often every page is visited between the two looks at the memory. */
-const ROUNDS = 12;
 
 const PANCAKES = `---
 title: Pancakes
@@ -292,14 +290,7 @@ it("plans, writes, draws, cooks and learns through a week, and finds all of it o
   expect(JSON.parse((await application.read("Sketch.excalidraw"))!).elements).toHaveLength(1);
   work.push(...((await recording?.stop("next-sunday")) ?? []));
 
-  if (!SAMPLE_NOTES) return;
-  const early = await usedMemory(window());
-  for (let round = 0; round < ROUNDS; round += 1) await goEverywhere((_name, act) => act());
-  const late = await usedMemory(window());
-  console.table(work);
-  console.log(`memory: ${early} MB after a round, ${late} MB after ${ROUNDS} more`);
-  expect(work.filter(({ tooLong }) => tooLong.length > 0)).toEqual([]);
-  expect(late / early).toBeLessThan(1.2);
+  if (SAMPLE_NOTES) await expectLastingEase(window(), work, () => goEverywhere((_name, act) => act()));
 });
 
 const isEntry = (name: string) => name.startsWith("Journal — ");

@@ -11,7 +11,7 @@ import { pickVault } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 import { createAccount, createSyncedVault, joinSyncedVault } from "../synced-vault";
 import { Application } from "./application";
-import { LongTasks, usedMemory } from "./long-tasks";
+import { expectLastingEase, LongTasks } from "./long-tasks";
 import { counterPackage, installedPackage } from "./plugin-packages";
 import { acceptSharedFolder, setUpSharing, shareFolder } from "./sharing";
 import { Server } from "./sync-server";
@@ -20,8 +20,6 @@ import { Server } from "./sync-server";
 const SAMPLE_NOTES = Number(process.env["QUIMBEL_SAMPLE_NOTES"] ?? 0);
 const PATIENCE = { timeout: SAMPLE_NOTES ? 600_000 : PATIENCE_MS };
 const timeout = SAMPLE_NOTES ? 3_600_000 : 480_000;
-/** How often every page is visited between the two looks at the memory. */
-const ROUNDS = 12;
 
 const today = dayKeyOf(Math.floor(Date.now() / 86_400_000));
 
@@ -219,12 +217,5 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
   await saved(laptop, "Plan.md").toMatch(/From the laptop\. First line\nFrom the desk\.$/);
   work.push(...((await recording?.stop("next-year")) ?? []));
 
-  if (!SAMPLE_NOTES) return;
-  const early = await usedMemory(window());
-  for (let round = 0; round < ROUNDS; round += 1) await goEverywhere((_name, act) => act());
-  const late = await usedMemory(window());
-  console.table(work);
-  console.log(`memory: ${early} MB after a round, ${late} MB after ${ROUNDS} more`);
-  expect(work.filter(({ tooLong }) => tooLong.length > 0)).toEqual([]);
-  expect(late / early).toBeLessThan(1.2);
+  if (SAMPLE_NOTES) await expectLastingEase(window(), work, () => goEverywhere((_name, act) => act()));
 });
