@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
@@ -68,6 +68,9 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
   };
   const laptop = await Application.prepare({ files, env });
   if (SAMPLE_NOTES) await writeSampleVault(laptop.vault, { notes: SAMPLE_NOTES });
+  // Other systems can't have these names, so that the vault would only be synced in part.
+  const names = await readdir(laptop.vault, { recursive: true });
+  for (const name of names) if (/[<>:"|?*]/.test(name)) await rm(path.join(laptop.vault, name));
   const [desk, friend] = await Promise.all([Application.prepare({ env }), Application.prepare({ env })]);
   for (const computer of [laptop, desk, friend]) {
     await computer.open();
