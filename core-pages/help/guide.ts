@@ -52,7 +52,7 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>The same note can be read as text, as an outline, or as a map of its headings: <kbd data-action="cycle-note-view"></kbd> or the menu in the note’s bar switches. Whatever you change in one is changed in the other.</p>
 <h4>On the map</h4><p>Write with the keyboard alone: <kbd>Enter</kbd> adds a heading beside the selected one, <kbd>Tab</kbd> one below it, and <kbd>F2</kbd> edits its name. Drag a heading to move its section; hold <kbd>Alt</kbd> to give it a place of its own.</p>
 <h4>Show only what matters</h4><p>The funnel above a note narrows its text to a tag, a mention, highlights or callouts. Nothing is changed by that.</p>
-<h4>Merge notes</h4><p>“Merge into another note…” in a note’s menu appends it to another one and puts it into the trash.</p>`,
+<h4>Merge notes</h4><p>“Merge into another file…” in a note’s menu appends it to another one and puts it into the trash.</p>`,
   },
   {
     id: "links",
@@ -165,7 +165,7 @@ export const GUIDE: readonly GuideSection[] = [
     group: "Planning",
     needsPage: "meals",
     html: `<p>A recipe is a note of the type Recipe with the headings “Ingredients” and “Method”. Write it as you like, or import one from a web page, a text or a photo: Meals, Recipes, Import.</p>
-<h4>Recipes among your notes</h4><p>Make a new recipe, open the note in which you have it, and choose “Merge into another note…” in the note’s menu. The text moves into the recipe, and links to the note lead there.</p>
+<h4>Recipes among your notes</h4><p>Make a new recipe, open the note in which you have it, and choose “Merge into another file…” in the note’s menu. The text moves into the recipe, and links to the note lead there.</p>
 <h4>Other amounts</h4><p>Above a recipe’s text you choose for how many people you cook, or how much you have of one ingredient. Your text stays as it is; “Save scaled copy” makes a new recipe.</p>
 <h4>Plan the week</h4><p>Point at a day in Meals and press “Add”. Drag a meal to another day, or move it with <kbd>Ctrl</kbd> <kbd>Shift</kbd> and an arrow key. <kbd>Space</kbd> marks it as cooked. A good week can be saved as a menu and used again.</p>
 <h4>Buy what is missing</h4><p>“Shopping list” adds up the ingredients of the planned meals, by aisle. Make it again after you changed the plan: ticks and your own lines stay.</p>

@@ -3,9 +3,7 @@ import { createContentFilter } from "./content-filter/content-filter";
 import type { NoteExtraFactory } from "./contracts";
 import { createFlashcardSwitch } from "./flashcard-words";
 import { createHistory } from "./history-panel";
-import { createLinkedNote } from "./linked-note";
 import { createLock } from "./lock";
-import { createMerge } from "./merge";
 import { createReadableWidth } from "./readable-width";
 import { createRecipe } from "./recipe/recipe";
 import { createVideo } from "./video/video";
@@ -20,8 +18,6 @@ export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createVideo,
   createRecipe,
   createFlashcardSwitch,
-  createMerge,
   createLock,
   createBanner,
-  createLinkedNote,
 ];
