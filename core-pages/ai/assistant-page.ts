@@ -60,6 +60,7 @@ export function openAssistantPage(container: HTMLElement, ctx: PageContext, vaul
   if (!waiting) found?.destroy();
   const page = waiting ?? new AssistantPage(ctx, vault);
   page.show(container, ctx);
+  page.begin(params);
   if (!waiting) page.ask(params);
   return page;
 }
@@ -397,12 +398,18 @@ export class AssistantPage {
       this.conversation = this.openConversation(params, this.conversation);
       this.showConversation();
     }
+    this.begin(params);
     if (question) this.ask(params);
     // The assistant was called for a note, and this tab was once opened for it.
     const scope = readScope(params.scope);
     if (params.type === "navigate" && !jsonEqual(scope, this.conversation.scope)) {
       void this.setContextScope(this.conversation.webOnly, scope);
     }
+  }
+
+  /** Puts in the words with which the person goes on, unless they have begun something themselves. */
+  begin({ draft }: PageParams): void {
+    if (typeof draft === "string" && this.elements.input.value === "") this.elements.setInput(draft);
   }
 
   /** Asks what the page was opened with, once. */

@@ -1,3 +1,5 @@
+import { DEVELOPER_KIT } from "../../ui/plugins/settings/developer-kit";
+
 /** A chapter of the guide. Its `h4` elements divide it. */
 export interface GuideSection {
   readonly id: string;
@@ -10,9 +12,6 @@ export interface GuideSection {
 
 /** Filled from the keys that work now. */
 export const SHORTCUTS_ID = "shortcuts";
-
-/** Where the application serves its kit for plug-in authors. */
-const KIT = "/markdown/developer/plugin-kit/1.0.0";
 
 /** In the order in which they are read. Text may name a key's action in `<kbd data-action="…">`. */
 export const GUIDE: readonly GuideSection[] = [
@@ -225,14 +224,14 @@ export const GUIDE: readonly GuideSection[] = [
     needsPage: "settings",
     html: `<p>Plugins add panels, commands and more. They lie in your vault, in <code>.quimbel/plugins</code>, and none runs before you have turned it on under Settings, Plugins. There you see what each may do.</p>
 <h4>Add one</h4><p>Under Settings, Plugins, choose “Open folder”, and put the plugin’s folder there. It appears in the list. Press its switch, read what it may do, and choose “Approve and enable”.</p>
-<h4>Write your own</h4><p>You need Node.js 20 or newer. Save the <a href="${KIT}/quimbel-plugin-kit-1.0.0.tar" download>kit for plugin authors</a>, unpack it, and open a terminal in its folder:</p>
-<pre><code>node bootstrap.mjs --name my-plugin --template vanilla ../my-plugin
+<h4>Write your own</h4><p>You need Node.js 20 or newer. Save the <a href="${DEVELOPER_KIT.downloadUrl}" download>kit for plugin authors</a>, unpack it, and open a terminal in its folder:</p>
+<pre><code>${DEVELOPER_KIT.bootstrapCommand}
 cd ../my-plugin
 npm run build
 npm run check</code></pre>
 <p>That makes a plugin with a panel. The kit brings all that it needs, and examples to learn from.</p>
 <h4>Try it</h4><p>Under Settings, Plugins, choose “Open folder”, make a folder <code>my-plugin</code> there, and copy what is in <code>dist</code> into it. Then turn on “My plugin” in the list: it gets a button in the sidebar.</p>
-<h4>Let an assistant write it</h4><p>Assistants that write code can follow <a href="${KIT}/kit/skills/quimbel-plugin-development/SKILL.md" download>these instructions</a>.</p>`,
+<h4>Let an assistant write it</h4><p>Assistants that write code can follow <a href="${DEVELOPER_KIT.skillUrl}" download>these instructions</a>.</p>`,
   },
   { id: SHORTCUTS_ID, title: "Keyboard shortcuts", group: "Reference", html: "" },
 ];

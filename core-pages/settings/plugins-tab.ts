@@ -2,6 +2,7 @@ import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../ui/no
 import { getDesktopAppInfo } from "../../ui/platform/desktop/desktop-platform";
 import type { PluginPlace } from "../../ui/plugins/settings/tab-view";
 import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
+import { newConversationId } from "../../ui/shell/page-navigation";
 import { openPlugins } from "../../ui/shell/plugins";
 import { reloadWindow } from "../../ui/shell/reload-window";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
@@ -11,7 +12,7 @@ import type { SettingsTabContent } from "./tab";
 /** The plug-ins of the open vault. All of their code is loaded with this tab, not with the page. */
 export const pluginsTab: SettingsTabContent = {
   failure: { title: "Plugins unavailable", text: "Leave Settings and try again." },
-  async mount(panel, _page, params) {
+  async mount(panel, { ctx, hasPage }, params) {
     const [{ controller }, { PluginSettingsSection }] = await Promise.all([
       openPlugins(),
       import("../../ui/plugins/settings/plugins-tab"),
@@ -24,6 +25,10 @@ export const pluginsTab: SettingsTabContent = {
         reloadWindow: () => void reloadWindow(),
         appBuild: getDesktopAppInfo()?.version,
         ...(systemFileBrowserAvailable() && { openFolder }),
+        ...(hasPage("ai") && {
+          askAssistant: (draft: string) => ctx.navigate("ai", { draft, conversationId: newConversationId() }),
+        }),
+        ...(hasPage("help") && { openManual: () => ctx.navigate("help", { chapter: "plugins" }) }),
       },
       placeOf(params),
     );

@@ -271,6 +271,8 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   await again.getByText("Beds was removed.").waitFor();
   await expect.poll(() => app.read(".quimbel/plugins/beds/plugin.live.json")).toBeNull();
   expect(await again.getByRole("button", { name: "Open beds" }).count()).toBe(0);
+  await again.getByRole("button", { name: "Ask the Assistant" }).click();
+  await expect.poll(() => again.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Make me a plugin that ");
 });
 
 it("neither sends nor keeps what it read of a note that has been locked since", async () => {

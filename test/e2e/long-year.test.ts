@@ -144,6 +144,8 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
       await button("Approve and enable").click();
       await window().getByText(`${name} is on.`).waitFor();
     }
+    await window().getByRole("switch", { name: "Allow Assistant-made plugins on this device" }).click();
+    await button("Allow").click();
     await button(/^Beds: Needs your OK to run/).click();
     await button("Review and turn on").click();
     await window().getByRole("dialog").getByRole("button", { name: "Turn on", exact: true }).click();

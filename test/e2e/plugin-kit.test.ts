@@ -110,6 +110,8 @@ it("makes plug-ins that run, of each template and example of the kit", { timeout
     }
   };
   await openTab();
+  await page.getByRole("switch", { name: "Allow Assistant-made plugins on this device" }).click();
+  await button("Allow").click();
   for (const { name, runtime } of plugins) {
     if (runtime === "live-sandboxed") {
       // It may come from another device, and so asks by itself.

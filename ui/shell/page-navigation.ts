@@ -124,7 +124,7 @@ function isSameScope(shown: unknown, wanted: AssistantScope): boolean {
   return type === "file" ? fileId === wanted.fileId : type === "none";
 }
 
-function newConversationId(): string {
+export function newConversationId(): string {
   return crypto.randomUUID?.() ?? `ai-${Date.now()}-${Math.random().toString(36).slice(2)}`;
 }
 

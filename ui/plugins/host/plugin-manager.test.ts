@@ -99,7 +99,7 @@ describe("a package", () => {
   });
 });
 
-it("starts updates of live plug-ins by itself where somebody wants that, if they ask for nothing new", async () => {
+it("starts updates of live plug-ins by itself where these may run, if they ask for nothing new", async () => {
   const { manager, statuses, vault } = await openPackages({});
   const { data } = vault;
   const pluginId = "hello";
@@ -117,7 +117,7 @@ it("starts updates of live plug-ins by itself where somebody wants that, if they
   };
   expect(await update({ javascript: "2" })).toEqual(["hello approval-required"]);
   await update({ javascript: "3" });
-  await manager.setStartsUpdates(true);
+  await manager.setAllowsLive(true);
   expect(statuses()).toEqual(["hello admitted"]);
   expect(await update({ javascript: "4" })).toEqual(["hello admitted"]);
   // Another one of the same name goes back to nothing that was approved.
@@ -128,6 +128,28 @@ it("starts updates of live plug-ins by itself where somebody wants that, if they
   await manager.approve(pluginId);
   const more = liveManifest({ permissions: ["notes.read", "notes.write"] });
   expect(await update({ manifest: more })).toEqual(["hello approval-required"]);
+});
+
+it("turns off all live plug-ins of this device at once, but for those that are approved later", async () => {
+  const { manager, statuses, vault } = await openPackages({ hello });
+  const content = { manifest: liveManifest({ id: "small" }), javascript: "1", css: "" };
+  await vault.data.createLivePlugin({ pluginId: "small", content });
+  await manager.discover();
+  for (const id of ["hello", "small"]) {
+    await manager.setEnabled(id, true);
+    await manager.approve(id);
+  }
+  const both = ["hello admitted", "small admitted"];
+  expect(statuses()).toEqual(both);
+  await manager.setAllowsLive(true);
+  await manager.setAllowsLive(false);
+  expect(statuses()).toEqual(["hello admitted", "small off"]);
+  expect([manager.mayRun("small"), manager.isLiveOff("small")]).toEqual([false, true]);
+  await manager.setAllowsLive(true);
+  expect(statuses()).toEqual(both);
+  await manager.setAllowsLive(false);
+  await manager.approve("small");
+  expect(statuses()).toEqual(both);
 });
 
 it("asks about a live plug-in of another device, and follows when it is turned off on all of them", async () => {

@@ -250,7 +250,7 @@ export class PluginManager {
   }
 
   /**
-   * Approves an update of a live plug-in in the person's place, where they want that: it goes back to what they approved
+   * Approves an update of a live plug-in in the person's place, where these may run: it goes back to what they approved
    * and asks for nothing new. Null for everything else.
    */
   private async continueApproved(
@@ -258,7 +258,7 @@ export class PluginManager {
     found: EvaluatedPackage,
   ): Promise<EvaluatedPackage | null> {
     const isWaiting = found.status === "approval-required" && found.runtime === "live-sandboxed";
-    if (!isWaiting || !isReadPackage(found) || !this.trustStore.startsUpdates) return null;
+    if (!isWaiting || !isReadPackage(found) || !this.allowsLive) return null;
     const { manifest, digest } = found;
     const { id } = manifest;
     const approved = this.getApproved(id);
@@ -275,14 +275,25 @@ export class PluginManager {
     return judgePackage(found, this.stateOf(id)!);
   }
 
-  get startsUpdates(): boolean {
-    return this.trustStore.startsUpdates;
+  /** Whether live plug-ins may run on this device once they are approved, with their updates. */
+  get allowsLive(): boolean {
+    return this.trustStore.liveOffSince === null;
   }
 
-  /** Whether updates of live plug-ins start by themselves. Those that wait are looked at again. */
-  async setStartsUpdates(isOn: boolean): Promise<void> {
-    this.trustStore.setStartsUpdates(isOn);
-    if (isOn) await this.discover({ repair: true });
+  async setAllowsLive(isAllowed: boolean): Promise<void> {
+    this.trustStore.setAllowsLive(isAllowed);
+    await this.discover({ repair: true });
+  }
+
+  /** Whether a live plug-in is off because all of them are. */
+  isLiveOff(pluginId: string): boolean {
+    const vaultIdentity = this.attached?.source.vaultIdentity;
+    return vaultIdentity !== undefined && this.isBeforeLiveOff(this.trustStore.get(vaultIdentity, pluginId));
+  }
+
+  private isBeforeLiveOff({ approval }: PluginStateRecord): boolean {
+    const { liveOffSince } = this.trustStore;
+    return liveOffSince !== null && (approval?.approvedAt ?? 0) <= liveOffSince;
   }
 
   private publishPackages(diagnostics: readonly PluginInventoryDiagnostic[]): PluginInventory {
@@ -431,10 +442,11 @@ export class PluginManager {
     return this.attached && this.stateIn(this.attached, pluginId);
   }
 
-  /** What this device decided, unless the plug-in is off on all of them. */
+  /** What this device decided, unless the plug-in is off on all of them, or all live ones are off here. */
   private stateIn({ source, liveIntents }: Attachment, pluginId: string): PluginStateRecord {
     const state = this.trustStore.get(source.vaultIdentity, pluginId);
-    return liveIntents.get(pluginId) === false ? { ...state, enabled: false } : state;
+    const isLiveOff = state.approval?.runtime === "live-sandboxed" && this.isBeforeLiveOff(state);
+    return isLiveOff || liveIntents.get(pluginId) === false ? { ...state, enabled: false } : state;
   }
 
   /** Whether the person turned a live plug-in off on all of their devices. */

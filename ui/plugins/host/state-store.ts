@@ -16,7 +16,7 @@ import {
 } from "./state-records";
 
 const STORAGE_KEY = "quimbel.plugin-state";
-const UPDATES_KEY = "quimbel.plugin-updates";
+const LIVE_KEY = "quimbel.plugin-updates";
 const DOCUMENT_VERSION = 1;
 const MAX_SCOPES = 64;
 const MAX_SCOPE_CHARACTERS = 512;
@@ -159,13 +159,17 @@ export class PluginStateStore {
     return record;
   }
 
-  /** Whether updates of live plug-ins that ask for nothing new start on this device without a question. */
-  get startsUpdates(): boolean {
-    return this.readText(UPDATES_KEY) === "on";
+  /**
+   * Since when live plug-ins are off on this device; null while they may run. What is approved later runs all the same:
+   * whoever makes a plug-in here wants it here.
+   */
+  get liveOffSince(): number | null {
+    const text = this.readText(LIVE_KEY);
+    return text === "on" ? null : Number(text) || 0;
   }
 
-  setStartsUpdates(isOn: boolean): void {
-    this.saveText(UPDATES_KEY, isOn ? "on" : "off");
+  setAllowsLive(isAllowed: boolean): void {
+    this.saveText(LIVE_KEY, isAllowed ? "on" : String(this.now()));
   }
 
   /** Without storage nothing is enabled and nothing approved. */

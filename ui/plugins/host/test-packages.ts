@@ -40,7 +40,8 @@ export async function openPackages(packages: Readonly<Record<string, Files>>, de
   const inventories: PluginInventory[] = [];
   const listeners: (() => void)[] = [];
   const cache = new PluginSnapshotCache();
-  const trustStore = new PluginStateStore({ store: device, now: () => 1000 });
+  let time = 1000;
+  const trustStore = new PluginStateStore({ store: device, now: () => time++ });
   const manager = new PluginManager({
     cache,
     trustStore,

@@ -217,13 +217,18 @@ export class PluginManagementController {
     for (const { key } of this.declaredSecrets(pluginId)) await this.services.secrets.remove(pluginId, key);
   }
 
-  /** Whether updates of live plug-ins that ask for nothing new start without a question. */
-  get startsUpdates(): boolean {
-    return this.manager.startsUpdates;
+  /** Whether live plug-ins may run on this device once they are approved. Their updates then start by themselves. */
+  get allowsLive(): boolean {
+    return this.manager.allowsLive;
   }
 
-  setStartsUpdates(isOn: boolean): Promise<void> {
-    return this.manager.setStartsUpdates(isOn);
+  setAllowsLive(isAllowed: boolean): Promise<void> {
+    return this.manager.setAllowsLive(isAllowed);
+  }
+
+  /** Whether a live plug-in is off because all of them are. */
+  isLiveOff(pluginId: string): boolean {
+    return this.manager.isLiveOff(pluginId);
   }
 
   getRuntimeDiagnostics(pluginId: string): readonly PluginHostDiagnostic[] {

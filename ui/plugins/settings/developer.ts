@@ -10,6 +10,7 @@ import {
 import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { PluginCandidate } from "../contracts/inventory";
 import { PLUGIN_HOST_API_VERSION } from "../plugin-api/records/constants";
+import { DEVELOPER_KIT } from "./developer-kit";
 import type { DrawnParts } from "./drawn-parts";
 import type { PluginsTabView } from "./tab-view";
 
@@ -36,9 +37,53 @@ export function drawDeveloperResources(parts: DrawnParts, view: PluginsTabView):
         "Device-local diagnostics only. This never approves code, enables a plugin, or changes runtime policy.",
         toggle,
       ),
-      isOn && buildElement("p", { class: "settings-status", text: `Plugin API ${PLUGIN_HOST_API_VERSION}` }),
+      isOn && createKit(view.ports.openManual),
     );
   });
+}
+
+/** What a new plug-in is made with. */
+function createKit(openManual?: () => void): HTMLElement {
+  const { scaffolderVersion, cliVersion, bootstrapCommand } = DEVELOPER_KIT;
+  const versions = [
+    `Plugin API ${PLUGIN_HOST_API_VERSION}`,
+    `create-quimbel-plugin ${scaffolderVersion}`,
+    `@quimbel/plugin-cli ${cliVersion}`,
+  ];
+  const download = (text: string, href: string, name: string) => buildElement("a", { href, download: name, text });
+  const { button, outcome } = createCopyButton("Copy bootstrap command", bootstrapCommand, {
+    copied: "Kit bootstrap command copied.",
+    failed: "The kit bootstrap command could not be copied.",
+  });
+  return buildElement("div", { class: "plugin-kit" }, [
+    buildElement("p", { class: "settings-hint", text: versions.join(" · ") }),
+    buildElement("pre", { class: "plugin-code", tabindex: "0", text: bootstrapCommand }),
+    buildElement("div", { class: "plugin-notice-actions" }, [
+      button,
+      openManual && createButton({ label: "Open developer manual", small: true, onClick: openManual }),
+      download("Download developer kit", DEVELOPER_KIT.downloadUrl, DEVELOPER_KIT.downloadFileName),
+      download("Download agent skill", DEVELOPER_KIT.skillUrl, DEVELOPER_KIT.skillDownloadFileName),
+    ]),
+    outcome,
+  ]);
+}
+
+/** A button that copies a text, and the line that tells whether it did. */
+function createCopyButton(label: string, text: string, said: { readonly copied: string; readonly failed: string }) {
+  const outcome = createSettingsStatus();
+  const button = createButton({
+    label,
+    small: true,
+    onClick: async () => {
+      button.disabled = true;
+      outcome.textContent = await copyTextToClipboard(text).then(
+        () => said.copied,
+        () => said.failed,
+      );
+      button.disabled = false;
+    },
+  });
+  return { button, outcome };
 }
 
 /** For the author of a plug-in: what the host knows of it, and what its code threw. */
@@ -51,20 +96,11 @@ export function drawDeveloperReport(parts: DrawnParts, view: PluginsTabView, can
   parts.draw("developer-report", [report, thrown], () => {
     if (!report || id === undefined) return null;
     const text = JSON.stringify(report, null, 2);
-    const outcome = createSettingsStatus();
-    const copy = createButton({
-      label: "Copy diagnostic report",
-      small: true,
-      onClick: async () => {
-        copy.disabled = true;
-        outcome.textContent = await copyTextToClipboard(text).then(
-          () => `Diagnostic report copied for ${id}.`,
-          () => `The diagnostic report for ${id} could not be copied.`,
-        );
-        copy.disabled = false;
-      },
-      attributes: { "data-operation": "copy" },
+    const copy = createCopyButton("Copy diagnostic report", text, {
+      copied: `Diagnostic report copied for ${id}.`,
+      failed: `The diagnostic report for ${id} could not be copied.`,
     });
+    copy.button.dataset["operation"] = "copy";
     const button = (label: string, onClick: () => void) =>
       createButton({ label, small: true, onClick, attributes: { "data-operation": label } });
     return buildElement("details", { class: "plugin-more" }, [
@@ -76,9 +112,9 @@ export function drawDeveloperReport(parts: DrawnParts, view: PluginsTabView, can
       buildElement("div", { class: "plugin-notice-actions" }, [
         button("Rescan package", () => view.rescan(candidate)),
         status === "failed" && button("Retry runtime", () => view.retry(candidate)),
-        copy,
+        copy.button,
       ]),
-      outcome,
+      copy.outcome,
     ]);
   });
 }

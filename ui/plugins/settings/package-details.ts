@@ -10,7 +10,7 @@ import { drawDeveloperReport } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
 import { createJobs } from "./jobs";
 import { permissionText } from "./permission-texts";
-import { createError, createNotice, createStatusControl, statusOf } from "./plugin-list";
+import { createError, createNotice, createStatusControl, isOffHere, statusOf } from "./plugin-list";
 import { createRevisions, createVersionChoice } from "./revisions";
 import { createSettingsForm } from "./settings-form";
 import type { PluginsTabView } from "./tab-view";
@@ -34,10 +34,12 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
       "Plugins",
     ),
   );
-  parts.draw("header", [candidate, own(busy)], () => createHeader(view, candidate, name, own(busy) !== null));
+  parts.draw("header", [candidate, own(busy), ports.controller.allowsLive], () =>
+    createHeader(view, candidate, name, own(busy) !== null),
+  );
   parts.draw("outcome", [own(notice), own(error)], () => [own(notice) && createNotice(view), createError(own(error))]);
   const hasFailedUpdate = isRunning && runtimeFindings.some(({ phase }) => phase === "preview");
-  parts.draw("banner", [candidate, isRunning, hasFailedUpdate], () =>
+  parts.draw("banner", [candidate, isRunning, hasFailedUpdate, ports.controller.allowsLive], () =>
     createBanner(view, candidate, isRunning, hasFailedUpdate),
   );
   parts.draw("findings", diagnostics, () =>
@@ -148,7 +150,7 @@ function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: st
       text: isBusy ? "Working…" : status.label,
     }),
     ...[
-      isLive ? "Made in this vault" : "Installed package",
+      isLive ? "Made with Assistant" : "Installed package",
       version && `Version ${version}`,
       runtime && KINDS[runtime],
     ].map((text) => text && buildElement("span", { class: "kit-chip", text })),
@@ -171,6 +173,7 @@ function createBanner(
   hasFailedUpdate: boolean,
 ): HTMLElement | null {
   const { status, enabled, activeSnapshot, digest } = candidate;
+  if (isOffHere(view.ports, candidate)) return null;
   const turnOff = { label: "Turn off", onClick: () => view.turnOff(candidate) };
   const keepsRunning =
     isRunning && activeSnapshot ? `The approved version ${activeSnapshot.version} keeps running.` : "";

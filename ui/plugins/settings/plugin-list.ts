@@ -6,8 +6,8 @@ import type { PluginCandidate } from "../contracts/inventory";
 import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { drawDeveloperResources } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
-import { CHOICE_STATUS, OFF_EVERYWHERE, type PluginStatusView, packageStatusView } from "./status";
-import type { Outcome, PluginsTabView } from "./tab-view";
+import { CHOICE_STATUS, OFF_EVERYWHERE, OFF_HERE, type PluginStatusView, packageStatusView } from "./status";
+import type { Outcome, PluginsTabPorts, PluginsTabView } from "./tab-view";
 
 export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
   const { inventory, busy, notice, error, ports } = view;
@@ -20,7 +20,7 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
         buildElement("h2", { class: "settings-section-title", text: "Plugins" }),
         buildElement("p", {
           class: "settings-hint",
-          text: `Plugins add views, note blocks, and commands. Install a package in ${PLUGIN_FOLDER}.`,
+          text: `Plugins add views, note blocks, and commands. Ask the Assistant to make one, or install a package in ${PLUGIN_FOLDER}.`,
         }),
       ]),
       openFolder && createButton({ label: "Open folder", icon: "folder-open", onClick: () => void openFolder() }),
@@ -32,44 +32,63 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
     );
     return;
   }
-  parts.draw("notice", [notice, error], () => [createNotice(view), createError(error)]);
+  // What goes on with a plug-in stands in its row.
+  const progress = busy && !inventory.candidates.some(({ id }) => id === busy.pluginId) ? busy.progress : null;
+  parts.draw("notice", [notice, error, progress], () => [
+    progress !== null && buildElement("div", { class: "kit-notice plugin-notice", role: "status", text: progress }),
+    createNotice(view),
+    createError(error),
+  ]);
   parts.draw("findings", inventory.diagnostics, () =>
     inventory.diagnostics.map(({ message }) => createFinding(message)),
   );
   const choices = inventory.candidates.map(({ id }) => id !== undefined && ports.controller.revisions.findChoice(id));
-  parts.draw("list", [inventory.candidates, choices, busy], () =>
+  parts.draw("list", [inventory.candidates, choices, busy, ports.controller.allowsLive], () =>
     inventory.candidates.length > 0
       ? buildElement(
           "ul",
           { class: "plugins-list", "aria-label": "Plugins" },
           inventory.candidates.map((candidate) => createRow(view, candidate)),
         )
-      : createEmptyState({
-          icon: "plugin",
-          title: "No plugins yet",
-          text: "Put the folder of a plugin into the plugins folder of this vault. It appears here, and runs once you have approved it.",
-        }),
+      : createFirstPlugin(ports),
   );
-  const isMadeHere = inventory.candidates.some(({ runtime }) => runtime === "live-sandboxed");
-  const { startsUpdates } = ports.controller;
-  parts.draw("updates", [isMadeHere, startsUpdates], () => isMadeHere && createUpdatesSection(view));
+  const { allowsLive } = ports.controller;
+  const hasLive = allowsLive || inventory.candidates.some(({ runtime }) => runtime === "live-sandboxed");
+  parts.draw("live", [hasLive, allowsLive], () => hasLive && createLiveSwitch(view));
   drawDeveloperResources(parts, view);
 }
 
-/** What holds for all plug-ins that are scripts of the vault, which change on one device and arrive on the others. */
-function createUpdatesSection(view: PluginsTabView): HTMLElement {
-  const { startsUpdates } = view.ports.controller;
-  const input = createSettingsSwitch(startsUpdates, (isOn) => {
-    // It moves once the decision is saved.
-    input.checked = startsUpdates;
-    view.setStartsUpdates(isOn);
+function createFirstPlugin({ askAssistant }: PluginsTabPorts): HTMLElement {
+  return createEmptyState({
+    icon: "plugin",
+    title: "Make your first plugin",
+    text: "Describe what you want, such as a chart of your run times, and the Assistant builds it.",
+    actions: askAssistant && [
+      createButton({
+        label: "Ask the Assistant",
+        kind: "primary",
+        onClick: () => askAssistant("Make me a plugin that "),
+      }),
+    ],
   });
-  input.dataset["operation"] = "updates";
+}
+
+/** What holds for all plug-ins that are scripts of the vault, which change on one device and arrive on the others. */
+function createLiveSwitch(view: PluginsTabView): HTMLElement {
+  const { allowsLive } = view.ports.controller;
+  const input = createSettingsSwitch(allowsLive, (isAllowed) => {
+    // It moves once the decision is saved.
+    input.checked = allowsLive;
+    view.setAllowsLive(isAllowed);
+  });
+  input.dataset["operation"] = "live";
   return createSettingsSection(
-    "Made in this vault",
+    "Made with Assistant",
     createSettingsRow(
-      "Start updates without asking",
-      "Only on this device, and only updates that want no new access. All others wait for your OK.",
+      "Allow Assistant-made plugins on this device",
+      allowsLive
+        ? "Plugins you approve here can run. Updates start automatically unless they ask for new access."
+        : "Assistant-made plugins sync here but never run while this is off.",
       input,
     ),
   );
@@ -106,7 +125,7 @@ function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElemen
   const progress = view.busy && view.busy.pluginId === id ? view.busy.progress : null;
   const line = progress ?? [
     buildElement("span", { "data-tone": status.tone, text: status.label }),
-    ` · ${candidate.runtime === "live-sandboxed" ? "Made in this vault" : "Installed package"}`,
+    ` · ${candidate.runtime === "live-sandboxed" ? "Made with Assistant" : "Installed package"}`,
     // Copies of a package are told apart by their folders.
     id === directoryName ? "" : ` in the folder “${directoryName}”`,
   ];
@@ -138,8 +157,15 @@ function createRow(view: PluginsTabView, candidate: PluginCandidate): HTMLElemen
 
 export function statusOf({ ports }: PluginsTabView, candidate: PluginCandidate): PluginStatusView {
   const { id, status } = candidate;
+  if (id !== undefined && isOffHere(ports, candidate)) return OFF_HERE;
   const isOffEverywhere = status === "off" && id !== undefined && ports.controller.isOffEverywhere(id);
   return isOffEverywhere ? OFF_EVERYWHERE : packageStatusView(candidate);
+}
+
+/** Whether a live plug-in doesn't run because none of them may, here. */
+export function isOffHere({ controller }: PluginsTabPorts, { id, runtime, status }: PluginCandidate): boolean {
+  const isWhole = status === "off" || status === "approval-required";
+  return isWhole && runtime === "live-sandboxed" && id !== undefined && controller.isLiveOff(id);
 }
 
 /** The switch of a plug-in, or what it needs in place of one. The switch moves only when the plug-in has followed. */

@@ -5,7 +5,7 @@ import type { PluginRuntime } from "../plugin-api/records/constants";
 import { createDataReview, createInheritedData } from "./data-review";
 import { DrawnParts } from "./drawn-parts";
 import { drawPackageDetails } from "./package-details";
-import { drawPluginList } from "./plugin-list";
+import { drawPluginList, isOffHere } from "./plugin-list";
 import type {
   OperationOptions,
   Outcome,
@@ -34,6 +34,14 @@ const LIVE_TURN_OFF = {
     "It stops running here and its views close. Its versions and settings are kept, and your other devices are not affected.",
   confirmText: "Turn off",
   extraChoices: [{ text: "Turn off on all devices", value: "everywhere" as const }],
+};
+
+const ALLOWS_LIVE = {
+  heading: "Allow Assistant-made plugins on this device?",
+  message:
+    "Plugins you make with the Assistant sync between your devices, but each device decides whether they may run. You can turn this off again at the bottom of the plugin list.",
+  confirmText: "Allow",
+  cancelText: "Cancel",
 };
 
 const PACKAGE_REMOVAL = "Quimbel turns the plugin off and deletes its package.";
@@ -138,7 +146,16 @@ export class PluginSettingsSection implements PluginsTabView {
     this.render();
   }
 
-  turnOn(candidate: PluginCandidate): void {
+  async turnOn(candidate: PluginCandidate): Promise<void> {
+    const { controller } = this.ports;
+    if (!isOffHere(this.ports, candidate)) return this.start(candidate);
+    await this.setAllowsLive(true);
+    const found = controller.allowsLive ? this.inventory.candidates.find(({ id }) => id === candidate.id) : null;
+    // Allowed, it may go on by itself.
+    if (found && found.status !== "admitted") await this.start(found);
+  }
+
+  private async start(candidate: PluginCandidate): Promise<void> {
     const { controller } = this.ports;
     const { id, name = id } = candidate;
     if (id === undefined) return;
@@ -154,7 +171,7 @@ export class PluginSettingsSection implements PluginsTabView {
       if (!candidate.enabled) await controller.cancelEnable(id);
       return false;
     };
-    void this.run(id, turnOn, {
+    await this.run(id, turnOn, {
       progress: "Checking the package and starting it…",
       notice: (isOn) => (isOn ? `${name} is on.` : null),
     });
@@ -234,9 +251,14 @@ export class PluginSettingsSection implements PluginsTabView {
     void this.run(id, () => this.ports.controller.rescanPlugin(id), { progress: "Rescanning…" });
   }
 
-  async setStartsUpdates(isOn: boolean): Promise<void> {
-    await this.run("", () => this.ports.controller.setStartsUpdates(isOn));
-    this.parts.element("updates")?.querySelector("input")?.focus();
+  async setAllowsLive(isAllowed: boolean): Promise<void> {
+    if (this.busy) return;
+    const { controller, showConfirmDialog } = this.ports;
+    if (isAllowed && !(await showConfirmDialog(ALLOWS_LIVE))) return;
+    await this.run("", () => controller.setAllowsLive(isAllowed), {
+      progress: isAllowed ? "Allowing Assistant-made plugins…" : "Turning off Assistant-made plugins…",
+    });
+    this.parts.element("live")?.querySelector("input")?.focus();
   }
 
   async remove({ id, name = id, runtime }: PluginCandidate): Promise<void> {

@@ -26,12 +26,16 @@ export function packageStatusView(candidate: PluginCandidate): PluginStatusView 
   return { tone: "muted", label: "Unavailable" };
 }
 
+/** The same of a live plug-in where none of them may run. */
+export const OFF_HERE: PluginStatusView = { tone: "off", label: "Off on this device", toggle: { on: false } };
+
 /** The same of a plug-in that people turned off on all of their devices. */
 export const OFF_EVERYWHERE: PluginStatusView = { tone: "off", label: "Off on all devices", toggle: { on: false } };
 
-/** Whether an update asks for what the version that runs may not do. */
-function wantsMore({ permissions = [], activeSnapshot }: PluginCandidate): boolean {
-  return activeSnapshot !== undefined && permissions.some((wanted) => !activeSnapshot.permissions.includes(wanted));
+/** Whether an update of a live plug-in asks for what the version that runs may not do. */
+function wantsMore({ runtime, permissions = [], activeSnapshot }: PluginCandidate): boolean {
+  if (runtime !== "live-sandboxed" || !activeSnapshot) return false;
+  return permissions.some((wanted) => !activeSnapshot.permissions.includes(wanted));
 }
 
 /** Of a live plug-in that two devices changed. It runs on as it is here. */

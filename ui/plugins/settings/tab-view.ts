@@ -7,6 +7,10 @@ export interface PluginsTabPorts {
   showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): Promise<boolean | T>;
   /** Opens the folder of packages in the system's file manager; absent where there is none. */
   openFolder?(): Promise<void>;
+  /** Opens the assistant with the beginning of a wish, where there is one. */
+  askAssistant?(beginning: string): void;
+  /** Opens what the help says to authors of plug-ins. */
+  openManual?(): void;
   reloadWindow(): void;
   /** The version of the application, for reports. */
   readonly appBuild?: string;
@@ -55,8 +59,8 @@ export interface PluginsTabView {
   remove(candidate: PluginCandidate): void;
   removeData(candidate: PluginCandidate): void;
   removeSecrets(candidate: PluginCandidate): void;
-  /** Lets updates of live plug-ins start by themselves on this device, or has each wait. */
-  setStartsUpdates(isOn: boolean): void;
+  /** Lets live plug-ins run on this device, once the person has confirmed it, or turns off all of them. */
+  setAllowsLive(isAllowed: boolean): void;
   /** Runs one operation at a time; whatever is asked for meanwhile is dropped. A failure is shown, never thrown. */
   run<T>(pluginId: string, operation: () => Promise<T>, options?: OperationOptions<T>): Promise<void>;
 }
