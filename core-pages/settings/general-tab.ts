@@ -176,8 +176,7 @@ function folder(
   const control = createFolderInput(readSetting(path), usual, (value) => {
     writeSetting(path, value);
     // What can't be a folder isn't taken, and the field says so by showing what holds.
-    const input = control.querySelector("input")!;
-    if (document.activeElement !== input) input.value = readSetting(path);
+    control.querySelector("input")!.value = readSetting(path);
   });
   return createSettingsRow(label, description, control, { id: path, keywords: `${keywords} folder directory` });
 }

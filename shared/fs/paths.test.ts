@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { noteTitleProblem } from "./note-title";
 import {
+  folderInVault,
   isPortableVaultPath,
   normalizePathSegments,
   normalizeVaultPath,
@@ -54,6 +55,18 @@ describe("validateVaultRelativePath", () => {
 
 it("brings typed paths into canonical form", () => {
   expect(normalizeVaultPath("//Notes///e\u0301.md ")).toBe("Notes/\u00e9.md");
+});
+
+it.each([
+  ["/Why? Because/Re: mail/", "Why? Because/Re: mail"],
+  ["../..", null],
+  ["a/../../b", null],
+  ["a\\..\\..\\b", null],
+  [".quimbel", null],
+  ["/", null],
+  [3, null],
+])("takes the folder of a setting where it lies in the vault: %j", (value, expected) => {
+  expect(folderInVault(value)).toBe(expected);
 });
 
 it.each([

@@ -37,6 +37,18 @@ export function normalizeVaultPath(path: string): string {
     .replace(/\/{2,}/g, "/");
 }
 
+/**
+ * The folder that a setting or a type names, if it lies in the vault and is shown there; else null. Settings travel with
+ * a vault that may come from a stranger, and people's folders may carry any name their system allows.
+ */
+export function folderInVault(value: unknown, allowRoot = false): string | null {
+  if (typeof value !== "string") return null;
+  const path = normalizeVaultPath(value).replace(/(?<!\/)\/+$/, "");
+  if (path === "") return allowRoot ? path : null;
+  // Names that begin with a dot are hidden, or lead elsewhere.
+  return path.includes("\\") || path.includes("\0") || /(?:^|\/)\./.test(path) ? null : path;
+}
+
 export function normalizeVaultFilename(name: string): string {
   return name.normalize("NFC");
 }

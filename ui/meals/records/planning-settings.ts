@@ -1,4 +1,4 @@
-import { normalizeVaultPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { folderInVault } from "../../../shared/fs/paths";
 import { hasOwn } from "../../../shared/json/values";
 import { normalizeMealSlot } from "./slots";
 
@@ -90,7 +90,7 @@ export function normalizeMealPlanningSetting(key: string, value: unknown): unkno
     case "timerSound":
       return typeof value === "boolean" ? value : fallback;
     default:
-      return validateVaultRelativePath(normalizeVaultPath(text).replace(/(?<!\/)\/+$/, "")) ?? fallback;
+      return folderInVault(text) ?? fallback;
   }
 }
 

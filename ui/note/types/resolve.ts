@@ -1,3 +1,4 @@
+import { folderInVault } from "../../../shared/fs/paths";
 import { isPlainObject } from "../../../shared/json/values";
 import type { PropertyDefinitions } from "../properties/definition";
 import { isDerivedPropertyDefinition } from "../properties/derived";
@@ -79,7 +80,7 @@ function resolveCustomNoteType(type: string, own: NoteTypeDefinition, sources: T
   let propertiesOpen: boolean | null = null;
   for (const ancestor of chain.slice(1)) {
     const definition: Partial<NoteTypeDefinition> = asDefinition(ownValue(sources.definitions, ancestor));
-    if (Object.hasOwn(definition, "folder")) folder = textOrNull(definition.folder);
+    if (Object.hasOwn(definition, "folder")) folder = folderInVault(definition.folder, true);
     if (Object.hasOwn(definition, "template")) template = textOrNull(definition.template);
     if (typeof definition.propertiesOpen === "boolean") propertiesOpen = definition.propertiesOpen;
     for (const entry of entriesOf(definition.properties)) addTypeProperty(collector, ancestor, entry);
@@ -119,7 +120,7 @@ function resolveBuiltinNoteType(type: string, sources: TypeSources): ResolvedNot
   return finish(collector, {
     label: declaration?.label ?? type,
     chain: [type],
-    folder: Object.hasOwn(override, "folder") ? textOrNull(override.folder) : (declaration?.folder ?? null),
+    folder: Object.hasOwn(override, "folder") ? folderInVault(override.folder, true) : (declaration?.folder ?? null),
     template: textOrNull(override.template),
     propertiesOpen: typeof override.propertiesOpen === "boolean" ? override.propertiesOpen : null,
     icon: textOrNull(override.icon) || type,

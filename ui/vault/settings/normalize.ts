@@ -1,4 +1,4 @@
-import { normalizeVaultPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { folderInVault } from "../../../shared/fs/paths";
 import { cloneJson, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { readSchemeName } from "../../../shared/links/link-schemes";
 import { normalizeMealPlanningSetting } from "../../meals/records/planning-settings";
@@ -48,7 +48,8 @@ const RULES = new Map<string, (value: unknown, fallback: unknown) => unknown>([
   ["general.aiDefaultMode", normalizeAiDefaultMode],
   ["general.translateSourceLanguage", normalizeLanguage],
   ["general.canvasArrowPathStyle", normalizeCanvasArrowPathStyle],
-  ["general.inboxFolder", (value, fallback) => folderOf(value) ?? fallback],
+  ["general.inboxFolder", (value, fallback) => folderInVault(value) ?? fallback],
+  ["general.flashcardFolder", (value, fallback) => folderInVault(value) ?? fallback],
   [
     "general.recurringTaskHistoryLimit",
     (value, fallback) =>
@@ -160,10 +161,4 @@ function within(value: unknown, min: number, max: number, fallback: number): num
 
 function normalizeLanguage(value: unknown): string {
   return canonicalLanguageTag(value) ?? "";
-}
-
-function folderOf(value: unknown): string | null {
-  return typeof value === "string"
-    ? validateVaultRelativePath(normalizeVaultPath(value).replace(/(?<!\/)\/+$/, ""))
-    : null;
 }

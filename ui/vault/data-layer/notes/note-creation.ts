@@ -1,4 +1,4 @@
-import { folderOf, joinPath, validateVaultRelativePath } from "../../../../shared/fs/paths";
+import { folderInVault, folderOf, joinPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { inSlices } from "../../../../shared/slices";
 import { inferPropertyDefinitions } from "../../../note/properties/infer";
@@ -123,8 +123,7 @@ export function inboxFolder(data: DataLayerInternals): string {
 }
 
 function folderSetting(data: DataLayerInternals, key: string): string | null {
-  const value = data.deps.settings?.get(key);
-  return typeof value === "string" ? validateVaultRelativePath(value.trim()) : null;
+  return folderInVault(data.deps.settings?.get(key));
 }
 
 export async function writeNewNote(
