@@ -57,6 +57,10 @@ export function renderThemeStyleEditor(container: HTMLElement): void {
   container.replaceChildren(
     createSettingsSection(
       "Page Colours",
+      buildElement("p", {
+        class: "kit-notice kit-notice--warning settings-unreadable",
+        text: "Text can't be read in some of these colours, so the theme's own are shown instead.",
+      }),
       ...COLOURS.map(([label, key, property, description]) => {
         const path = `style.${theme}.${key}`;
         const control = createColorInput(

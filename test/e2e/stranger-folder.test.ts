@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
@@ -35,6 +36,9 @@ const FILES = {
     "light.colorBg": address("style"),
     "light.colorSurface": `var(--none, ${address("variable")})`,
     "dark.colorBg": address("style"),
+    "light.colorBorder": "#0a0b0c",
+    "light.filenameHeaderColor": "#fefefe",
+    fontFamily: "Wingdings",
   },
   ".quimbel/tag-registry.json": { boat: { color: "red", bg: address("tag") } },
   ".quimbel/property-defs.json": { mood, plan: { type: "text", conditionalFormatting: { rules: [rule] } } },
@@ -46,7 +50,7 @@ const FILES = {
     "---\nid: host\nmood: good\nplan: sail\n---\n#boat\n\n![[Sketch]]\n\nGo to [the harbour](ssh://harbour.test).\n",
 };
 
-it("tells nobody that a stranger's folder is looked at, and asks before it starts a program for it", async () => {
+it("tells nobody that a stranger's folder is looked at, and asks in the theme's own look before it starts a program", async () => {
   const text = (content: string | object) => (typeof content === "string" ? content : JSON.stringify(content));
   const files = Object.fromEntries(Object.entries(FILES).map(([path, content]) => [path, text(content)]));
   const { page } = await Application.start({ files });
@@ -65,7 +69,20 @@ it("tells nobody that a stranger's folder is looked at, and asks before it start
   await page.getByRole("img", { name: "Sketch" }).locator("a").click();
   await page.getByRole("dialog", { name: "Open smb link?" }).getByRole("button", { name: "Not now" }).click();
   await page.getByText("the harbour").click();
-  await page.getByRole("dialog", { name: "Open ssh link?" }).waitFor();
+  const question = page.getByRole("dialog", { name: "Open ssh link?" });
+  await question.waitFor();
+  // The folder's colours are used where they hide no text, and never in a question.
+  await page.locator("html[data-unreadable-colours]").waitFor();
+  const lookOf = (place: Locator) =>
+    place.evaluate((element) => {
+      const style = getComputedStyle(element);
+      return ["--color-border", "--filename-header-color", "font-family"].map((name) => style.getPropertyValue(name));
+    });
+  const [border, header, font] = await lookOf(page.locator("body"));
+  expect([border, header, font]).toEqual(["#0a0b0c", "", "Wingdings"]);
+  const [ownBorder, , ownFont] = await lookOf(question);
+  expect([ownBorder, ownFont]).not.toContain(border);
+  expect(ownFont).toContain("sans-serif");
 
   // By the time that this one is asked for, all others would have been.
   await page.evaluate((source) => Object.assign(new Image(), { src: source }), seen("last"));

@@ -51,19 +51,6 @@ export function hslToRgb([hue, saturation, lightness]: Hsl): Rgb {
   return [channel(0), channel(8), channel(4)];
 }
 
-/** As in WCAG 2. */
-export function luminance(color: Rgb): number {
-  const [red, green, blue] = color.map((channel) =>
-    channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4,
-  ) as [number, number, number];
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
-}
-
-/** From 1 to 21, as in WCAG 2. */
-export function contrastOf(first: number, second: number): number {
-  return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05);
-}
-
 function clamp(value: number): number {
   return Math.min(1, Math.max(0, value));
 }

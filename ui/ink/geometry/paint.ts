@@ -1,7 +1,8 @@
+import { contrastOf, luminance } from "../../note/properties/color";
 import type { InkPaint, InkTheme } from "../contracts/geometry";
 import { InkFormatError } from "../records/errors";
 import type { InkStyle, InkTool } from "../records/types";
-import { contrastOf, formatColor, hslToRgb, luminance, parseColor, type Rgb, rgbToHsl } from "./colors";
+import { formatColor, hslToRgb, parseColor, type Rgb, rgbToHsl } from "./colors";
 
 const LIGHTNESS_STEPS = 64;
 /** What stands apart from the page, and what text over a highlight needs. */

@@ -1,4 +1,5 @@
 import { hexOfChannels } from "../../note/properties/color";
+import { paintedColor } from "../../shell/kit/painted-color";
 import type { InkTheme } from "../contracts/geometry";
 
 /** The colours that a stroke can name. "ink" is whatever text is written in. */
@@ -29,7 +30,6 @@ export function resolveInkTheme(element: Element): InkTheme {
 }
 
 const known = new Map<string, string>();
-let pixel: CanvasRenderingContext2D | null = null;
 
 /** Any colour of a style sheet as "#rrggbb". What can't be read is the fallback. */
 function hexColor(text: string, fallback: string): string {
@@ -38,20 +38,9 @@ function hexColor(text: string, fallback: string): string {
   const key = `${color} ${fallback}`;
   let hex = known.get(key);
   if (hex === undefined) {
-    hex = paintedColor(color, fallback);
+    const painted = paintedColor(color, fallback);
+    hex = painted ? hexOfChannels(painted) : fallback;
     known.set(key, hex);
   }
   return hex;
-}
-
-function paintedColor(color: string, fallback: string): string {
-  pixel ??= Object.assign(document.createElement("canvas"), { width: 1, height: 1 }).getContext("2d", {
-    willReadFrequently: true,
-  });
-  if (!pixel) return fallback;
-  pixel.fillStyle = fallback;
-  pixel.fillStyle = color;
-  pixel.fillRect(0, 0, 1, 1);
-  const [red = 0, green = 0, blue = 0] = pixel.getImageData(0, 0, 1, 1).data;
-  return hexOfChannels([red, green, blue]);
 }

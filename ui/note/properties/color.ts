@@ -38,3 +38,16 @@ export function withoutFalseColors<T>(value: T): T {
 export function hexOfChannels(channels: readonly number[]): string {
   return `#${channels.map((channel) => Math.round(channel).toString(16).padStart(2, "0")).join("")}`;
 }
+
+/** Of red, green and blue, each from 0 to 1, as in WCAG 2. */
+export function luminance(color: readonly [number, number, number]): number {
+  const [red, green, blue] = color.map((channel) =>
+    channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4,
+  ) as [number, number, number];
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
+
+/** From 1 to 21, as in WCAG 2. */
+export function contrastOf(first: number, second: number): number {
+  return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05);
+}

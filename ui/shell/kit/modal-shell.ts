@@ -84,7 +84,7 @@ export function openModalFrame(
   );
   const overlay = buildElement(
     "div",
-    { class: "auth-modal-overlay", "data-testid": `${prefix}-overlay`, onMousedown: pressBeside },
+    { class: "auth-modal-overlay kit-own-look", "data-testid": `${prefix}-overlay`, onMousedown: pressBeside },
     card,
   );
 

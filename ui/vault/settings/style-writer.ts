@@ -1,4 +1,5 @@
-import { cssColorOf } from "../../note/properties/color";
+import { contrastOf, cssColorOf, luminance } from "../../note/properties/color";
+import { paintedColor } from "../../shell/kit/painted-color";
 import type { ColorKey, ColorSettings, StyleKey, StyleSettings } from "./app-settings";
 import { HEADINGS } from "./defaults";
 import { CANVAS_MINIMUM_BLOCK_TEXT_SCALE_DEFAULT, CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT } from "./limits";
@@ -45,7 +46,8 @@ export function styleDeclarations(style: StyleSettings, theme: "dark" | "light")
   add("--settings-font-size", style.fontSize);
   const uiScale = fontSizeToUiScale(style.fontSize);
   if (uiScale !== null) add("--settings-ui-scale", String(Number(uiScale.toFixed(4))));
-  add("--settings-line-height", style.lineHeight);
+  // Lines that stand in each other can't be read.
+  if (Number(style.lineHeight) >= 1) add("--settings-line-height", style.lineHeight);
   add("--note-banner-default-height", `${normalizeBannerHeight(style.bannerHeight)}px`);
   const filenameScale = normalizeCanvasMinimumFilenameScale(style.canvasMinimumFilenameScale);
   if (filenameScale !== CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT) {
@@ -58,7 +60,7 @@ export function styleDeclarations(style: StyleSettings, theme: "dark" | "light")
   add("--canvas-frame-title-size", style.canvasFrameTitleSize);
   HEADINGS.forEach((heading, index) => {
     const property = `--heading-${index + 1}`;
-    add(`${property}-size`, style[`${heading}Size`]);
+    add(`${property}-size`, headingSizeOf(style[`${heading}Size`]));
     add(`${property}-weight`, style[`${heading}Weight`]);
     add(`${property}-font-family`, style[`${heading}FontFamily`]);
     add(`${property}-padding-top`, paddingOf(style[`${heading}PaddingTop`]));
@@ -66,7 +68,7 @@ export function styleDeclarations(style: StyleSettings, theme: "dark" | "light")
     add(`${property}-color`, cssColorOf(colors[`${heading}Color`]));
   });
   add("--filename-header-color", cssColorOf(colors.filenameHeaderColor));
-  add("--filename-header-size", style.filenameHeaderSize);
+  add("--filename-header-size", headingSizeOf(style.filenameHeaderSize));
   add("--filename-header-weight", style.filenameHeaderWeight);
   add("--filename-header-padding-top", paddingOf(style.filenameHeaderPaddingTop));
   add("--filename-header-padding-bottom", paddingOf(style.filenameHeaderPaddingBottom));
@@ -89,22 +91,63 @@ function paddingOf(value: string | undefined): string | undefined {
   return text && /^\d+(?:\.\d+)?$/.test(text) ? `${text}px` : text;
 }
 
+/** A heading that nobody can see would hide what a note says. */
+const headingSizeOf = (value: string | undefined) => value && `max(0.7rem, ${value})`;
+
 const sheets = new WeakMap<Document, CSSStyleSheet>();
 
 /**
  * Puts a person's style on the page. It goes there value by value and never as a text, as it may come from
- * another person's profile: no value can end its declaration and begin something else.
+ * another person's profile or vault: no value can end its declaration and begin something else, and colours on which
+ * text can't be read aren't used. Dialogs keep the theme's own look, as they ask for decisions.
  */
 export function applySettingsStyle(style: StyleSettings, page: Document): void {
   const root = page.documentElement;
   const theme = root.getAttribute("data-theme") === "light" ? "light" : "dark";
   root.setAttribute("data-banner-full-width", style.bannerFullWidth === "false" ? "false" : "true");
-  const { style: rule } = overridesOf(page).cssRules[0] as CSSStyleRule;
+  const [rule, ownLook] = Array.from(overridesOf(page).cssRules, (part) => (part as CSSStyleRule).style);
   const declarations = styleDeclarations(style, theme);
+  declare(rule!, declarations);
+  declare(
+    ownLook!,
+    declarations.filter(([property]) => !OF_THE_SCREEN.has(property)).map(([property]) => [property, "initial"]),
+  );
+  root.toggleAttribute("data-unreadable-colours", !keepReadable(rule!, root));
+}
+
+/** How large somebody needs text holds everywhere. */
+const OF_THE_SCREEN: ReadonlySet<string> = new Set(["--settings-font-size", "--settings-ui-scale"]);
+
+function declare(rule: CSSStyleDeclaration, declarations: readonly StyleDeclaration[]): void {
   const kept = new Set(declarations.map(([property]) => property));
   for (const property of Array.from(rule)) if (!kept.has(property)) rule.removeProperty(property);
   for (const [property, value] of declarations) rule.setProperty(property, value);
 }
+
+/** Takes back colours that hide text, and tells whether there were none. */
+function keepReadable(rule: CSSStyleDeclaration, root: HTMLElement): boolean {
+  const colours = Array.from(rule).filter((property) => /^--color-|-color$/.test(property));
+  if (colours.length === 0) return true;
+  const shown = getComputedStyle(root);
+  const isReadable = (text: string, ground: string) => {
+    const back = shown.getPropertyValue(ground);
+    const [first, second] = [shown.getPropertyValue(text), back].map((colour) => paintedColor(colour, back));
+    return !first || !second || contrastOf(luminanceOf(first), luminanceOf(second)) >= LEAST_CONTRAST;
+  };
+  const hidden = GROUNDS.every((ground) => isReadable("--color-text", ground))
+    ? colours.filter((property) => !BEHIND_TEXT.has(property) && !isReadable(property, "--color-bg"))
+    : colours;
+  for (const property of hidden) rule.removeProperty(property);
+  return hidden.length === 0;
+}
+
+const luminanceOf = ([red, green, blue]: readonly [number, number, number]) =>
+  luminance([red / 255, green / 255, blue / 255]);
+
+const GROUNDS = ["--color-bg", "--color-surface", "--color-raised", "--color-sunken"] as const;
+const BEHIND_TEXT: ReadonlySet<string> = new Set([...GROUNDS, "--color-border"]);
+/** Far below what themes have: people may like it faint. */
+const LEAST_CONTRAST = 2;
 
 /**
  * How the page would look without a person's style: reads these properties while that is taken off, which nobody sees.
@@ -128,6 +171,8 @@ function overridesOf(page: Document): CSSStyleSheet {
     sheet = new (page.defaultView ?? window).CSSStyleSheet();
     // Stronger than every theme, which chooses the root by one or two attributes.
     sheet.insertRule(":root:root:root {}");
+    // Weaker than the kit, which gives there what themes have.
+    sheet.insertRule(":where(.kit-own-look) {}", 1);
     page.adoptedStyleSheets = [...page.adoptedStyleSheets, sheet];
     sheets.set(page, sheet);
   }
