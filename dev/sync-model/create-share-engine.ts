@@ -17,7 +17,7 @@ const MAX_INLINE_CONTENT_LENGTH = 120;
 
 interface SharePorts extends EnginePorts, Pick<EngineOptions, "onProgress" | "newerBefore"> {
   /** Whether a file may go to the others, as far as the vault knows. */
-  mayLeave?(path: string): boolean;
+  mayLeave?(path: string, bytes: Uint8Array): boolean;
 }
 
 /** A vault that lies in a shared folder as a whole, for the same people. */
@@ -62,7 +62,7 @@ export class ModelShareEngine implements ModelEngine {
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
       roots: [{ rootScopeId: ROOT, folder: () => "" }],
       admit: async (path, bytes) => {
-        if (ports.mayLeave?.(path) === false) throw new WithheldError("private-note");
+        if (ports.mayLeave?.(path, bytes) === false) throw new WithheldError("private-note");
         const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
         if (!admission.ok) throw new WithheldError(admission.code);
       },
@@ -168,7 +168,7 @@ class ModelOwnerEngine implements ModelEngine {
       ...this.ports,
       onProgress: () => this.letGo(),
       newerBefore: (...versions) => this.vault.newerOf(...versions),
-      mayLeave: (path) => this.routes.mayLeave(path),
+      mayLeave: (path, bytes) => this.routes.mayLeave(path, bytes),
     });
     this.share = share;
     this.routes.replace(SHARED_VAULT);

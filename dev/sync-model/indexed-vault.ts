@@ -4,6 +4,7 @@ import type { NoteSessionRegistry } from "../../ui/shell/note-session/registry";
 import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/sync/records/synced-vault";
 import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { notePath } from "../../ui/vault/index/path-rules";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import { createWorkspaceWatcher } from "../../ui/vault/index/workspace-watcher";
 import { createNoteEditors } from "./note-editor";
@@ -39,6 +40,11 @@ export class IndexedVault implements SyncedVault {
 
   isOwnWrite(noteId: string, modifiedAt: number): boolean {
     return this.data?.isOwnWrite(noteId, modifiedAt) ?? false;
+  }
+
+  async placeOf(noteId: string): Promise<string | null> {
+    const note = (await this.opened).data.getFile(noteId);
+    return note && notePath(note);
   }
 
   async changed(changes: readonly SyncedPathChange[]): Promise<void> {

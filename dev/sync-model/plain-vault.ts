@@ -1,5 +1,7 @@
+import { isMarkdownPath } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
 import { WriteQueues } from "../../shared/write-queues";
+import { noteIdIn } from "../../ui/sync/apply/note-identity";
 import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/sync/records/synced-vault";
 
 const KEPT_FOLDER = ".quimbel/trash/sync";
@@ -28,6 +30,13 @@ export class PlainVault implements SyncedVault {
 
   isOwnWrite(): boolean {
     return true;
+  }
+
+  async placeOf(noteId: string): Promise<string | null> {
+    for await (const { path, kind } of this.fs.walk("")) {
+      if (kind === "file" && isMarkdownPath(path) && noteIdIn(path, await this.fs.read(path)) === noteId) return path;
+    }
+    return null;
   }
 
   async changed(_changes: readonly SyncedPathChange[]): Promise<void> {}

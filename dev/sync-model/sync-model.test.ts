@@ -256,7 +256,7 @@ it.each<readonly [string, readonly Step[]]>([
   expect(problem, log.join("\n")).toBeNull();
 });
 
-it.each<readonly [string, readonly Step[]]>([
+it.each<readonly [string, readonly Step[], readonly number[]]>([
   [
     "stays there, whatever another of their devices writes into it",
     [
@@ -267,6 +267,7 @@ it.each<readonly [string, readonly Step[]]>([
       [1, "edit", 297],
       [0, "edit", 9],
     ],
+    [],
   ],
   [
     "takes what another of their devices has written meanwhile along",
@@ -278,6 +279,7 @@ it.each<readonly [string, readonly Step[]]>([
       [0, "rest", 1],
       [1, "edit", 297],
     ],
+    [],
   ],
   [
     "while another of their devices begins to share it is private on all of them",
@@ -288,8 +290,32 @@ it.each<readonly [string, readonly Step[]]>([
       [0, "hide", 1643676177],
       [1, "full", 861325840],
     ],
+    [],
   ],
-])("a note that somebody makes private in a shared folder %s", async (_, steps) => {
-  const { problem, log } = await play(ownerSync, { devices: 3 }, steps);
+  [
+    "is private on all of their devices, also if somebody else gives it another name at that moment",
+    [
+      [2, "create", 81354048],
+      [1, "rest", 685600665],
+      [2, "move", 154968119],
+      [1, "hide", 1420941070],
+    ],
+    [0],
+  ],
+  [
+    "is private under whatever name it has on another of their devices, whose name for it another note takes",
+    [
+      [1, "create", 173945022],
+      [1, "rest", 40526046],
+      [0, "create", 1709225719],
+      [0, "create", 1941742178],
+      [0, "moveFolder", 117545961],
+      [0, "copy", 403688294],
+      [1, "hide", 742028183],
+    ],
+    [],
+  ],
+])("a note that somebody makes private in a shared folder %s", async (_, steps, folding) => {
+  const { problem, log } = await play(ownerSync, { devices: 3, folding }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });

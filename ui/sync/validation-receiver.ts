@@ -146,6 +146,7 @@ function watched(vault: SyncedVault, checkpoint: ValidationReceiverPorts["checkp
     inTurn: (paths, work) => vault.inTurn(paths, work),
     keep: (file) => vault.keep(file),
     isOwnWrite: (...args) => vault.isOwnWrite(...args),
+    placeOf: (noteId) => vault.placeOf(noteId),
     async changed(changes) {
       await checkpoint("after-committed-subset-before-index");
       await vault.changed(changes);

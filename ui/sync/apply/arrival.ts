@@ -162,6 +162,8 @@ export class Arrival {
   private async sharedBefore(incoming: Uint8Array): Promise<Uint8Array | null> {
     const { context, revision, entry } = this;
     if (context.addressing === "by-file" || entry?.path == null || !isHiddenNote(revision.path, incoming)) return null;
+    // Without an id, two people may have made two notes of one name.
+    if (entry.noteId === null || entry.noteId !== noteIdIn(revision.path, incoming)) return null;
     return (await context.sharedContent?.(entry.path)) ?? null;
   }
 

@@ -60,10 +60,13 @@ function mayDelete({ deletions, worklist, missing, manifest }: EngineInternals):
 
 /** Of two places of one file on the server, the older one goes. */
 function nextSecondPlace(engine: EngineInternals): Work | null {
-  const { manifest, worklist, incoming } = engine;
-  const second = worklist.secondPlace();
+  const { manifest, worklist, incoming, setAside } = engine;
+  // What was set aside there tells that the server has something else by now.
+  const second = worklist.secondPlace(
+    (path, file) => !manifest.outgoing(file) && !incoming.concerns(path, file) && !setAside.has(path),
+  );
   const entry = manifest.get(second?.file ?? "");
-  if (!second || !entry || manifest.outgoing(second.file) || incoming.concerns(second.path, second.file)) return null;
+  if (!second || !entry) return null;
   const { path } = second;
   const baseRevId = manifest.head(path)!.revId;
   return async () => {

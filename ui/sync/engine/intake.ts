@@ -1,8 +1,9 @@
 import { isDiskFullError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
-import { noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
@@ -66,7 +67,7 @@ async function takeTogether(engine: EngineInternals, items: readonly WaitingRevi
   for (const result of taken) if (result.status === "rejected") throw result.reason;
 }
 
-function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {
+function stateOf(engine: EngineInternals, { received, file, opened, takenFrom }: WaitingRevision): RevisionState {
   const { missing, outbox, resting, longFiles, manifest, remote } = engine;
   const files = filesAt(engine, received.path, file);
   const isReady =
@@ -76,7 +77,8 @@ function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRev
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
-  return { concerns: [received.path, ...files], isReady, isLast: remote.followsNotes(received.path) };
+  const places = takenFrom === undefined ? [received.path] : [received.path, takenFrom];
+  return { concerns: [...places, ...files], isReady, isLast: remote.followsNotes(received.path) };
 }
 
 /** The files that a revision has to do with: its own, and those that lie in its place here or on the server. */
@@ -118,13 +120,13 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   const { path, revId } = received;
-  if (item.takenFrom === undefined && engine.isShared(path)) {
+  if (item.takenFrom === undefined) {
     const place = await placeInShare(engine, opened.revision);
-    if (place !== null && engine.remote.takeBack(place)) {
+    if (place !== null && engine.remote.takeBack(place, noteIdIn(path, opened.revision.bytes!))) {
       item.takenFrom = place;
       return engine.lookNow([place]);
     }
-    if (place !== null || (await isLeftToShare(engine, opened.revision))) {
+    if (place !== null || (engine.isShared(path) && (await isLeftToShare(engine, opened.revision)))) {
       await engine.setAside.refuse(received, "path", place === null ? "moved-to-share" : "made-private");
       return incoming.remove(item);
     }
@@ -137,6 +139,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
   if (!(await engine.outbox.withdraw(outdated))) return;
+  if (item.takenFrom !== undefined) await takeNumber(engine, item.takenFrom, opened.revision.meta.file);
   try {
     const result = await applyRevision(engine, opened.revision);
     if (result.kind === "retry") {
@@ -148,7 +151,10 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     }
     incoming.remove(item);
     resting.delete(revId);
-    if (result.kind !== "conflicted") engine.remote.tookBack(item.takenFrom ?? path);
+    const place = item.takenFrom ?? path;
+    if (result.kind !== "conflicted") {
+      engine.remote.tookBack(place, manifest.get(opened.revision.meta.file)?.path ?? place);
+    }
     await engine.setAside.release(path);
     // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
     if (opened.revision.meta.moved) engine.lookNow([path]);
@@ -164,14 +170,36 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
 }
 
-/** Where a note lies here that everybody can see, while its owner has made it private on another device. */
+/**
+ * Where a note lies here that a shared folder has, while its owner has made it private on another device. There it may
+ * have another name by now, or none in the folder.
+ */
 async function placeInShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<string | null> {
-  const noteId = bytes && isHiddenNote(path, bytes) ? noteIdIn(path, bytes) : null;
-  if (noteId === null) return null;
-  const { manifest, vault } = engine;
+  const { manifest, vault, remote } = engine;
+  if (!remote.hasShares || !bytes || !isHiddenNote(path, bytes)) return null;
   const known = manifest.get(meta.file);
   if (known?.path != null) return isElsewhere(engine, known) ? known.path : null;
-  return (await vault.fs.stat(path)) && noteIdIn(path, await vault.fs.read(path)) === noteId ? path : null;
+  const noteId = noteIdIn(path, bytes);
+  const noteAt = async (place: string) => {
+    const there = engine.isShared(place) ? await readOrNull(vault.fs, place) : null;
+    return there ? noteIdIn(place, there) : undefined;
+  };
+  const place = noteId === null ? null : await vault.placeOf(noteId);
+  if (place !== null && (await noteAt(place)) === noteId) return place;
+  // Another program may have taken out the id, or the mark came with it.
+  const there = await noteAt(path);
+  return there === undefined || areOtherNotes(there, noteId) ? null : path;
+}
+
+/** The vault has the file at a path under this number from now on. */
+async function takeNumber({ manifest }: EngineInternals, path: string, file: string): Promise<void> {
+  const entry = manifest.at(path);
+  if (!entry || entry.serverRevId !== null || manifest.get(file)) return;
+  const files = new Map([
+    [entry.file, null],
+    [file, { ...entry, file }],
+  ]);
+  await manifest.write({ files });
 }
 
 /** A share carries its folder, but for private notes. Those come with the vault, unless something else has the name. */

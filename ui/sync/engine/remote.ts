@@ -56,10 +56,12 @@ export interface SyncRemote extends OutboxWire {
   isHandedOver(path: string, isHere: boolean): boolean;
   /** What the members of a shared folder have of a file that this remote is to have from now on. */
   sharedContent(path: string): Promise<Uint8Array | null>;
+  /** Whether shared folders carry some of the files here. */
+  readonly hasShares: boolean;
   /** Has a note from a shared folder, of which nothing may leave for there any more. False if it has to come later. */
-  takeBack(path: string): boolean;
-  /** Such a note is here as its owner wants it. */
-  tookBack(path: string): void;
+  takeBack(path: string, noteId: string | null): boolean;
+  /** Such a note is here as its owner wants it, maybe at another path. */
+  tookBack(path: string, place: string): void;
   /** Whether a file can be judged only beside the notes that come with it. They go first. */
   followsNotes(path: string): boolean;
   /** Whether a file that follows notes may come in, now that they are here. */

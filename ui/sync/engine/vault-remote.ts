@@ -31,7 +31,7 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly transfer: BlobTransfer;
   /** Which files a shared folder carries instead. */
   readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds"> &
-    Partial<Pick<ShareRouteTable, "sharedContent" | "takeBack" | "tookBack">>;
+    Partial<Pick<ShareRouteTable, "hasRoutes" | "sharedContent" | "takeBack" | "tookBack">>;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -82,12 +82,16 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return (await this.options.routes?.sharedContent?.(path)) ?? null;
   }
 
-  takeBack(path: string): boolean {
-    return this.options.routes?.takeBack?.(path) ?? false;
+  get hasShares(): boolean {
+    return this.options.routes?.hasRoutes ?? false;
   }
 
-  tookBack(path: string): void {
-    this.options.routes?.tookBack?.(path);
+  takeBack(path: string, noteId: string | null): boolean {
+    return this.options.routes?.takeBack?.(path, noteId) ?? false;
+  }
+
+  tookBack(path: string, place: string): void {
+    this.options.routes?.tookBack?.(path, place);
   }
 
   followsNotes(): boolean {

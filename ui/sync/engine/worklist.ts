@@ -53,12 +53,14 @@ export class Worklist {
   }
 
   /** A path at which the server has a file that also lies at a newer one. */
-  secondPlace(): { readonly path: string; readonly file: string } | null {
+  secondPlace(
+    isFree: (path: string, file: string) => boolean,
+  ): { readonly path: string; readonly file: string } | null {
     for (const [path, file] of this.claims) {
       const entry = this.manifest.get(file);
       if (!entry || entry.serverPath === path || entry.serverPath === null) this.claims.delete(path);
-      else if (this.manifest.head(path)?.file === file) return { path, file };
-      else this.claims.delete(path);
+      else if (this.manifest.head(path)?.file !== file) this.claims.delete(path);
+      else if (isFree(path, file)) return { path, file };
     }
     return null;
   }

@@ -9,7 +9,7 @@ import { parsePropertyAuditRecordBytes, serializePropertyAuditRecord } from "../
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { mergeExcalidrawDrawing } from "../../vault/drawing/records/merge";
 import { mergeFavouritesReplicas } from "../../vault/favourites/replica";
-import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
+import { isLockedNoteHeader } from "../../vault/locked/records/locked-note-file";
 import { preserveColourKeysOnMerge } from "../../vault/settings/colour-keys";
 import type { HandwritingMerger, MergeOutcome, MergeRequest } from "../records/merge-outcome";
 import { hasColourKeys, syncedFileKind } from "../records/path-kinds";
@@ -114,7 +114,8 @@ function mergeNoteFile(request: MergeRequest): MergeOutcome {
     const isOther = id != null && left != null && !jsonEqual(parseFrontmatter(left).data["id"], id);
     return isOther ? conflict(request, "note identity changed") : clean(ours);
   }
-  if (texts.some((text) => text != null && parseLockedNoteFile(text))) {
+  // Also one that another program has damaged.
+  if (texts.some((text) => text != null && isLockedNoteHeader(parseFrontmatter(text).data))) {
     const outcome = mergeOpaqueBytes(request);
     return outcome.kind === "clean" ? outcome : conflict(request, "locked note changed on both devices");
   }

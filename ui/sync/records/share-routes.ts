@@ -33,17 +33,21 @@ export interface ShareRouteTable {
   holds(path: string, isHere: boolean): boolean;
   routeFor(path: string): ShareRoute | null;
   routes(): readonly ShareRoute[];
+  readonly hasRoutes: boolean;
   /** What the members of the governing share have of a file. Null if that isn't known. */
   sharedContent(path: string): Promise<Uint8Array | null>;
   /**
    * The owner has made a note private on another device: nothing of it leaves from now on, and the vault has it. False as
    * long as the share isn't open, which alone knows what the members have.
    */
-  takeBack(path: string): boolean;
-  /** The note is private here, too, or its owner has decided otherwise: its content tells whether it may leave. */
-  tookBack(path: string): void;
+  takeBack(path: string, noteId: string | null): boolean;
+  /**
+   * The note is private here, too, or its owner has decided otherwise: its content tells whether it may leave. It may lie
+   * at another path now.
+   */
+  tookBack(path: string, place: string): void;
   /** Whether a file may go to the members, as far as other devices of the owner have told. */
-  mayLeave(path: string): boolean;
+  mayLeave(path: string, bytes: Uint8Array): boolean;
   /** Null takes them away. */
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;
   /** Tells whether the routes changed. */

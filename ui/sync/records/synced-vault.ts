@@ -14,6 +14,8 @@ export interface SyncedVault {
   keep(file: ReplacedFile): Promise<void>;
   /** Whether a note's file with this time was written here. What such a write replaced has been kept. */
   isOwnWrite(noteId: string, modifiedAt: number): boolean;
+  /** Where the index has a note of this id. The file may have changed since. */
+  placeOf(noteId: string): Promise<string | null>;
   /** For the index, within the turn. */
   changed(changes: readonly SyncedPathChange[]): Promise<void>;
 }

@@ -1,5 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { notePath } from "../../vault/index/path-rules";
 import type { SyncedVault } from "../records/synced-vault";
 
 /** The open vault of this window, as the engine and the shares work on it. */
@@ -9,6 +10,10 @@ export function createSyncedVault(fs: IVaultFs, data: VaultDataLayer): SyncedVau
     inTurn: (paths, work) => data.inFileTurns(paths, work),
     keep: (file) => data.preserveSyncPreimage(file),
     isOwnWrite: (noteId, modifiedAt) => data.isOwnWrite(noteId, modifiedAt),
+    async placeOf(noteId) {
+      const note = data.getFile(noteId);
+      return note && notePath(note);
+    },
     changed: (changes) => data.applySyncedPathChanges(changes),
   };
 }

@@ -283,7 +283,7 @@ export class OwnedShares implements RunningShares {
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       admit: async (path, bytes) => {
-        if (!this.ports.routes.mayLeave(path)) throw new WithheldError("private-note");
+        if (!this.ports.routes.mayLeave(path, bytes)) throw new WithheldError("private-note");
         await orWithhold(prepare(path, bytes));
       },
       // Members may bring what the owner could have published.

@@ -55,6 +55,11 @@ export class MountedVault implements SyncedVault {
     return this.vault.isOwnWrite(noteId, modifiedAt);
   }
 
+  async placeOf(noteId: string): Promise<string | null> {
+    const path = await this.vault.placeOf(noteId);
+    return path === null ? null : this.inside(path);
+  }
+
   changed(changes: readonly SyncedPathChange[]): Promise<void> {
     return this.vault.changed(
       changes.map((change) =>

@@ -1,5 +1,6 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
+import { noteIdIn } from "../apply/note-identity";
 import type { ShareHoldings, ShareRoute, ShareRouteTable } from "../records/share-routes";
 import { parseOwnerShares } from "./owner-shares";
 import { travelsInShare } from "./shared-paths";
@@ -9,16 +10,26 @@ export function createShareRouteTable(): ShareRouteTable {
   return new RouteTable();
 }
 
+interface TakenBack {
+  readonly noteId: string | null;
+  /** Whether it is private here, too, by now. */
+  readonly isHere: boolean;
+}
+
 class RouteTable implements ShareRouteTable {
   /** The innermost folder first. */
   private current: readonly ShareRoute[] = [];
   private readonly holdings = new Map<string, ShareHoldings>();
   private readonly listeners = new Set<() => void>();
-  /** Notes that became private on another device, and whether they are so here by now. */
-  private readonly takenBack = new Map<string, boolean>();
+  /** Notes that became private on another device, by their places here. */
+  private readonly takenBack = new Map<string, TakenBack>();
 
   routes(): readonly ShareRoute[] {
     return this.current;
+  }
+
+  get hasRoutes(): boolean {
+    return this.current.length > 0;
   }
 
   routeFor(path: string): ShareRoute | null {
@@ -40,22 +51,30 @@ class RouteTable implements ShareRouteTable {
     return (await this.holdingsFor(path)?.sharedContent(path)) ?? null;
   }
 
-  takeBack(path: string): boolean {
-    this.takenBack.set(path, false);
+  takeBack(path: string, noteId: string | null): boolean {
+    this.takenBack.set(path, { noteId, isHere: false });
     const holdings = this.holdingsFor(path);
     holdings?.holdBack(path);
     return holdings !== undefined;
   }
 
-  tookBack(path: string): void {
-    if (this.takenBack.has(path)) this.takenBack.set(path, true);
+  tookBack(path: string, place: string): void {
+    const note = this.takenBack.get(path);
+    if (!note) return;
+    this.takenBack.delete(path);
+    this.takenBack.set(place, { ...note, isHere: true });
   }
 
-  mayLeave(path: string): boolean {
-    const isHere = this.takenBack.get(path);
+  mayLeave(path: string, bytes: Uint8Array): boolean {
+    if (this.takenBack.size === 0) return true;
+    // Somebody else may have given it another name since.
+    const noteId = noteIdIn(path, bytes);
+    const isThis = ([place, note]: readonly [string, TakenBack]) =>
+      place === path || (noteId !== null && note.noteId === noteId);
+    const found = [...this.takenBack].filter(isThis);
     // What the share was about to take may be older than that. From the next time on, it refuses private notes itself.
-    if (isHere) this.takenBack.delete(path);
-    return isHere === undefined;
+    for (const [place, { isHere }] of found) if (isHere) this.takenBack.delete(place);
+    return found.length === 0;
   }
 
   private holdingsFor(path: string): ShareHoldings | undefined {
@@ -68,7 +87,7 @@ class RouteTable implements ShareRouteTable {
       return;
     }
     this.holdings.set(shareSpaceId, holdings);
-    const waiting = [...this.takenBack].filter(([path, isHere]) => !isHere && this.holdingsFor(path) === holdings);
+    const waiting = [...this.takenBack].filter(([path, { isHere }]) => !isHere && this.holdingsFor(path) === holdings);
     for (const [path] of waiting) holdings.holdBack(path);
     if (waiting.length > 0) this.tell();
   }

@@ -122,6 +122,8 @@ export class ShareRemote implements SyncRemote {
     return null;
   }
 
+  readonly hasShares = false;
+
   takeBack(): boolean {
     return false;
   }
