@@ -4,7 +4,6 @@ import { compareNames } from "../../shared/name-order";
 import { withDefinitions } from "../note/links/carried-definitions";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
-import { isBuiltinNoteType } from "../note/types/builtins";
 import { showConfirmDialog } from "../shell/kit/dialogs";
 import { openWhenLoaded } from "../shell/kit/keep-typing";
 import { showToast } from "../shell/kit/toast";
@@ -12,11 +11,9 @@ import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import { notePath } from "../vault/index/path-rules";
 import type { NoteMeta } from "../vault/index/records";
+import { isMergeableNote } from "./mergeable-notes";
 
 const SOURCE = "note-merge";
-/** Notes of these types are more than their text. */
-const OWN_FILES: ReadonlySet<string> = new Set(["canvas", "drawing", "ink"]);
-
 /** What goes over to a note that doesn't say it yet, beside the properties of the person's own. */
 const MOVED_FIELDS = [
   "private",
@@ -40,10 +37,6 @@ const MOVED_FIELDS = [
 /** The text arrived, but the first note is still there. */
 class SourceKeptError extends Error {
   readonly mergeTargetSaved = true;
-}
-
-export function isMergeableNote({ id, type, locked }: Pick<NoteMeta, "id" | "type" | "locked">): boolean {
-  return id !== "" && !locked && isBuiltinNoteType(type) && !OWN_FILES.has(type);
 }
 
 export function mergeNoteTitle({

@@ -2,7 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
 import { listTrustedFolders } from "../../editor/surfaces/folder-trust";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
-import { isMergeableNote } from "../../note-actions/merge-notes";
+import { isMergeableNote } from "../../note-actions/mergeable-notes";
 import { isEmailFile } from "../../viewers/email/message";
 import type { MenuEntry } from "../kit/menu";
 import { openMenu } from "../kit/menu";
