@@ -84,8 +84,8 @@ const shelf = (greeting: string, changes: object = {}, first = "") =>
     { ...{ runtime: "sandboxed-page", contributes: CONTRIBUTES, permissions: PERMISSIONS }, ...changes },
   );
 
-async function startWith(files: Readonly<Record<string, string>>) {
-  const application = await Application.start({ files: { "A.md": "---\nid: a\ntitle: Apple\n---\n", ...files } });
+async function startWith(files: Readonly<Record<string, string>>, env = {}) {
+  const application = await Application.start({ env, files: { "A.md": "---\nid: a\ntitle: Apple\n---\n", ...files } });
   const { page } = application;
   await pickVault(page);
   await page.getByText("No note selected").waitFor();
@@ -200,6 +200,12 @@ it("lets no page out of its cage", async () => {
       () => top.postMessage({ type: "quimbel-plugin-frame:ready" }, "*"),
     ]) try { attempt(); } catch {}`,
     leaving: `location = "${address}/leaving"`,
+    words: `const write = async (insert) => {
+        const { bodyRevision } = await ask("notes.get", { id: "a" });
+        const mutation = { expectedBodyRevision: bodyRevision, edits: [{ from: 0, to: 0, insert }] };
+        return ask("notes.applyTextEdits", { id: "a", mutation });
+      };
+      write("![](${address}/words)\\n").then(() => write("Written. "))`,
     flood: `__QUIMBEL_SANDBOX__.port.postMessage("x".repeat(1e7))`,
     parent: `top.document.body.remove()`,
     loop: `setTimeout(() => { for (;;); })`,
@@ -207,9 +213,14 @@ it("lets no page out of its cage", async () => {
   const files = Object.entries(attempts).map(([id, attempt]) =>
     installedPackage(
       id,
-      { "index.html": page(["main.js"]), "main.js": `setTimeout(() => { ${attempt}; }, 50);`, "page.css": "" },
+      {
+        "index.html": page(["main.js"]),
+        "main.js": `${CLIENT} setTimeout(() => { ${attempt}; }, 50);`,
+        "page.css": "",
+      },
       {
         runtime: "sandboxed-page",
+        permissions: id === "words" ? ["notes.read", "notes.write"] : [],
         contributes: {
           views: [{ id: "panel", title: id }],
           navigationItems: [{ id: "open", title: `Try ${id}`, view: "panel" }],
@@ -217,17 +228,22 @@ it("lets no page out of its cage", async () => {
       },
     ),
   );
-  const { page: window, button, openTab, approve } = await startWith(Object.assign({}, ...files));
+  const env = { QUIMBEL_STAND_IN: address };
+  const started = await startWith(Object.assign({}, ...files), env);
+  const { application, page: window, button, openTab, approve } = started;
   for (const id of Object.keys(attempts)) {
     await approve(id);
     await button(`Try ${id}`).click();
     // What reaches nobody may try for ever. It holds up nothing, and ends like the others.
-    if (!["parent", "loop"].includes(id)) await window.getByText(`${id} could not open`).waitFor();
+    if (id === "words") await expect.poll(() => application.read("A.md")).toContain("Written.");
+    else if (!["parent", "loop"].includes(id)) await window.getByText(`${id} could not open`).waitFor();
     await openTab();
     await window.getByRole("switch", { name: `Turn off ${id}` }).click();
     await button("Disable plugin").click();
     await window.getByText(`${id} is off.`).waitFor();
   }
+  await window.getByRole("treeitem", { name: "Apple" }).click();
+  await window.locator(".cm-content").getByText("Written.").waitFor();
   expect(heard).toEqual([]);
   // It would have heard.
   await fetch(address).catch(() => undefined);

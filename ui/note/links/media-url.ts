@@ -12,6 +12,8 @@ export type MediaUrl =
   | { readonly type: "external-image"; readonly url: string };
 
 const IMAGE_EXTENSIONS: readonly string[] = ["png", "jpg", "jpeg", "gif", "webp", "bmp", "avif"];
+/** What the address of a picture has somewhere, so that those without it needn't be taken apart. */
+export const PICTURE_NAME = new RegExp(`\\.(?:${IMAGE_EXTENSIONS.join("|")})(?![a-z\\d-])`, "i");
 const POST_HOSTS: readonly string[] = ["x.com", "mobile.x.com", "twitter.com", "mobile.twitter.com"];
 const VIDEO_HOSTS: readonly string[] = ["youtube.com", "m.youtube.com", "music.youtube.com"];
 const SHORT_VIDEO_HOST = "youtu.be";

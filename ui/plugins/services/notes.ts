@@ -14,16 +14,37 @@ import type { PluginNoteDto, PluginPropertyMutationResult } from "../plugin-api/
 import { isDisplayTitle } from "../plugin-api/records/text-rules";
 import { pluginError, toPluginError } from "./errors";
 import { notePropertiesDto } from "./note-records";
+import { PictureRule } from "./picture-rule";
 import { readPropertyChanges } from "./property-changes";
 import { mutationOrigin, type PluginService, type ServiceContext } from "./service-context";
+import type { NoteWords } from "./web-pictures";
 
 /** Notes for plug-ins: read whole, and changed as everybody changes them. Private ones don't exist here. */
 export const notesService: PluginService = (context) => {
   const { vault } = context;
   const originOf = (operation: string) => mutationOrigin(context, operation);
+  const pictures = new PictureRule(context);
+  const change = async (operation: string, wanted: PluginPropertyChange) => {
+    const [result] = await changeAll(operation, [wanted]);
+    return result!;
+  };
+  const changeAll = async (operation: string, wanted: readonly PluginPropertyChange[]) => {
+    const check = await pictures.prepare();
+    const checked = wanted.map((each): PluginPropertyChange => {
+      const changes = (header: NoteFrontmatter) => {
+        const fields = each.changes(header);
+        check({ header: fields }, { header });
+        return fields;
+      };
+      return { ...each, changes };
+    });
+    const outcomes = await vault.run((data) => data.updatePluginPropertiesBatch(checked, originOf(operation)));
+    return outcomes.map((outcome, index) => resultOf(wanted[index]!.id, outcome));
+  };
   return {
     async "notes.get"(id) {
       const snapshot = await vault.run((data) => data.getPluginNoteSnapshot(id));
+      if (snapshot) pictures.learn({ body: snapshot.body, header: snapshot.frontmatter });
       return snapshot && noteDto(snapshot);
     },
     async "notes.create"({ title, subdir = "", body = "", properties = {} }) {
@@ -35,6 +56,9 @@ export const notesService: PluginService = (context) => {
       const { title: _title, type = "note", ...rest } = properties;
       if (typeof type !== "string") throw pluginError("invalid-input", "The note properties are invalid.");
       const fields = { ...readPropertyChanges(rest), title: wanted };
+      const check = await pictures.prepare();
+      check({ body, header: fields });
+      check(embedOf(wanted));
       return vault.run(async (data) => {
         const id = await data.create(type, fields, body, folder, originOf("create"));
         const snapshot = await data.getPluginNoteSnapshot(id);
@@ -43,7 +67,9 @@ export const notesService: PluginService = (context) => {
       });
     },
     async "notes.applyTextEdits"(id, { expectedBodyRevision, edits }) {
-      const options = { expectedBodyRevision, origin: originOf("apply-text-edits") };
+      const check = await pictures.prepare();
+      const accept = (next: string, before: string) => check({ body: next }, { body: before });
+      const options = { expectedBodyRevision, accept, origin: originOf("apply-text-edits") };
       try {
         return { id, ...(await vault.run((data) => data.applyPluginTextEdits(id, edits, options))) };
       } catch (error) {
@@ -55,7 +81,7 @@ export const notesService: PluginService = (context) => {
     },
     async "notes.updateProperties"(id, { changes, expectedPropertiesRevision }) {
       const fields = readPropertyChanges(changes);
-      return change(context, "update-properties", { id, expectedPropertiesRevision, changes: () => fields });
+      return change("update-properties", { id, expectedPropertiesRevision, changes: () => fields });
     },
     async "notes.updatePropertiesBatch"(operations, { operation }) {
       if (new Set(operations.map(({ id }) => id)).size < operations.length) {
@@ -65,8 +91,7 @@ export const notesService: PluginService = (context) => {
         const fields = readPropertyChanges(each.changes);
         return { id: each.id, expectedPropertiesRevision: each.expectedPropertiesRevision, changes: () => fields };
       });
-      const outcomes = await vault.run((data) => data.updatePluginPropertiesBatch(changes, originOf(operation)));
-      return outcomes.map((outcome, index) => resultOf(operations[index]!.id, outcome));
+      return changeAll(operation, changes);
     },
     async "notes.addTag"(id, tag) {
       const wanted = requireTag(tag);
@@ -74,7 +99,7 @@ export const notesService: PluginService = (context) => {
         const tags = tagsOf(header);
         return tags.includes(wanted) ? {} : { tags: [...tags, wanted] };
       };
-      return change(context, "add-tag", { id, changes });
+      return change("add-tag", { id, changes });
     },
     async "notes.removeTag"(id, tag) {
       const changes = (header: NoteFrontmatter) => {
@@ -82,10 +107,11 @@ export const notesService: PluginService = (context) => {
         const at = tags.indexOf(tag);
         return at < 0 ? {} : { tags: tags.toSpliced(at, 1) };
       };
-      return change(context, "remove-tag", { id, changes });
+      return change("remove-tag", { id, changes });
     },
     async "notes.rename"(id, title) {
       const wanted = requireTitle(title);
+      (await pictures.prepare())(embedOf(wanted));
       return relocate(context, id, (data, meta) => (meta.title === wanted ? null : data.rename(meta.id, wanted)));
     },
     async "notes.move"(id, folder) {
@@ -102,14 +128,9 @@ function noteDto({ meta, frontmatter, body, updatedAt }: PluginNoteSnapshot): Pl
   return { ...notePropertiesDto(meta, { frontmatter, updatedAt }), body, bodyRevision: bodyRevisionOf(body) };
 }
 
-async function change(
-  context: ServiceContext,
-  operation: string,
-  wanted: PluginPropertyChange,
-): Promise<PluginPropertyMutationResult> {
-  const origin = mutationOrigin(context, operation);
-  const [outcome] = await context.vault.run((data) => data.updatePluginPropertiesBatch([wanted], origin));
-  return resultOf(wanted.id, outcome!);
+/** How other notes may show the note of a title: the name of a picture would become one. */
+function embedOf(title: string): NoteWords {
+  return { body: `![[${title}]]` };
 }
 
 type Data = Parameters<Parameters<ServiceContext["vault"]["run"]>[0]>[0];
@@ -143,7 +164,7 @@ function resultOf(id: string, outcome: PluginPropertyOutcome): PluginPropertyMut
   const failure = toPluginError(outcome.reason);
   const code = failure instanceof PluginHostError && isPluginErrorCode(failure.code) ? failure.code : "internal";
   const { retryable } = PLUGIN_ERRORS[code];
-  const status = code === "permission-denied" ? "denied" : "failed";
+  const status = code.endsWith("-denied") ? "denied" : "failed";
   return { id, status, error: { code, message: failure.message, retryable } };
 }
 

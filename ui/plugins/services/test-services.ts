@@ -29,9 +29,9 @@ export function createTestServices(storage: PluginStorageService, more: Partial<
   return { services, navigation };
 }
 
-/** Opens the services for a native plug-in of this manifest, as it starts. */
-export function activateTestPlugin(services: PluginServices, changes: object) {
-  const manifest = packageOf({ "main.js": "" }, { id: "shelf", ...changes });
+/** Opens the services for a plug-in of this manifest, as it starts. */
+export function activateTestPlugin(services: PluginServices, changes: object, entry = "main.js") {
+  const manifest = packageOf({ [entry]: "" }, { id: "shelf", ...changes });
   const { id, name, version, runtime, permissions } = manifest;
   const scope = createPluginScope({ pluginId: id, workspaceContext: { kind: "personal" } });
   const plugin = { id, name, version, runtime, permissions, digest: "sha256:1" };

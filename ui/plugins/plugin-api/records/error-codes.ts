@@ -5,6 +5,10 @@
 export const PLUGIN_ERRORS = Object.freeze({
   "invalid-input": { message: "The plugin request is invalid.", retryable: false },
   "permission-denied": { message: "The plugin may not do this.", retryable: false },
+  "picture-denied": {
+    message: "A note may show a picture of the web only from a site to which the plugin has an approved connection.",
+    retryable: false,
+  },
   "not-found": { message: "What the plugin asked for was not found.", retryable: false },
   "cursor-invalid": { message: "The page of results is no longer available.", retryable: false },
   "size-limit": { message: "The plugin request is too large.", retryable: false },

@@ -87,11 +87,18 @@ export interface PluginOperations extends LivePluginOperations {
     changes: readonly PluginPropertyChange[],
     origin: string,
   ): Promise<readonly PluginPropertyOutcome[]>;
-  /** Changes places in a note's text, unless it is another one than the plug-in has read. */
+  /**
+   * Changes places in a note's text, unless it is another one than the plug-in has read. `accept` throws for a text that
+   * the plug-in may not write.
+   */
   applyPluginTextEdits(
     key: FileKey,
     edits: readonly PluginTextEdit[],
-    options: { readonly expectedBodyRevision: string; readonly origin: string },
+    options: {
+      readonly expectedBodyRevision: string;
+      readonly origin: string;
+      readonly accept?: (next: string, before: string) => void;
+    },
   ): Promise<PluginTextOutcome>;
   /** Offers the links to a note, or to a block of it, from `offset` on, until the visitor answers false. */
   visitReadablePluginBacklinks(

@@ -109,7 +109,7 @@ export async function editText(
   data: DataLayerInternals,
   key: FileKey,
   edits: readonly PluginTextEdit[],
-  { expectedBodyRevision, origin }: Parameters<PluginOperations["applyPluginTextEdits"]>[2],
+  { expectedBodyRevision, origin, accept }: Parameters<PluginOperations["applyPluginTextEdits"]>[2],
 ): Promise<PluginTextOutcome> {
   requireReadable(data, key);
   let outcome: PluginTextOutcome = { status: "stale" };
@@ -123,6 +123,7 @@ export async function editText(
     const next = data._normalizeBlockIdsForWrite(withPluginTextEdits(body, edits));
     outcome = { status: "unchanged", bodyRevision };
     if (next === body) return null;
+    accept?.(next, body);
     outcome = { status: "updated", bodyRevision: bodyRevisionOf(next) };
     return { body: next };
   };

@@ -1,0 +1,84 @@
+import fc from "fast-check";
+import { expect, it } from "vitest";
+import { findImageEmbeds } from "../../editor/kit/images/image-markup";
+import { readPictureEmbed } from "../../editor/kit/preview/asset-links";
+import { scanInlineMarkup } from "../../editor/kit/preview/inline-markup";
+import { parseImagePreviewSource } from "../../mindmap/surface/image-preview";
+import { linkDefinitionsIn } from "../../note/links/link-definitions";
+import { webPicturesIn } from "./web-pictures";
+
+/** What the editor, previews and mind maps would load of a text. */
+function shownPictures(text: string): readonly string[] {
+  const definitions = linkDefinitionsIn(text);
+  const inline = scanInlineMarkup(text, definitions).map((markup) => {
+    if (markup.type === "image") return markup.source;
+    return (markup.type === "embed" && readPictureEmbed(markup.inner)?.name) || "";
+  });
+  const inLines = text
+    .split("\n")
+    .flatMap((line) => findImageEmbeds(line, definitions).map(({ filename }) => filename));
+  return [...inline, ...inLines, parseImagePreviewSource(text)?.url ?? ""].filter((name) => /^https?:/i.test(name));
+}
+
+const ADDRESSES = [
+  "https://a.io/b",
+  "HTTP:\\c",
+  "https\\://d.io",
+  "%68ttps%3A//e.io",
+  "https://f.io/g.png",
+  "https://h.io/i.svg",
+];
+const SIGNS = [
+  "![",
+  "[",
+  "]",
+  "](",
+  "][",
+  "]]",
+  "]: ",
+  "(",
+  ")",
+  "<",
+  ">",
+  "\\",
+  "|",
+  " ",
+  "\n",
+  "`",
+  "a",
+  ...ADDRESSES,
+];
+const SHAPES = ["![ a ]( * )", "![ a ]( < * > )", "![ a ][ b ] \n\n[ b ]: *", "![[ * ]]", "[ ![ a ]( * ) ]( * )", "*"];
+
+it("finds every picture of the web that some view would show", () => {
+  const noise = fc.array(fc.constantFrom("", "", "", "", ...SIGNS), { minLength: 12, maxLength: 12 });
+  const texts = fc
+    .tuple(fc.constantFrom(...SHAPES), noise, fc.constantFrom(...ADDRESSES))
+    .map(([shape, gaps, address]) =>
+      shape
+        .split(" ")
+        .map((part, at) => part.replace("*", address) + gaps[at])
+        .join(""),
+    );
+  const plain = (text: string) => decodeURIComponent(text).replace(/[\\\s]/g, "");
+  let shown = 0;
+  fc.assert(
+    fc.property(texts, (text) => {
+      const found = [...webPicturesIn({ body: text })].map(plain);
+      for (const address of shownPictures(text)) {
+        shown += 1;
+        expect(found.some((each) => each.startsWith(plain(address)))).toBe(true);
+      }
+    }),
+    { numRuns: 3000 },
+  );
+  expect(shown).toBeGreaterThan(100);
+});
+
+it.each([
+  ["a link", "See [the page](https://a.io/b), <https://a.io> or https://a.io/c."],
+  ["links beside a picture of the vault", "![[own.png]] [source](https://a.io) ![own](own.png)\n\n[1]: https://a.io/b"],
+  ["a link whose words have brackets", "[a \\[b\\] c](https://a.io/b)"],
+])("lets pass %s", (_, body) => {
+  expect([...webPicturesIn({ body, header: { source: "https://a.io/b", links: ["https://a.io/c"] } })]).toEqual([]);
+});
