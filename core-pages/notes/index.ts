@@ -48,7 +48,11 @@ class NotesPage {
       return { noteId: this.note.noteId, lineNumber, ...(caret !== null && { caret }) };
     });
     const leaving = new AbortController();
-    container.addEventListener("focusout", () => queueMicrotask(this.followKey), { signal: leaving.signal });
+    const leave = ({ relatedTarget }: FocusEvent) => {
+      // On the way from one field to the next, none has the focus.
+      if (!(relatedTarget instanceof Node && container.contains(relatedTarget))) queueMicrotask(this.followKey);
+    };
+    container.addEventListener("focusout", leave, { signal: leaving.signal });
     this.endings.push(
       () => leaving.abort(),
       ctx.onNavigate((params) => this.receive(params)),
@@ -100,7 +104,8 @@ class NotesPage {
   private readonly followKey = (): void => {
     const { note, noteId, container } = this;
     if (!note || note.noteId === noteId || container.contains(document.activeElement)) return;
-    this.showAnew(note);
+    // What is being pressed there must still be there when the button is released.
+    if (!container.matches(":active")) this.showAnew(note);
   };
 
   private receive(params: PageParams): void {

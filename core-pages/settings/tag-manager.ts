@@ -5,6 +5,7 @@ import { defaultTagColor } from "../../ui/editor/kit/hover-actions/tag-pill-acti
 import { enhanceColorInput } from "../../ui/editor/properties/color-picker";
 import type { TagRegistry } from "../../ui/note/tags/records";
 import type { TagRegistryCache } from "../../ui/note/tags/tag-registry-cache";
+import { tagToken } from "../../ui/note/text/inline-tags";
 import { renameTagInNotes, tagNameOf, tagNameProblem } from "../../ui/note-actions/vault-renames/rename-tag";
 import { getVaultTags } from "../../ui/shell/editor-services";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -227,7 +228,7 @@ class TagManager implements MountedTab {
     color.value = row.color ?? usualColour(tag);
     color.setAttribute("aria-label", `Colour of ${tag}`);
     const [name, rename, remove] = element.querySelectorAll("button");
-    name!.textContent = tag.startsWith("@") ? tag : `#${tag}`;
+    name!.textContent = tagToken(tag);
     const counter = element.querySelector<HTMLElement>(".settings-manager-count")!;
     counter.textContent = count.toLocaleString();
     const files = `${count.toLocaleString()} ${count === 1 ? "file" : "files"}`;

@@ -1,3 +1,4 @@
+import { tagToken } from "../../note/text/inline-tags";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import { createMoreButton, VALUES_AT_ONCE } from "../../shell/kit/more-button";
@@ -98,7 +99,7 @@ export function createTagInput(options: TagInputOptions = {}): TagInput {
         buildElement(
           "span",
           { class: "kit-chip tag-input-pill", role: "listitem" },
-          tag.startsWith("@") ? tag : `#${tag}`,
+          tagToken(tag),
           buildElement(
             "button",
             {

@@ -1,4 +1,4 @@
-import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
+import { inlineMentionPattern, inlineTagPattern, tagToken } from "../../note/text/inline-tags";
 
 /**
  * The tags of a typed text, each once: `work, #home @ann` gives work, home and @ann. Words that can't be tags
@@ -23,12 +23,12 @@ export function reparseTagListText(text: string, before: readonly string[]): str
 
 /** The text that gives the same list again, and shows as pills where Markdown is drawn. */
 export function formatTagListText(tags: readonly string[]): string {
-  return tags.map((tag) => (tag.startsWith("@") ? tag : `#${tag}`)).join(" ");
+  return tags.map(tagToken).join(" ");
 }
 
 function readTag(word: string): string | null {
   const isMention = word.startsWith("@");
-  const written = isMention || word.startsWith("#") ? word : `#${word}`;
+  const written = tagToken(word);
   const [match] = written.matchAll(isMention ? inlineMentionPattern : inlineTagPattern);
   if (match?.[0] !== written) return null;
   return isMention ? written : (match[1] ?? null);

@@ -37,16 +37,21 @@ export function renameInlineTag(body: string, from: string, to: string): string 
   for (const line of linesWithTags(body)) {
     for (const { tag, at, length } of tagsOfLine(line.text)) {
       if (tag !== from) continue;
-      renamed += body.slice(copied, line.from + at) + (to.startsWith("@") ? to : `#${to}`);
+      renamed += body.slice(copied, line.from + at) + tagToken(to);
       copied = line.from + at + length;
     }
   }
   return copied === 0 ? body : renamed + body.slice(copied);
 }
 
+/** A tag or mention as it stands in a text. Other programs write the sign in properties, too. */
+export function tagToken(name: string): string {
+  return /^[#@]/.test(name) ? name : `#${name}`;
+}
+
 /** Whether a text can be written as `#tag`, or with its sign as `@name`. */
 export function isInlineTagName(name: string): boolean {
-  const token = name.startsWith("@") ? name : `#${name}`;
+  const token = tagToken(name);
   const [found] = tagsOfLine(token);
   return found?.tag === name && found.length === token.length;
 }

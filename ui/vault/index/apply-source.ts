@@ -56,11 +56,12 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
 }
 
 /**
- * Whether another program, or another device, has only given a note another id. What stands open behind a password must
+ * Whether another program, or another device, has only given a note another id, and maybe another title. What stands open behind a password must
  * not go on as a plain text.
  */
 function isSameWithOtherId(before: NoteMeta, after: NoteMeta): boolean {
-  return before.title === after.title && !before.locked && !after.locked;
+  const isSame = before.title === after.title || (before.created !== undefined && before.created === after.created);
+  return isSame && !before.locked && !after.locked;
 }
 
 export function applyBareFile(

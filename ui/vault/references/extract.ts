@@ -13,11 +13,11 @@ import { readInkNoteLinks } from "./ink-links";
 import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceExtract, ReferenceResolutionContext } from "./ports";
 import type { ReferenceSource, ReferenceSourceFormat, ReferenceSourceRecord, ReferenceSpecification } from "./records";
-import { bodyLinkKind, resolveInSteps, resolveRecordReferences } from "./resolve-target";
+import { bodyLinkKind, namesFile, resolveInSteps, resolveRecordReferences } from "./resolve-target";
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 6,
+  markdown: 7,
   blocks: 1,
   canvas: 1,
   ink: 1,
@@ -88,6 +88,10 @@ function propertyLinks(properties: Readonly<Record<string, unknown>>): readonly 
       const key = JSON.stringify([locator, spec.kind, spec.bindingSpec ?? spec.raw]);
       found.set(key, { ...spec, locator, count: (found.get(key)?.count ?? 0) + 1 });
     };
+    // Of single values, their definitions may say something else.
+    for (const raw of Array.isArray(value) ? value : []) {
+      if (typeof raw === "string" && namesFile(raw)) add({ raw, kind: "image-property" });
+    }
     for (const text of linkTextsOf({ [locator]: value })) {
       for (const { raw: bindingSpec, isTransclusion, target } of extractWikilinks(text)) {
         if (!isTransclusion) add({ raw: target.trim(), kind: "wikilink", bindingSpec });

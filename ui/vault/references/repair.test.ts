@@ -100,8 +100,11 @@ describe("references after a move", () => {
     ["banner: a/img.png", ["b/img.png"]],
     ["banner: a", []],
     ["banner: a/b testing", []],
-    ["remark: a/img.png", []],
-  ])("take an undefined property for a path only if it is a banner's picture: %s", (line, after) => {
+    ["remark: see a/img.png, and others", []],
+    ["source: a/paper.pdf", ["b/paper.pdf"]],
+    ["next: a/Plan.md", ["b/Plan.md"]],
+    ["site: https://a/img.png", []],
+  ])("take an undefined property for a path if it is nothing else: %s", (line, after) => {
     const record = recordOf("n.md", `---\n${line}\n---\n`, [IMAGE]);
     expect(planReferenceRepair(record, [{ from: "a", to: "b" }]).edits.map((edit) => edit.after)).toEqual(after);
   });

@@ -1,5 +1,5 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
-import { folderOf, normalizePathSegments } from "../../../shared/fs/paths";
+import { folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
 import { atOnce } from "../../../shared/slices";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { BANNER_KEY } from "../../note/types/builtins";
@@ -111,23 +111,23 @@ function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget
   };
 }
 
-/** A property is a reference while its definition says so. A banner needs none, if it names a picture. */
+/** A property is what its definition says. Without one, it is a reference if it is a file's path and nothing else. */
 function* propertySpecifications(
   { propertyFields = {} }: ReferenceSourceRecord,
   { propertyDefinitions }: ReferenceResolutionContext,
 ): Iterable<ReferenceSpecification> {
   for (const [key, raw] of Object.entries(propertyFields)) {
     const type = Object.hasOwn(propertyDefinitions, key) ? propertyDefinitions[key]?.type : undefined;
-    if (type === "image" || (key === BANNER_KEY && type !== "reference" && namesPicture(raw)))
-      yield { raw, kind: "image-property", locator: key, count: 1 };
     if (type === "reference") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
+    else if (type === "image" || ((type === undefined || key === BANNER_KEY) && namesFile(raw)))
+      yield { raw, kind: "image-property", locator: key, count: 1 };
   }
 }
 
-/** Somebody's `banner` may as well be words that begin like the name of a folder, or an address on the web. */
-function namesPicture(raw: string): boolean {
+/** Most properties are words, which may begin like the name of a folder, or addresses on the web. */
+export function namesFile(raw: string): boolean {
   const target = parseEmbedTarget(raw)?.target ?? "";
-  return assetOpenRoute(target) === "image" && !target.includes("://");
+  return !/:\/\/|\n/.test(target) && (isMarkdownPath(target) || assetOpenRoute(target) !== null);
 }
 
 function resolveImageProperty(raw: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {

@@ -1,5 +1,6 @@
 import { hexOfChannels } from "../../../note/properties/color";
 import type { TagRegistryEntry } from "../../../note/tags/records";
+import { tagToken } from "../../../note/text/inline-tags";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import { enhanceColorInput } from "../../properties/color-picker";
@@ -127,7 +128,7 @@ async function paintKnownTags(): Promise<void> {
 
 /** Gives all pills of a tag in the window its colours, or their usual look. */
 export function paintTagPills(key: string, entry: TagRegistryEntry): void {
-  const token = key.startsWith("@") ? key : `#${key}`;
+  const token = tagToken(key);
   for (const pill of document.querySelectorAll<HTMLElement>(PILLS)) {
     if (pillToken(pill) === token) paintPill(pill, entry);
   }

@@ -6,6 +6,7 @@ import { previewServices } from "../../../editor/kit/preview/services";
 import { editorServices } from "../../../editor/kit/services";
 import { parseTagListText } from "../../../editor/kit/tag-list";
 import type { TagCount } from "../../../note/tags/records";
+import { tagToken } from "../../../note/text/inline-tags";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
@@ -182,7 +183,7 @@ class BulkTagDialog {
           type: "button",
           class: `${CLASS}__remove kit-glyph`,
           "data-bulk-tag-remove": tag,
-          "aria-label": `Remove ${shown(tag)} from ${files}`,
+          "aria-label": `Remove ${tagToken(tag)} from ${files}`,
           title: `Remove from ${files}`,
           disabled: this.isBusy,
           text: "×",
@@ -266,7 +267,7 @@ class BulkTagDialog {
     }
     tellFailure(failed, error);
     if (changed.size === 0) return;
-    const tags = [...change.added, ...change.removed].map(shown).join(", ");
+    const tags = [...change.added, ...change.removed].map(tagToken).join(", ");
     const [verb, preposition] = change.added.length > 0 ? ["Added", "to"] : ["Removed", "from"];
     showToast({
       message: `${verb} ${tags} ${preposition} ${countFiles(changed.size)}`,
@@ -293,14 +294,10 @@ function tellFailure(failed: readonly string[], error: unknown): void {
 function createChip(tag: string): HTMLElement {
   const chip = buildElement("span", {
     class: tag.startsWith("@") ? "md-mention-pill" : "md-tag-pill",
-    text: shown(tag),
+    text: tagToken(tag),
   });
   colourPill(chip, previewServices().tagRegistry?.() ?? {});
   return chip;
-}
-
-function shown(tag: string): string {
-  return tag.startsWith("@") ? tag : `#${tag}`;
 }
 
 function countFiles(count: number): string {

@@ -14,11 +14,12 @@ const MAX_TRIED = 10;
 /** Calls `follow` with every folder that has another name or place now, whoever moved it. */
 export function followMovedFolders(data: DataLayerInternals, follow: (move: PlannedMove) => Promise<void>): void {
   data.index.onVaultIndexChange(({ fullReset, folderStructureChanged, paths }) => {
-    const move = folderStructureChanged && !fullReset ? findMovedFolder(data, paths) : null;
-    if (!move) return;
-    follow(move).catch((error) => {
-      console.warn("Shortcuts could not follow what another program has moved", error);
-    });
+    if (!folderStructureChanged || fullReset) return;
+    for (const move of findMovedFolders(data, paths)) {
+      follow(move).catch((error) => {
+        console.warn("Shortcuts could not follow what another program has moved", error);
+      });
+    }
   });
 }
 
@@ -59,11 +60,8 @@ async function bringFilesOf(data: DataLayerInternals, meta: NoteMeta, from: stri
   for (const path of paths) data.index.notifyVaultFileChanged(path);
 }
 
-/**
- * Tells which folder was renamed or moved, from the files that changed: most of what was in one folder is now in another.
- * Null when nothing of the kind happened.
- */
-function findMovedFolder({ index }: DataLayerInternals, paths: Iterable<string>): PlannedMove | null {
+/** Tells which folders were renamed or moved, from the files that changed: most of what was in one is now in another. */
+function findMovedFolders({ index }: DataLayerInternals, paths: Iterable<string>): PlannedMove[] {
   const folders = new Set(index.listFolders());
   const come = new Set<string>();
   /** What is gone with its folder, by the outermost folder that is gone, without that. */
@@ -79,16 +77,15 @@ function findMovedFolder({ index }: DataLayerInternals, paths: Iterable<string>)
       else gone.set(from, [path.slice(from.length)]);
     }
   }
-  for (const [from, names] of gone) {
+  return [...gone].flatMap(([from, names]) => {
     const candidates = names
       .slice(0, MAX_TRIED)
       .flatMap((name) => [...come].filter((path) => path.endsWith(name)).map((path) => path.slice(0, -name.length)));
     const to = [...new Set(candidates)].find(
       (folder) => folder !== "" && isMostOf(names, (name) => come.has(folder + name)),
     );
-    if (to !== undefined) return { from, to, isMerged: hasOthers(index, to, new Set(names)) };
-  }
-  return null;
+    return to === undefined ? [] : [{ from, to, isMerged: hasOthers(index, to, new Set(names)) }];
+  });
 }
 
 /** Whether a folder has files besides those with these names. */

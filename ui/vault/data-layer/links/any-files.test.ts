@@ -60,16 +60,19 @@ it("lets every link follow a file without an id that is renamed or moved, alone 
   expect(await text("docs/manual/Intro.md")).toBe("[next](../../Install.md#setup) [[Install]] [[Install.md]]\n");
 });
 
-it("lets every link follow a folder that another program renames, and what that has done itself stands", async () => {
+it("lets every link follow folders that another program renames, and what that has done itself stands", async () => {
   const { data, fs, text } = await open({
     "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![](p.png) [[Work/Bare]]"),
     "Work/Bare.md": "# Bare",
     "Work/p.png": "png",
     "A.md": noteText("a", "A", "[p](Work/Plan.md#x) ![](Work/p.png) [[Work/Plan|see]] [[Plan]] ![[Work/p.png]]"),
     "B.md": noteText("b", "B", "[p](Work/Plan.md) [[Work/Bare]]"),
+    "C.md": "---\ncover: Work/p.png\nfiles: [Old/List.md, Old]\n---\n[[Old/List]]",
+    "Old/List.md": "a list",
   });
   await data._referenceSources().ensurePrepared();
   await fs.renameDir("Work", "Job");
+  await fs.renameDir("Old", "New");
   fs.put("B.md", noteText("b", "B", "[p](Job/Plan.md) [[Job/Bare]] mine"));
   await data._catchUpVault();
   await expect
@@ -77,6 +80,7 @@ it("lets every link follow a folder that another program renames, and what that 
     .toContain("[p](Job/Plan.md#x) ![](Job/p.png) [[Job/Plan|see]] [[Plan]] ![[Job/p.png]]");
   expect(await text("Job/Plan.md")).toContain("[back](../A.md) ![](p.png) [[Job/Bare]]");
   expect(await text("B.md")).toContain("[p](Job/Plan.md) [[Job/Bare]] mine");
+  await expect.poll(() => text("C.md")).toBe("---\ncover: Job/p.png\nfiles: [New/List.md, Old]\n---\n[[New/List]]");
 });
 
 it("tries again to let a picture follow that was renamed while the disk was full, also after another rename", async () => {

@@ -92,6 +92,10 @@ it("follows a note that gets another id, but none that has made room for a new o
   };
   expect(await put({ "Plan.md": noteText("b", "Plan") })).toEqual([[["a", "b"]], "b"]);
   expect(await put({ "Plan.md": noteText("a", "Plan") })).toEqual([[["b", "a"]], "a"]);
+  const created = (id: string, title: string) => noteText(id, title, "", "created: 2020-01-02T03:04:05.678Z\n");
+  expect(await put({ "Plan.md": created("a", "Plan") })).toEqual([[], "a"]);
+  expect(await put({ "Plan.md": created("d", "Way") })).toEqual([[["a", "d"]], "d"]);
+  expect(await put({ "Plan.md": noteText("a", "Plan") })).toEqual([[], "a"]);
   expect(await put({ "Plan.md": noteText("c", "Plan"), "old/Plan.md": noteText("a", "Plan") })).toEqual([[], "a"]);
   expect(await put({ "old/Plan.md": null })).toEqual([[], undefined]);
   await data.shutdown();

@@ -362,7 +362,11 @@ export function noteRecordOf(
 ): NoteRecord {
   const value = (key: string) => frontmatter[key] ?? null;
   const text = (key: string) => (typeof frontmatter[key] === "string" ? frontmatter[key] : null);
-  const list = (key: string) => (Array.isArray(frontmatter[key]) ? frontmatter[key] : []);
+  // Other programs write a single item without brackets. It must not be lost with the first one that is added.
+  const list = (key: string) => {
+    const written = frontmatter[key] ?? "";
+    return Array.isArray(written) ? written : written === "" ? [] : [written];
+  };
   const { habitQuantity } = frontmatter;
   return {
     id: frontmatter["id"] as string,

@@ -165,7 +165,11 @@ function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRe
     const { kind, locator, before, after } = edit;
     if (locator === "body" || !Object.hasOwn(frontmatter, locator)) continue;
     const value = fields[locator] ?? ownValue(frontmatter, locator);
-    if (kind === "image-property" && value === before) fields[locator] = after;
+    if (kind === "image-property") {
+      if (value === before) fields[locator] = after;
+      else if (Array.isArray(value) && value.includes(before))
+        fields[locator] = value.map((item) => (item === before ? after : item));
+    }
     if (kind === "markdown-link" || kind === "markdown-image") {
       const follow = (text: string) => withBodyEdits(text, [{ ...edit, locator: "body" }]);
       Object.assign(fields, rewritePropertyTexts({ [locator]: value }, follow));
