@@ -79,8 +79,10 @@ it("saves what is typed into a file that could only be read, once changes are al
   await expect.poll(() => application.read("Letter.md")).toMatch(/^---\nid: [\s\S]*\nDear all of you\n$/);
 });
 
-it("goes on in a note that another program gives another id, and lets its writer leave for another one", async () => {
-  const application = await Application.start({ files: { "Hat.md": "# Hat\n\nBlue\n", "Scarf.md": "Red\n" } });
+it("goes on in a note that another program gives another id and title, and lets its writer leave for another one", async () => {
+  const application = await Application.start({
+    files: { "Hat.md": "---\nattendees: Ann\ntags: '#wool'\n---\nBlue\n", "Scarf.md": "Red\n" },
+  });
   const { page } = application;
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Hat" }).click();
@@ -88,9 +90,15 @@ it("goes on in a note that another program gives another id, and lets its writer
   await page.keyboard.type("and warm");
   await expect.poll(() => application.read("Hat.md")).toContain("and warm");
   const text = (await application.read("Hat.md"))!;
-  await writeFile(path.join(application.vault, "Hat.md"), text.replace(/^id: .*/m, "id: other"));
+  await writeFile(path.join(application.vault, "Hat.md"), text.replace(/^id: .*\ntitle: .*/m, "id: other\ntitle: Cap"));
   await page.keyboard.type(" enough");
   await expect.poll(() => application.read("Hat.md")).toMatch(/^id: other\n[\s\S]*and warm enough/m);
+  // The page goes by the new id once nobody is at work there.
+  await page.getByRole("listitem").getByText("#wool", { exact: true }).waitFor();
+  await page.getByText("+ Add item").click();
+  await page.keyboard.type("Ben");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Hat.md")).toContain("attendees: [Ann, Ben]");
   await page.keyboard.press("Control+k");
   await page.keyboard.type("Scarf");
   await page.getByRole("option", { name: "Scarf" }).first().waitFor();

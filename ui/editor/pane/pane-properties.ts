@@ -222,7 +222,9 @@ export class PaneProperties {
     const shown = this.outdated.get(key);
     this.outdated.delete(key);
     if (isOutdated) this.join(key, value, shown, before);
-    else this.change(key, value, before);
+    // Whoever looked at the choices and kept theirs has changed nothing.
+    else if (before === undefined || !jsonEqual(value, before) || this.failures.has(key))
+      this.change(key, value, before);
   }
 
   private change(key: string, value: FrontmatterValue | undefined, before: FrontmatterValue | undefined): void {

@@ -1,4 +1,5 @@
 import { diffIndices } from "node-diff3";
+import { changedLines } from "./line-changes";
 
 /** One edit of a text. `position` counts 16-bit units of the text before all edits. */
 export interface TextEdit {
@@ -39,13 +40,7 @@ export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
  */
 export function diffLinesToEdits(oldText: string, newText: string): TextEdit[] {
   const [oldLines, newLines] = [linesOf(oldText), linesOf(newText)];
-  const most = Math.min(oldLines.length, newLines.length);
-  let first = 0;
-  while (first < most && oldLines[first] === newLines[first]) first += 1;
-  let last = 0;
-  while (last < most - first && oldLines.at(-1 - last) === newLines.at(-1 - last)) last += 1;
-  const removed = oldLines.slice(first, oldLines.length - last);
-  const inserted = newLines.slice(first, newLines.length - last);
+  const { start: first, before: removed, after: inserted } = changedLines(oldLines, newLines);
   if (removed.length * inserted.length > MAX_TOKEN_PAIRS) return diffTextToEdits(oldText, newText);
 
   const offsets = [oldLines.slice(0, first).join("").length];

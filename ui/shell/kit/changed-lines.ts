@@ -1,4 +1,5 @@
 import { diffIndices } from "node-diff3";
+import { changedLines } from "../../note/text/line-changes";
 import { buildElement } from "./build-element";
 import "./changed-lines.css";
 
@@ -41,12 +42,13 @@ function diffLines(before: string, after: string): readonly DiffLine[] {
   const [old, next] = [before === "" ? [] : before.split("\n"), after.split("\n")];
   const lines: DiffLine[] = [];
   let shownTo = 0;
-  for (const { buffer1, buffer1Content, buffer2Content } of diffIndices(old, next)) {
-    const [from, count] = buffer1;
-    const start = Math.max(shownTo, from - CONTEXT_LINES);
-    if (start > shownTo) lines.push(["gap", ""]);
+  const { start, before: removed, after: added } = changedLines(old, next);
+  for (const { buffer1, buffer1Content, buffer2Content } of diffIndices(removed, added)) {
+    const [from, count] = [start + buffer1[0], buffer1[1]];
+    const first = Math.max(shownTo, from - CONTEXT_LINES);
+    if (first > shownTo) lines.push(["gap", ""]);
     lines.push(
-      ...old.slice(start, from).map((text) => ["same", text] as const),
+      ...old.slice(first, from).map((text) => ["same", text] as const),
       ...buffer1Content.map((text) => ["removed", text] as const),
       ...buffer2Content.map((text) => ["added", text] as const),
     );

@@ -1,5 +1,6 @@
 import { diffIndices } from "node-diff3";
 import { diffTextToEdits } from "../../note/text/diff-text";
+import { changedLines } from "../../note/text/line-changes";
 
 /** A stretch of text, and whether the other version lacks it. */
 export interface TextPiece {
@@ -74,12 +75,7 @@ function linesOf(text: string): string[] {
 }
 
 function changesOf(ours: readonly string[], theirs: readonly string[]): Change[] {
-  const most = Math.min(ours.length, theirs.length);
-  let start = 0;
-  while (start < most && ours[start] === theirs[start]) start += 1;
-  let end = 0;
-  while (end < most - start && ours.at(-1 - end) === theirs.at(-1 - end)) end += 1;
-  const [left, right] = [ours.slice(start, ours.length - end), theirs.slice(start, theirs.length - end)];
+  const { start, before: left, after: right } = changedLines(ours, theirs);
   if (left.length + right.length === 0) return [];
   if (left.length * right.length > MAX_LINE_PAIRS) {
     return [{ ours: [start, start + left.length], theirs: [start, start + right.length] }];
