@@ -48,6 +48,7 @@ import { createPaneFrame } from "./pane-frame";
 import { type NoticeAction, PaneMessages } from "./pane-messages";
 import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
+import { SaveNotices, saveNotices } from "./save-notices";
 import { SaveRetry } from "./save-retry";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
 import { taskHeader } from "./task-header";
@@ -100,8 +101,8 @@ class NotePane implements EditorPane {
   private newTitle: string | null = null;
   private highlight: { readonly line: number; readonly options: ScrollToLineOptions } | null = null;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
-  /** What the notice about a failed save says, also after it was dismissed. */
-  private saveNotice = "";
+  /** Why the note isn't saved, as the notice about that says, also after it was dismissed. */
+  private unsavedFor = "";
   private dropSaveNotice = () => {};
   private dropRenameNotice = () => {};
 
@@ -377,6 +378,7 @@ class NotePane implements EditorPane {
     this.closing.abort();
     for (const end of this.endings) end();
     this.endSession();
+    this.dropSaveNotice();
     this.frame.root.remove();
   }
 
@@ -598,27 +600,31 @@ class NotePane implements EditorPane {
     }
     // While somebody types on, the last failure still holds. A notice that came and went would move the text each time.
     if (!error && view.dirty) return;
-    const notice = error && !isMissing ? `The note could not be saved. ${messageOf(error)}` : "";
-    if (notice !== this.saveNotice) this.dropSaveNotice();
+    const reason = error && !isMissing ? messageOf(error) : "";
+    if (reason !== this.unsavedFor) this.dropSaveNotice();
     if (!error || isMissing) {
-      this.saveNotice = "";
+      this.unsavedFor = "";
       return;
     }
     retry.start(error);
-    if (notice === this.saveNotice) return;
-    this.saveNotice = notice;
-    const actions = this.retryActions(error, () => void this.session?.flushPersistence().catch(() => {}));
-    this.dropSaveNotice = this.messages.showNotice(
-      notice,
-      actions.map(({ label, onClick }) => ({
-        label,
-        onClick: () => {
-          // Whoever tries again wants to hear how it went.
-          this.saveNotice = "";
-          onClick();
-        },
-      })),
-    );
+    if (reason === this.unsavedFor) return;
+    this.unsavedFor = reason;
+    this.dropSaveNotice = this.tellUnsaved(error, reason);
+  }
+
+  private tellUnsaved(error: Error, reason: string): () => void {
+    const { noteId } = this.options;
+    const [action] = this.retryActions(error, () => void this.session?.flushPersistence().catch(() => {}));
+    const retry = () => {
+      // Whoever tries again wants to hear how it went.
+      this.unsavedFor = "";
+      action?.onClick();
+    };
+    const show = (text: string, onClick: () => void) =>
+      this.messages.showNotice(text, action && [{ ...action, onClick }]);
+    // What is allowed concerns this file alone.
+    const group = isReadOnlyFileError(error) ? new SaveNotices() : saveNotices;
+    return group.add(reason, { noteId, show, retry });
   }
 
   /** Whoever has set a file to read-only is asked before it is written all the same. */
