@@ -1,4 +1,5 @@
 import { buildElement, type ElementChild } from "../../shell/kit/build-element";
+import { rememberButton } from "../../shell/kit/focus-place";
 
 interface Part {
   readonly element: HTMLElement;
@@ -26,7 +27,9 @@ export class DrawnParts {
     const element = known?.element ?? buildElement("div", { class: "plugin-part", "data-part": name });
     this.parts.set(name, { element, shown: text, content });
     if (!known) this.root.append(element);
+    const returnToButton = rememberButton();
     element.replaceChildren(...buildElement("div", null, build(content.signal)).childNodes);
+    returnToButton();
   }
 
   element(name: string): HTMLElement | null {

@@ -158,7 +158,7 @@ function createHeader(view: PluginsTabView, candidate: PluginCandidate, name: st
   return buildElement("header", { class: "plugin-header" }, [
     buildElement("div", { class: "plugin-title" }, [
       buildElement("h2", { text: name }),
-      status.toggle && createStatusControl(view, candidate, status),
+      (status.toggle || isBusy) && createStatusControl(view, candidate, status),
     ]),
     description && buildElement("p", { text: description }),
     buildElement("div", { class: "plugin-badges" }, badges),

@@ -172,9 +172,12 @@ export function isOffHere({ controller }: PluginsTabPorts, { id, runtime, status
 export function createStatusControl(
   view: PluginsTabView,
   candidate: PluginCandidate,
-  { toggle, badge, tone }: PluginStatusView,
+  { toggle: known, badge, tone }: PluginStatusView,
 ): HTMLElement | null {
-  if (badge) return buildElement("span", { class: "kit-chip plugin-badge", "data-tone": tone, text: badge });
+  // While it is being turned on, its switch stays, and with it the focus.
+  const isBusy = view.busy !== null && view.busy.pluginId === candidate.id;
+  const toggle = known ?? (isBusy ? { on: candidate.status === "admitted" } : undefined);
+  if (badge && !toggle) return buildElement("span", { class: "kit-chip plugin-badge", "data-tone": tone, text: badge });
   if (!toggle) return null;
   const name = candidate.name ?? candidate.id;
   const input = createSettingsSwitch(toggle.on, (on) => {
@@ -182,6 +185,7 @@ export function createStatusControl(
     if (on) view.turnOn(candidate);
     else view.turnOff(candidate);
   });
+  input.id = `plugin-switch-${candidate.directoryName}`;
   input.dataset["operation"] = "switch";
   input.setAttribute("aria-label", `Turn ${toggle.on ? "off" : "on"} ${name}`);
   return input;

@@ -23,13 +23,20 @@ it.each([
   stop();
 });
 
-it("is on the same button as soon as that was drawn anew", () => {
-  document.body.innerHTML =
-    '<main><button aria-label="New in A"></button><button aria-label="New in B"></button></main>';
-  document.querySelectorAll("button")[1]?.focus();
-  const returnToButton = rememberButton();
-  const page = document.querySelector("main")!;
-  page.replaceChildren(...[...page.children].map((button) => button.cloneNode(true)));
-  returnToButton();
-  expect(document.activeElement?.getAttribute("aria-label")).toBe("New in B");
-});
+it.each(['[aria-label="New in B"]', "#switch"])(
+  "is on the same control as soon as that was drawn anew: %s",
+  (control) => {
+    document.body.innerHTML = "<main></main>";
+    const page = document.querySelector("main")!;
+    const draw = (state: string) => {
+      page.innerHTML = `<button aria-label="New in A"></button><button aria-label="New in B"></button>
+      <input type="checkbox" id="switch" aria-label="Turn ${state}">`;
+      return page.querySelector<HTMLElement>(control)!;
+    };
+    draw("on").focus();
+    const returnToButton = rememberButton();
+    const again = draw("off");
+    returnToButton();
+    expect(document.activeElement).toBe(again);
+  },
+);

@@ -5,6 +5,7 @@ import { hasOpenKeyLayer } from "./key-layers";
 const REGIONS = '[role="tabpanel"], [role="dialog"], [role="menu"], [role="status"], nav, aside, main, body';
 /** Keys that are meant for a list must not end up as words. */
 const TEXT = 'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable="true"]';
+const BUTTON = 'button, input[type="checkbox"], input[type="radio"]';
 
 interface Step {
   readonly parent: Element;
@@ -72,9 +73,10 @@ function kindOf({ localName, classList }: Element): string {
   return classList[0] ? `${localName}.${CSS.escape(classList[0])}` : localName;
 }
 
+/** What has an id is the same whatever it says by now, such as a switch that turned from "Turn on" to "Turn off". */
 function identityOf(element: HTMLElement): string {
   const { id, dataset, textContent } = element;
-  return JSON.stringify([id, element.getAttribute("aria-label"), { ...dataset }, textContent.slice(0, 80)]);
+  return id || JSON.stringify([element.getAttribute("aria-label"), { ...dataset }, textContent.slice(0, 80)]);
 }
 
 /** Remembers what has the focus now; the answer gives it back, or to what stands there by then. */
@@ -85,12 +87,12 @@ export function rememberFocus(): () => void {
 }
 
 /**
- * Remembers which button has the focus, before what it stands in is drawn anew. The answer goes on at the new one at
+ * Remembers which button or switch has the focus, before what it stands in is drawn anew. The answer goes on at the new one at
  * once, so that no key falls between the two.
  */
 export function rememberButton(): () => void {
   const before = document.activeElement;
-  const place = before instanceof HTMLButtonElement ? new FocusPlace(before) : null;
+  const place = before instanceof HTMLElement && before.matches(BUTTON) ? new FocusPlace(before) : null;
   return () => {
     if (document.activeElement === document.body) place?.findSame()?.focus({ preventScroll: true });
   };
