@@ -106,6 +106,7 @@ it("goes to another vault and back with everything that was typed", async () => 
   await typeAndSwitch("Home", "typed at home");
   await page.getByRole("button", { name: "Open another folder…" }).click();
   await row("Away").waitFor();
+  await page.locator("main :focus").waitFor();
   expect(await application.read("Home.md")).toContain("typed at home");
 
   await typeAndSwitch("Away", "typed away");

@@ -55,7 +55,7 @@ import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { createSideLists } from "./side-lists";
 import { startupProgress } from "./startup/startup-progress";
-import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { SWITCHED_KEY, showSwitchedVaultToast } from "./switched-vault-notice";
 import { mountSyncStatusChip } from "./sync-chip";
 import { installTextFieldMenu } from "./text-field-menu";
 import { keepUndoInPlace } from "./undo-in-place";
@@ -181,7 +181,10 @@ async function openWorkspace(): Promise<void> {
     iconSidebar: document.getElementById("icon-sidebar"),
     workspace: () => workspace,
   });
+  const isSwitched = readDeviceKey(sessionStorage, SWITCHED_KEY) !== null;
   const open = showWorkspace();
+  // The keys with which somebody chose this vault go on in it.
+  if (isSwitched) open.focusActivePage();
   await nextTurn();
   await openDrawer();
   startupProgress.milestone("workspace-visible");
