@@ -132,6 +132,7 @@ function watched(vault: SyncedVault, checkpoint: ValidationReceiverPorts["checkp
   const files: SyncedFiles = {
     list: (folder, options) => fs.list(folder, options),
     walk: (root) => fs.walk(root),
+    mkdir: (path) => fs.mkdir(path),
     read: (path) => fs.read(path),
     stat: (path) => fs.stat(path),
     write: (path, bytes, options) => between(path, () => fs.write(path, bytes, options)),

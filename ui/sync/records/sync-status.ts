@@ -21,7 +21,8 @@ export interface SyncRewriteWarning {
 export const DISK_FULL = "disk-full";
 
 /** How sync goes with a folder that the owner of the open vault shares. */
-export type ShareHealth = "online" | "syncing" | "offline" | "replacing-key" | "paused" | "no-room" | "error";
+export type ShareHealth =
+  "online" | "syncing" | "offline" | "replacing-key" | "paused" | "no-room" | "folder-gone" | "error";
 
 /** What a status of any kind may tell besides. */
 interface SyncStatusDetails {

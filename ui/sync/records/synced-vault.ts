@@ -2,7 +2,17 @@ import type { IVaultFs } from "../../../shared/fs/types";
 
 export type SyncedFiles = Pick<
   IVaultFs,
-  "list" | "walk" | "read" | "stat" | "write" | "writeNew" | "rename" | "delete" | "deleteDir" | "canRepresentPath"
+  | "list"
+  | "walk"
+  | "mkdir"
+  | "read"
+  | "stat"
+  | "write"
+  | "writeNew"
+  | "rename"
+  | "delete"
+  | "deleteDir"
+  | "canRepresentPath"
 >;
 
 /** All that the engine and the shares see of an open vault. */

@@ -194,7 +194,8 @@ export class FileSyncRunner implements SyncRunner {
   }
 
   /** One question at a time, whichever engine asks. */
-  private askForDeletions(count: number): ReturnType<AskForDeletions> {
+  private askForDeletions(count: number, sharedFolder?: string): ReturnType<AskForDeletions> {
+    if (sharedFolder !== undefined) return this.window.askForDeletions(count, sharedFolder);
     this.deletionQuestion ??= this.window.askForDeletions(count).finally(() => {
       this.deletionQuestion = null;
     });
@@ -239,7 +240,7 @@ export class FileSyncRunner implements SyncRunner {
       records,
       vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data),
       handwriting,
-      askForDeletions: (count) => this.askForDeletions(count),
+      askForDeletions: (...args) => this.askForDeletions(...args),
       onProgress: () => this.showProgressSoon(),
       onLine: () => this.showProgress(),
     });

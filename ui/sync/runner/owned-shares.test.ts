@@ -360,6 +360,17 @@ it("brings nothing back that was deleted while a device of the owner was off and
   expect(notesIn(laptop.fs)).toEqual(["Projects/New place.md"]);
 });
 
+it("brings a shared folder to a device of its owner that doesn't have it yet", async () => {
+  const core = createTestCore();
+  const laptop = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  await laptop.share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(() => laptop.engines().map(({ isSettled }) => isSettled), { timeout: 9000 }).toEqual([true]);
+  const documents = Object.entries(laptop.fs.texts()).filter(([path]) => path.startsWith(".quimbel/share"));
+  const phone = await openOn(core, await laptop.olga.another(), Object.fromEntries(documents));
+  phone.refresh();
+  await expect.poll(() => phone.fs.texts()["Projects/Plan.md"] ?? "", { timeout: 9000 }).toContain("one");
+});
+
 it("takes nothing for deleted that came after the backup from which the vault was restored", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");

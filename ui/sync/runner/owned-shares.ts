@@ -12,6 +12,7 @@ import type { ShareEndpoint } from "../share/share-endpoint";
 import { stageShareState } from "../share/stage-state";
 import { stopBlockers } from "../share/stop-blockers";
 import type { ShareKeys } from "../share/workspace-metadata";
+import { GoneFolders, RENAMING_MS } from "./gone-folders";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
 import { ShareConnection } from "./share-connection";
 import { SharedPlaces } from "./shared-places";
@@ -42,6 +43,7 @@ export class OwnedShares implements RunningShares {
   private readonly rotation: ShareKeyRotationCoordinator;
   readonly presence: SharesPresence;
   private readonly places: SharedPlaces;
+  private readonly gone: GoneFolders;
   private readonly open = new Map<string, ShareConnection>();
   /** They give the server all files of a share under its next key. */
   private readonly staging = new Set<ShareConnection>();
@@ -73,6 +75,7 @@ export class OwnedShares implements RunningShares {
     const { data, client, session } = options;
     this.tools = ownerToolsOf(options);
     this.places = new SharedPlaces(ports);
+    this.gone = new GoneFolders({ ...ports, now: Date.now, onDecision: () => this.refresh() });
     this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
     const { keys, people, shares } = this.tools;
     this.rotation = new ShareKeyRotationCoordinator({
@@ -200,6 +203,12 @@ export class OwnedShares implements RunningShares {
   }
 
   private async start(shareSpaceId: string): Promise<void> {
+    if (!(await this.gone.areHere(this.entries[shareSpaceId]!, this.recordsOf(shareSpaceId)))) {
+      this.stuck.set(shareSpaceId, "folder-gone");
+      this.ports.onProgress();
+      return this.tryAgain(new Error("The folder isn’t in the vault."), RENAMING_MS);
+    }
+    if (this.stuck.get(shareSpaceId) === "folder-gone") this.stuck.delete(shareSpaceId);
     const details = await this.tools.people.details(shareSpaceId).catch((error: unknown) => {
       if (isAccountError(error, "AccountNotFoundError")) return null;
       throw error;
@@ -276,7 +285,7 @@ export class OwnedShares implements RunningShares {
           const entry = ownValue(this.entries, shareSpaceId);
           if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
         },
-        askForDeletions,
+        askForDeletions: async (count: number) => (this.gone.takeConsent(roots) ? "delete" : askForDeletions(count)),
         newerBefore,
         livesElsewhere,
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
@@ -305,6 +314,7 @@ export class OwnedShares implements RunningShares {
         if (keyStatus === "rotation-required") this.renewKey(shareSpaceId);
       },
       onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
+      onFolderGone: () => void this.close(shareSpaceId).then(() => this.refresh()),
     });
   }
 
@@ -343,7 +353,8 @@ export class OwnedShares implements RunningShares {
           this.ports.onProgress();
         }
         // Only the owner can confirm a key, and says so in the list of people.
-        if (!isUnconfirmed) this.tryAgain(result.cause, isFull ? FULL_RETRY_MS : (result.retryAfterMs ?? 0));
+        if (!isUnconfirmed)
+          this.tryAgain(result.cause, isFull ? FULL_RETRY_MS : Math.max(RETRY_MS, result.retryAfterMs ?? 0));
         return;
       }
       await this.close(shareSpaceId);
@@ -391,10 +402,10 @@ export class OwnedShares implements RunningShares {
     await share?.stop();
   }
 
-  private tryAgain(error: unknown, milliseconds = 0): void {
+  private tryAgain(error: unknown, milliseconds = RETRY_MS): void {
     if (this.isStopped) return;
     console.warn("[sync] a shared folder has to wait", error);
-    const at = Date.now() + Math.max(RETRY_MS, milliseconds);
+    const at = Date.now() + milliseconds;
     // Another share needs it sooner.
     if (this.retryAt <= at) return;
     clearTimeout(this.retry);

@@ -1,5 +1,6 @@
 import { isShareServerMessage } from "../../../shared/account/share-frames";
 import type { ShareKeyState } from "../../../shared/account/share-records";
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { BlobTransfer } from "../account/blob-transfer";
 import type { ShareHealth } from "../records/sync-status";
 import { createShareFileCodec } from "../share/file-codec";
@@ -14,6 +15,8 @@ export interface ShareConnectionOptions
     Omit<ShareEndpointOptions, "codec" | "transfer" | "send" | "reconnect" | "onNewGeneration" | "onError" | "now"> {
   readonly keys: ShareKeys;
   onLine?(state: LineState): void;
+  /** A folder isn't in the vault any more. Told again and again. */
+  onFolderGone?(): void;
   /** The share has another key by now, or this account is no longer in it. */
   onOutdated(): void;
 }
@@ -36,6 +39,7 @@ export class ShareConnection {
     keys,
     onLine,
     onOutdated,
+    onFolderGone,
     refusals,
     ...options
   }: ShareConnectionOptions): Promise<ShareConnection> {
@@ -60,7 +64,10 @@ export class ShareConnection {
         options.onStatus?.(status);
       },
       onNewGeneration: onOutdated,
-      onError: (error) => console.warn("[sync]", error),
+      onError: (error) => {
+        console.warn("[sync]", error);
+        if (isErrorNamed(error, "FolderGoneError")) onFolderGone?.();
+      },
       now: Date.now,
     });
     const line = new ServerLine({

@@ -1,13 +1,11 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
 import type { AskForDeletions } from "../records/deletions";
 
 /** Stands between a folder that was emptied by mistake and all other devices. */
-export const askForDeletions: AskForDeletions = async (count) => {
+export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {
   const answer = await showConfirmDialog<"bring-back">({
-    heading: `Delete ${count.toLocaleString()} files on all your devices?`,
-    message:
-      "They are gone from this vault’s folder, which is a large part of it. Your account and your other devices still have them.",
-    confirmText: "Delete everywhere",
+    ...(sharedFolder === undefined ? aboutVault(count) : aboutSharedFolder(count, sharedFolder)),
     danger: true,
     cancelText: "Decide later",
     extraChoices: [{ text: "Bring them back", value: "bring-back" }],
@@ -16,3 +14,16 @@ export const askForDeletions: AskForDeletions = async (count) => {
   if (answer === true) return "delete";
   return answer || "later";
 };
+
+const aboutVault = (count: number) => ({
+  heading: `Delete ${count.toLocaleString()} files on all your devices?`,
+  message:
+    "They are gone from this vault’s folder, which is a large part of it. Your account and your other devices still have them.",
+  confirmText: "Delete everywhere",
+});
+
+const aboutSharedFolder = (count: number, folder: string) => ({
+  heading: `Delete the files of ${splitPath(folder).filename} for everyone?`,
+  message: `The shared folder is gone from this vault, with ${count === 1 ? "one file" : `${count.toLocaleString()} files`}. The people you share it with still have them.`,
+  confirmText: "Delete for everyone",
+});

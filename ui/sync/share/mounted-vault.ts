@@ -9,6 +9,14 @@ import type {
   SyncedVault,
 } from "../records/synced-vault";
 
+export class FolderGoneError extends Error {
+  override readonly name = "FolderGoneError";
+
+  constructor(folder: string) {
+    super(`The shared folder ${folder} isn't there.`);
+  }
+}
+
 /** One folder of a vault as if it were a vault: its files have the paths by which the members of a share know them. */
 export class MountedVault implements SyncedVault {
   readonly fs: SyncedFiles;
@@ -77,6 +85,7 @@ export class MountedVault implements SyncedVault {
     return {
       list: (path, options) => entries(fs.list(at(path), options)),
       walk: (path = "") => this.walk(path),
+      mkdir: (path) => fs.mkdir(at(path)),
       read: (path) => fs.read(at(path)),
       stat: (path) => this.stat(path),
       write: (path, bytes, options) => told(fs.write(at(path), bytes, options)),
@@ -102,8 +111,7 @@ export class MountedVault implements SyncedVault {
   /** Without the folder itself nothing can be said of its files, least of all that they were deleted. */
   private async requireFolder(): Promise<void> {
     const folder = this.folder();
-    if (folder !== "" && !(await this.vault.fs.stat(folder)))
-      throw new Error(`The shared folder ${folder} isn't there.`);
+    if (folder !== "" && !(await this.vault.fs.stat(folder))) throw new FolderGoneError(folder);
   }
 
   private async *entries(all: AsyncIterable<VaultFsEntry>): AsyncGenerator<VaultFsEntry> {

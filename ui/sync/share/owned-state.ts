@@ -1,5 +1,8 @@
+import { STATE_KEYS } from "../records/constants";
 import type { SyncStateStore } from "../records/state-store";
+import { isManifestEntry } from "../safety/manifest-entry";
 import { carryRoot } from "./carry-state";
+import { ShareCursor } from "./share-cursor";
 
 const GENERATION = "generation";
 const STAGED = "staged";
@@ -27,6 +30,34 @@ export class OwnedShareRecords {
   /** All files of the share have gone out from here under a key: what is known of them holds. */
   markStaged(keyGeneration: number): Promise<void> {
     return this.state.write(this.scopeOf(keyGeneration), new Map([[STAGED, true]]));
+  }
+
+  /** How many files of one of its folders were here, as far as this device knows. */
+  async countFiles(root: string): Promise<number> {
+    let count = 0;
+    for await (const [, entry] of this.state.entries(await this.scopeOfRoot(root), STATE_KEYS.file)) {
+      if (isManifestEntry(entry) && entry.path !== null) count += 1;
+    }
+    return count;
+  }
+
+  /** The folder is one that was never here: whatever others have of it comes anew. */
+  async forget(root: string): Promise<void> {
+    const { state } = this;
+    const scope = await this.scopeOfRoot(root);
+    const all = new Map<string, undefined>();
+    for await (const [key] of state.entries(scope, "")) all.set(key, undefined);
+    await state.write(scope, all);
+    await new ShareCursor(state, await this.lastScope(), []).forget();
+  }
+
+  private async lastScope(): Promise<string> {
+    const last = await this.state.get(this.share, GENERATION);
+    return this.scopeOf(typeof last === "number" ? last : 0);
+  }
+
+  private async scopeOfRoot(root: string): Promise<string> {
+    return `${await this.lastScope()}:${root}`;
   }
 
   /**

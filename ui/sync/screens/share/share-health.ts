@@ -28,6 +28,11 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
     tone: "danger",
     copy: "Someone no longer has access, and the account server has no room for this folder under its new key. Changes wait until there is some.",
   },
+  "folder-gone": {
+    label: "Folder missing",
+    tone: "danger",
+    copy: "This folder is no longer in your vault, so nothing is synced. Put it back, or stop sharing it.",
+  },
   error: { label: "Sync needs attention", tone: "danger" },
 };
 

@@ -1,0 +1,40 @@
+import { expect, it } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import type { OwnerShareEntry } from "../share/owner-shares";
+import { GoneFolders, RENAMING_MS } from "./gone-folders";
+
+it.each([
+  ["delete", { isHere: true, isForgotten: false, hasConsent: true }],
+  ["bring-back", { isHere: true, isForgotten: true, hasConsent: false }],
+  ["later", { isHere: false, isForgotten: false, hasConsent: false }],
+] as const)("asks what it means that a shared folder is gone with its files: %s", async (answer, expected) => {
+  const fs = new MemoryVaultFs({ "Diary.md": "dear" });
+  const asked: unknown[] = [];
+  let [now, isForgotten] = [0, false];
+  const decided = new Promise<void>((onDecision) => {
+    const askForDeletions = async (...question: unknown[]) => {
+      asked.push(question);
+      return answer;
+    };
+    gone = new GoneFolders({ vault: { fs }, askForDeletions, now: () => now, onDecision });
+  });
+  const records = {
+    countFiles: async () => 3,
+    forget: async () => {
+      isForgotten = true;
+    },
+  };
+  const areHere = () => gone.areHere(SHARE, records);
+  // Another program may only be renaming it.
+  expect([await areHere(), asked]).toEqual([false, []]);
+  now += RENAMING_MS;
+  expect(await areHere()).toBe(false);
+  await decided;
+  expect(asked).toEqual([[3, "Work/Projects"]]);
+  const isHere = await areHere();
+  expect({ isHere, isForgotten, hasConsent: gone.takeConsent(["root"]) }).toEqual(expected);
+  expect((await fs.stat("Work/Projects")) !== null).toBe(expected.isHere);
+});
+
+let gone: GoneFolders;
+const SHARE = { roots: { root: { sourcePath: "Work/Projects", route: "shared" } } } as unknown as OwnerShareEntry;

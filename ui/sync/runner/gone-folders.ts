@@ -1,0 +1,85 @@
+import type { AskForDeletions } from "../records/deletions";
+import type { SyncedVault } from "../records/synced-vault";
+import type { OwnedShareRecords } from "../share/owned-state";
+import { isStopping, type OwnerShareEntry } from "../share/owner-shares";
+
+/** Another program may have renamed the folder. Whoever follows that says so within this time. */
+export const RENAMING_MS = 15_000;
+
+export interface GoneFoldersOptions {
+  readonly vault: Pick<SyncedVault, "fs">;
+  readonly askForDeletions: AskForDeletions;
+  now(): number;
+  /** Somebody has decided. */
+  onDecision(): void;
+}
+
+type KnownFiles = Pick<OwnedShareRecords, "countFiles" | "forget">;
+
+/**
+ * Shared folders that are gone from their owner's vault. One that had no files is made anew, also on a device that has
+ * just got the vault. Of any other the owner says what it means for those who share it.
+ */
+export class GoneFolders {
+  private readonly since = new Map<string, number>();
+  /** What was decided; null until then. */
+  private readonly answers = new Map<string, Awaited<ReturnType<AskForDeletions>> | null>();
+
+  constructor(private readonly options: GoneFoldersOptions) {}
+
+  /** Whether a share can work: its folders are here. */
+  async areHere(share: OwnerShareEntry, records: KnownFiles): Promise<boolean> {
+    let areHere = true;
+    for (const [root, { sourcePath }] of Object.entries(share.roots)) {
+      // Nobody else has its files by then.
+      if (isStopping(share)) this.answers.set(root, "delete");
+      const isHere = sourcePath === "" || (await this.options.vault.fs.stat(sourcePath)) !== null;
+      if (isHere) {
+        this.since.delete(root);
+        this.answers.delete(root);
+      } else if (!(await this.make(root, sourcePath, records))) areHere = false;
+    }
+    return areHere;
+  }
+
+  /** Whether the owner has just said that the files of a folder are to be deleted. */
+  takeConsent(roots: readonly string[]): boolean {
+    const root = roots.find((id) => this.answers.get(id) === "delete");
+    return root !== undefined && this.answers.delete(root);
+  }
+
+  private async make(root: string, folder: string, records: KnownFiles): Promise<boolean> {
+    const { vault, now } = this.options;
+    const count = await records.countFiles(root);
+    const answer = this.answers.get(root);
+    if (count > 0 && answer !== "delete" && answer !== "bring-back") {
+      const since = this.since.get(root) ?? now();
+      this.since.set(root, since);
+      if (answer === undefined && now() - since >= RENAMING_MS) this.ask(root, folder, count);
+      return false;
+    }
+    if (answer === "bring-back") {
+      await records.forget(root);
+      this.answers.delete(root);
+    }
+    this.since.delete(root);
+    await vault.fs.mkdir(folder);
+    return true;
+  }
+
+  /** Nothing else waits for the answer. Whoever decides later is asked again at the next start. */
+  private ask(root: string, folder: string, count: number): void {
+    this.answers.set(root, null);
+    const decide = async () => {
+      const answer = await this.options.askForDeletions(count, folder);
+      // Somebody may have put the folder back meanwhile.
+      if (!this.since.has(root)) return;
+      this.answers.set(root, answer);
+      this.options.onDecision();
+    };
+    decide().catch((error: unknown) => {
+      this.answers.delete(root);
+      console.warn("[sync]", error);
+    });
+  }
+}
