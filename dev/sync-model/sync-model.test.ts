@@ -293,6 +293,19 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
     [],
   ],
   [
+    "goes to nobody when they delete it while the application is closed",
+    [
+      [0, "create", 23757],
+      [0, "rest", 1],
+      [0, "hide", 8],
+      [0, "edit", 9],
+      [0, "rest", 1],
+      [0, "kill", 1],
+      [0, "delete", 1],
+    ],
+    [],
+  ],
+  [
     "is private on all of their devices, also if somebody else gives it another name at that moment",
     [
       [2, "create", 81354048],

@@ -60,7 +60,9 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   const isHere = (await vault.fs.stat(serverPath)) !== null;
   if (remote.isHandedOver(serverPath, isHere)) {
-    await sealDeletion(engine, { entry, path: serverPath, baseRevId: serverRevId, moved: "share" });
+    // What was deleted is to go everywhere. Others would take a private note for one that its owner has published.
+    const moved = isHere && ({ moved: "share" } as const);
+    await sealDeletion(engine, { entry, path: serverPath, baseRevId: serverRevId, ...moved });
     engine.sendNow();
   } else keptForShare.add(file);
 }
