@@ -40,7 +40,7 @@ const ADDRESS_HERE = new RegExp(String.raw`^(?:<\s*(${SCHEME}[^>]*)|(${SCHEME}\S
 /** In characters. Without a limit, a hostile text would take quadratic time. */
 const LONGEST = 2000;
 const EMBEDS = new RegExp(String.raw`!\[\[\s*(${SCHEME}[^\r\n|\]]*)`, "gi");
-const DEFINITIONS = new RegExp(String.raw`\]:\s*<?\s*(${SCHEME}\S*)`, "gi");
+const DEFINITIONS = new RegExp(String.raw`\]:\s*(?:<\s*)?(${SCHEME}\S*)`, "gi");
 
 /** Those of pictures as Markdown has them. */
 function* markedPictures(text: string): Iterable<string> {
@@ -107,7 +107,14 @@ function* barePictures(text: string): Iterable<string> {
     names.lastIndex = start + word.length;
     const schemes = [...word.matchAll(new RegExp(SCHEME, "gi"))].map(({ index }) => index);
     for (const [at, from] of schemes.entries()) {
-      yield word.slice(from, schemes[at + 1]).replace(/[)\]>.,;:|*_~"'`]+$/, "");
+      yield withoutClosing(word.slice(from, schemes[at + 1]));
     }
   }
+}
+
+/** What may stand right after an address isn't part of it. */
+function withoutClosing(address: string): string {
+  let end = address.length;
+  while (/[)\]>.,;:|*_~"'`]/.test(address[end - 1] ?? "")) end -= 1;
+  return address.slice(0, end);
 }
