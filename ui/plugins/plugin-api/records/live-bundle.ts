@@ -1,4 +1,5 @@
 import { encodeInSlices, encodeText } from "../../../../shared/encode-text";
+import { nextTurnIfLong } from "../../../../shared/fs/next-turn";
 import { utf8Length } from "../../../../shared/fs/paths";
 import { canonicalJson } from "../../../../shared/json/canonical-json";
 import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
@@ -90,7 +91,10 @@ function revisionInput(
 
 /** The bundle with its name. Large ones are written out only once for that and for their size. */
 async function nameRevision(input: LiveRevisionInput): Promise<LivePluginBundle> {
-  const bytes = await encodeInSlices(canonicalJson(input));
+  await nextTurnIfLong(input.javascript);
+  const text = canonicalJson(input);
+  await nextTurnIfLong(text);
+  const bytes = await encodeInSlices(text);
   const revision = await computeSha256Digest(bytes);
   checkLivePluginBundleSize(input, bytes.length + `"revision":"${revision}",`.length);
   return Object.freeze({ ...input, revision });
@@ -126,6 +130,7 @@ export async function verifyLivePluginBundle(
 ): Promise<LiveBundleResult> {
   try {
     const isKnown = isParsed && isPlainObject(value);
+    if (isKnown && typeof value["javascript"] === "string") await nextTurnIfLong(value["javascript"]);
     const { input, claimed } = parseBundle(isKnown ? value : readLiveObject(value, "/", "Live plugin bundle"));
     const bundle = await nameRevision(input);
     if (bundle.revision !== claimed) {
