@@ -3,7 +3,6 @@ import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
 import { setEditorExtensionHost } from "../editor/note-editor/plugin-extensions";
 import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDeviceIdentity } from "../platform/device-identity";
-import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
 import { DeviceStateStore } from "../platform/state-store";
 import { builtAssetPageRoute } from "../shell/asset-page-route";
 import { shellCommands } from "../shell/commands";
@@ -20,6 +19,7 @@ import { workspaceState } from "../shell/workspace-renderer/records/workspace-st
 import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { providePluginFileViewers } from "../viewers/plugin-file-viewers";
 import { PluginHostError, type ReportPluginError } from "./contracts/errors";
 import type { PluginCandidate } from "./contracts/inventory";
@@ -174,7 +174,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
   const storage = new PluginStorage();
   const services = new PluginServices({
     ...{ storage, host: { navigation, theme: createThemeSource() }, device },
-    ...{ stateStore, deviceSecrets: new EncryptedKeyValueStore(), sync: getGlobalSyncHandle() },
+    ...{ stateStore, deviceSecrets: chooseSecretStore(), sync: getGlobalSyncHandle() },
     ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now },
   });
   const manager = new PluginManager({

@@ -24,7 +24,11 @@ export const androidAccess = new AndroidBackendSwitch({
     await vaultSettings.settled();
     return pause;
   },
-  closeVault: () => windowVault.closeVault(),
+  async closeVault() {
+    const { unbindAndroidExternalFileOpen } = await import("../viewers/android-external-open");
+    unbindAndroidExternalFileOpen();
+    await windowVault.closeVault();
+  },
   restart(message) {
     if (message !== undefined) writeDeviceKey(sessionStorage, NOTICE_KEY, message);
     location.reload();

@@ -35,6 +35,14 @@ export const androidVault: AndroidVaultPort = {
   bindings,
   runtime: new AndroidStorageRuntime(),
   onUnreachable: createUnreachableFilesNotice({ store: localStorage, showToast }),
+  async onOpening(binding) {
+    try {
+      const { bindAndroidExternalFileOpen } = await import("../viewers/android-external-open");
+      bindAndroidExternalFileOpen(binding, { saf: getSafPlugin, direct: getDirectStoragePlugin });
+    } catch (error) {
+      console.warn("Open in default app is unavailable for this session", error);
+    }
+  },
 };
 
 /** Lets the person grant a folder; fails with an abort error when they cancel. */

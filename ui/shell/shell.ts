@@ -15,6 +15,7 @@ import { ONBOARDING_CHOICE_KEY, readDeviceKey, TOLD_OFFERS_KEY } from "../vault/
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { builtAssetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
+import { voiceCapture } from "./capture/voice-capture";
 import { ClosedTabs } from "./closed-tabs";
 import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
@@ -211,6 +212,9 @@ async function openWorkspace(): Promise<void> {
     import("./android-access")
       .then(({ followAndroidAccess }) => followAndroidAccess(workspaceState.vaultReady))
       .catch((error: unknown) => console.warn("[shell]", error));
+    import("./capture/android-captures")
+      .then(({ followAndroidCaptures }) => followAndroidCaptures())
+      .catch((error: unknown) => console.warn("[shell]", error));
     if (getMobileShell()?.isForValidation) {
       import("./android-validation")
         .then(({ installAndroidValidation }) => installAndroidValidation())
@@ -257,7 +261,7 @@ function showWorkspace(): Workspace {
             throw error;
           }),
     disablePlugin: async (page) => (await openPlugins()).disable(page),
-    pageServices: () => pluginNoteActions,
+    pageServices: () => ({ ...pluginNoteActions, ...voiceCapture }),
     vault: workspaceVault,
     assetRoute: builtAssetPageRoute,
     pluginFileViewer: pluginViewerRoute,
@@ -376,7 +380,7 @@ function fillShellActions(): void {
   });
   const newNote: NonNullable<typeof shellActions.newNoteFromShell> = (options) =>
     void createNoteFromShell(options, openNoteOfVault);
-  Object.assign(shellActions, navigation, {
+  Object.assign(shellActions, navigation, voiceCapture, {
     initVaultData,
     openQuickOpen: quickOpen.open,
     renderNavTree: () => sidebar?.update(),

@@ -1,12 +1,12 @@
 import type { IVaultFs } from "../../shared/fs/types";
 import { handwritingMerger } from "../ink/merge/merge-ink-file";
 import { type DeviceIdentity, getDeviceIdentity } from "../platform/device-identity";
-import { EncryptedKeyValueStore } from "../platform/secrets/encrypted-key-value-store";
 import { DeviceStateStore } from "../platform/state-store";
 import { watchPageHide } from "../shell/kit/page-hide";
 import { liveDocs, pauseNoteSessionInput } from "../shell/note-session/note-sessions";
 import { activeVaultKey, windowVault } from "../shell/window-vault";
 import { requireVaultData, setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { derivePasswordKey } from "../vault/locked/password-key";
 import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle";
 import { AccountApiClient } from "./account/account-client";
@@ -44,7 +44,7 @@ export interface DeviceAccount {
 export { openWindowCalendars } from "./window-calendars";
 
 let account: DeviceAccount | null = null;
-const secrets = new EncryptedKeyValueStore();
+const secrets = chooseSecretStore();
 const state = new ObjectStoreSyncStateStore();
 const device = new DeviceStateStore();
 /** Where this device keeps what all its syncs know. */

@@ -1,3 +1,4 @@
+import { getMobileShell } from "../../platform/mobile/mobile-shell";
 import type { SharedContent, VoiceCapture } from "../../viewers/capture/capture-notes";
 
 /** Something that another application or a voice capture hands over. */
@@ -24,21 +25,12 @@ export interface AndroidSharePlugin {
   startVoiceCapture?(): Promise<unknown>;
 }
 
-interface MobileBridge {
-  isNativePlatform?(): boolean;
-  getPlatform?(): string;
-  readonly Plugins?: Readonly<Record<string, unknown>>;
-  registerPlugin?(name: string): unknown;
-}
-
 const PLUGIN = "AndroidShare";
 
 /** Null on every other platform. */
-export function getAndroidSharePlugin(
-  bridge: MobileBridge | undefined = (globalThis as { Capacitor?: MobileBridge }).Capacitor,
-): AndroidSharePlugin | null {
-  if (!bridge?.isNativePlatform?.() || (bridge.getPlatform && bridge.getPlatform() !== "android")) return null;
-  return ((bridge.Plugins?.[PLUGIN] ?? bridge.registerPlugin?.(PLUGIN)) as AndroidSharePlugin | undefined) ?? null;
+export function getAndroidSharePlugin(shell = getMobileShell()): AndroidSharePlugin | null {
+  if (shell?.platform !== "android") return null;
+  return ((shell.plugins?.[PLUGIN] ?? shell.registerPlugin?.(PLUGIN)) as AndroidSharePlugin | undefined) ?? null;
 }
 
 /** Null where nothing can be said. */

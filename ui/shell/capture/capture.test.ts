@@ -58,9 +58,9 @@ it("adds to lists what isn't on them, once, and keeps what it can't store", asyn
 
 it("is there on Android alone, and asks once whether one can speak", async () => {
   const plugin = { ackShare: vi.fn(), addListener: vi.fn(), startVoiceCapture: vi.fn() };
-  const bridge = { isNativePlatform: () => true, getPlatform: () => "ios", Plugins: { AndroidShare: plugin } };
-  expect(getAndroidSharePlugin(bridge)).toBeNull();
-  expect(getAndroidSharePlugin({ ...bridge, getPlatform: () => "android" })).toBe(plugin);
+  const plugins = { AndroidShare: plugin };
+  expect(getAndroidSharePlugin({ platform: "ios", plugins })).toBeNull();
+  expect(getAndroidSharePlugin({ platform: "android", plugins })).toBe(plugin);
   const isVoiceCaptureAvailable = vi.fn(async () => ({ available: true }));
   const adapter = createVoiceCaptureAdapter({ ...plugin, isVoiceCaptureAvailable });
   expect([await adapter?.isAvailable(), await adapter?.isAvailable()]).toEqual([true, true]);

@@ -1,5 +1,6 @@
 import { fromBase64, toBase64 } from "../../../shared/base64";
 import { isPlainObject } from "../../../shared/json/values";
+import { getMobileShell } from "../../platform/mobile/mobile-shell";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
@@ -93,20 +94,16 @@ export class LockerBiometricUnlock {
   }
 }
 
-interface NativeBridge {
-  getPlatform?(): string;
-  isNativePlatform?(): boolean;
-  readonly Plugins?: { readonly LockerBiometric?: LockerBiometricPlugin };
-}
-
 let unlock: LockerBiometricUnlock | null | undefined;
 
 /** Null on every device but those whose build has the plug-in. */
 export function getLockerBiometricUnlock(): LockerBiometricUnlock | null {
   if (unlock !== undefined) return unlock;
-  const bridge = (globalThis as { Capacitor?: NativeBridge }).Capacitor;
-  const isAndroid = bridge?.isNativePlatform?.() === true && bridge.getPlatform?.() === "android";
-  const plugin = isAndroid ? bridge.Plugins?.LockerBiometric : undefined;
+  const shell = getMobileShell();
+  const plugin =
+    shell?.platform === "android"
+      ? (shell.plugins?.["LockerBiometric"] as LockerBiometricPlugin | undefined)
+      : undefined;
   unlock = plugin
     ? new LockerBiometricUnlock({
         plugin,

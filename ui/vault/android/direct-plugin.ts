@@ -58,6 +58,8 @@ export interface DirectStoragePlugin {
   }): Promise<{ readonly eligibility: DirectEligibility; readonly rootId?: string }>;
   permissionStatus(): Promise<{ readonly supported: boolean; readonly granted: boolean }>;
   openPermissionSettings(): Promise<unknown>;
+  /** Opens a file in another application; see `ui/viewers/external-file-open.ts` for the answer. */
+  openVaultFile?(request: Readonly<Record<string, unknown>>): Promise<unknown>;
   beginRootProof(request: OfRoot & { readonly nonce: string }): Promise<{ readonly proofToken: string }>;
   endRootProof(request: { readonly proofToken: string }): Promise<unknown>;
   activateRoot(

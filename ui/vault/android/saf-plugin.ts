@@ -97,6 +97,8 @@ export interface SafPlugin {
   rename(request: SafPlace & { readonly newName: string }): Promise<SafStored>;
   ensureHealthSentinel?(request: SafPath): Promise<unknown>;
   probeTreeHealth?(request: SafPath): Promise<{ readonly state: SafTreeState }>;
+  /** Opens a file in another application; see `ui/viewers/external-file-open.ts` for the answer. */
+  openVaultFile?(request: Readonly<Record<string, unknown>>): Promise<unknown>;
   hasTreeAccess?(request: { readonly treeUri: string }): Promise<{ readonly available: boolean }>;
   hashFile?(request: SafPlace): Promise<Omit<SafWritten, "uri" | "name">>;
   /**

@@ -25,7 +25,7 @@ function setUp(disk: MemoryVaultFs) {
     window: new EventTarget(),
     lifecycle: new AppLifecycleRegistry(),
     desktopVault: () => null,
-    loadAndroidVault: async () => ({ store, bindings, runtime, onUnreachable() {} }),
+    loadAndroidVault: async () => ({ store, bindings, runtime, onUnreachable() {}, async onOpening() {} }),
     requestVaultFolder: async () => void (await bindings.createAndroidVaultBindingForTree(TREE_URI)),
     reportStage() {},
     createDataLayer: async () => data as unknown as ManagedDataLayer,

@@ -63,6 +63,7 @@ async function androidStorageConfig(vault: AndroidVaultPort, binding: AndroidVau
   const { runtime } = vault;
   runtime.update({ activeBackend: binding.backend, health: fs.storageAvailability?.() });
   fs.onStorageAvailabilityChange?.((health) => runtime.update({ health }));
+  await vault.onOpening(binding);
   const config: VaultStorageConfig = {
     fs,
     watcher,

@@ -1,5 +1,6 @@
 import type { IVaultFs, IVaultWatcher, StorageAvailability } from "../../../shared/fs/types";
 import type { AndroidDeviceStore } from "../android/android-device-store";
+import type { AndroidVaultBinding } from "../android/binding-records";
 import type { AndroidStorageRuntime } from "../android/storage-runtime-state";
 import type { AndroidVaultBindings } from "../android/vault-bindings";
 import type { VaultStorageConfig } from "./storage-config";
@@ -38,6 +39,8 @@ export interface AndroidVaultPort {
   readonly store: AndroidDeviceStore;
   readonly bindings: AndroidVaultBindings;
   readonly runtime: AndroidStorageRuntime;
+  /** Hears which folder the vault is opened from. */
+  onOpening(binding: AndroidVaultBinding): Promise<void>;
   /** Hears which entries are left out because no path leads to them. */
   onUnreachable(paths: readonly string[]): void;
 }

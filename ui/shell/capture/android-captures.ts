@@ -1,0 +1,25 @@
+import { messageOf } from "../../../shared/error-message";
+import { ensureJournalEntry } from "../../note-actions/journal/journal-entry";
+import { getSettings } from "../../vault/settings/settings";
+import { showToast } from "../kit/toast";
+import { shellActions } from "../workspace-renderer/records/shell-actions";
+import { whenVaultOpens } from "../workspace-vault";
+import { AndroidCaptureIntake } from "./android-intake";
+
+let intake: AndroidCaptureIntake | null = null;
+
+/** Brings what other applications share, and what is said, into whichever vault is open. */
+export function followAndroidCaptures(): void {
+  whenVaultOpens((data) => {
+    void intake?.stop();
+    intake = new AndroidCaptureIntake({
+      data,
+      showToast,
+      getSettings,
+      navigateToNote: (noteId) => shellActions.navigateToNote?.(noteId),
+      isVaultReady: () => true,
+      ensureJournalEntry: (date) => ensureJournalEntry(data, date),
+    });
+    intake.start().catch((error) => showToast({ message: `What was shared can't be saved yet: ${messageOf(error)}` }));
+  });
+}
