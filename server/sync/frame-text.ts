@@ -1,15 +1,37 @@
 import { ACCOUNT_LIMITS } from "../../shared/account/limits";
+import { isPlainObject } from "../../shared/json/values";
 
 /** Several devices get the same news one after the other, which are written down once. */
 export class FrameEncoder {
   private frame: unknown = null;
-  private text = "";
+  private bytes: Buffer = Buffer.alloc(0);
 
-  encode(frame: object): string {
-    if (this.frame !== frame) this.text = JSON.stringify(frame);
+  encode(frame: object): Buffer {
+    if (this.frame !== frame) this.bytes = encodeFrame(frame);
     this.frame = frame;
-    return this.text;
+    return this.bytes;
   }
+}
+
+/**
+ * Writes one revision after the other into the message. As one text, a page of them would be copied several times on
+ * its way out, each time into new memory, which takes longer than all the rest.
+ */
+function encodeFrame(frame: object): Buffer {
+  const parts: string[] = [];
+  for (const [name, value] of Object.entries(frame)) {
+    if (value === undefined) continue;
+    parts.push(`${parts.length === 0 ? "{" : ","}${JSON.stringify(name)}:`);
+    if (Array.isArray(value) && isPlainObject(value[0])) {
+      for (const [at, one] of value.entries()) parts.push(at === 0 ? "[" : ",", JSON.stringify(one));
+      parts.push("]");
+    } else parts.push(JSON.stringify(value));
+  }
+  parts.push("}");
+  const bytes = Buffer.allocUnsafe(parts.reduce((length, part) => length + Buffer.byteLength(part), 0));
+  let at = 0;
+  for (const part of parts) at += bytes.write(part, at);
+  return bytes;
 }
 
 const utf8 = new TextDecoder("utf-8", { fatal: true });

@@ -81,13 +81,13 @@ export class SyncSocket implements Peer<object>, Worker {
       this.drop();
       return;
     }
-    const text = this.context.encoder.encode(frame);
-    this.hold(text.length);
+    const bytes = this.context.encoder.encode(frame);
+    this.hold(bytes.length);
     // Many short answers go out together.
     this.stream.cork();
     process.nextTick(() => this.stream.uncork());
-    this.webSocket.send(text, () => {
-      this.hold(-text.length);
+    this.webSocket.send(bytes, { binary: false }, () => {
+      this.hold(-bytes.length);
       this.goOn();
       onSent?.();
     });
