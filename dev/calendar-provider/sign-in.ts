@@ -36,7 +36,8 @@ export class StandInSignIn {
 <style>body { font: 1rem/1.5 system-ui; margin: 3rem } a { display: inline-block; margin: 1rem 1rem 0 0 }</style>
 <h1>${this.name}</h1><p>Quimbel’s server would like to read your calendars.</p>
 <a id="allow" href="${link({ code })}">Allow</a> <a id="deny" href="${link({ error: "access_denied" })}">Deny</a>`;
-    return { status: 200, body };
+    // Such pages may not be reached from the window that opened them.
+    return { status: 200, body, headers: { "Cross-Origin-Opener-Policy": "same-origin" } };
   }
 
   tokens(form: URLSearchParams): StandInAnswer {

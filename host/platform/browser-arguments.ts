@@ -24,8 +24,9 @@ export function browserArguments(
     "--disable-component-update",
     "--disable-sync",
     "--hide-crash-restore-bubble",
-    // Without the second one a kitchen timer in a hidden window is up to a minute late.
-    "--disable-features=HttpsUpgrades,IntensiveWakeUpThrottling",
+    // With the second one a kitchen timer in a hidden window would be up to a minute late. With the third a calendar
+    // provider's page could cut the window that opened it off from the end of the sign-in.
+    "--disable-features=HttpsUpgrades,IntensiveWakeUpThrottling,CrossOriginOpenerPolicy",
     // Otherwise frames that are cut off share one process, and one of them that hangs holds up all others.
     "--enable-features=IsolateSandboxedIframes:grouping/per-document",
     // A timer's alarm must sound in a window that nobody has touched yet.

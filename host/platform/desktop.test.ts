@@ -14,6 +14,8 @@ const START_PAGE = `<!doctype html><html lang="en"><title>Start</title>
   <a target="_blank" href="https://aside.example/">aside</a><a href="mailto:someone@away.example">away</a>
   <script>window.inlineRan = true</script><script src="/page.js"></script></html>`;
 
+const foreignOrigin = () => `http://127.0.0.1:${(foreign.address() as { port: number }).port}`;
+
 let desktop: Desktop;
 let window: AppWindow;
 let browser: Browser;
@@ -35,8 +37,13 @@ beforeAll(async () => {
   ]);
   cleanups.push(host.remove, temporary.remove);
   userData = temporary.path;
-  foreign = createServer(({ headers }, response) => {
+  foreign = createServer(({ headers, url }, response) => {
     response.setHeader("Content-Type", "text/html");
+    if (url?.endsWith("/sign-in")) {
+      response.setHeader("Cross-Origin-Opener-Policy", "same-origin");
+      response.end("<title>Sign in</title>");
+      return;
+    }
     const said = `typeof quimbelNative + " ${headers.referer ?? "no referrer"}"`;
     response.end(`<script>parent.postMessage(${said}, "*")</script>`);
   }).listen(0, "127.0.0.1");
@@ -52,6 +59,7 @@ beforeAll(async () => {
     bridgeScript: path.join(host.folder, "host/window-bridge.js"),
     env: testEnvironment,
     firstWindow: options,
+    standIn: foreignOrigin(),
   });
   if (!started) throw new Error("Somebody else runs in the test's own folder.");
   desktop = started;
@@ -108,15 +116,14 @@ describe("the window", () => {
   });
 
   it("gives no other frame a bridge, and rewrites the headers it was told to", async () => {
-    const { port } = foreign.address() as { port: number };
     await page.goto("http://quimbel.localhost/?open");
-    const heard = await page.evaluate(async (foreignPort) => {
+    const heard = await page.evaluate(async (origin) => {
       const report = '<script>parent.postMessage(typeof quimbelNative + " inside", "*")</script>';
       const frames = [
         { srcdoc: report },
         { srcdoc: report, sandbox: "allow-scripts" },
-        { src: `http://127.0.0.1:${foreignPort}/page` },
-        { src: `http://127.0.0.1:${foreignPort}/embed/video` },
+        { src: `${origin}/page` },
+        { src: `${origin}/embed/video` },
       ];
       const said: unknown[] = [];
       for (const attributes of frames) {
@@ -130,7 +137,7 @@ describe("the window", () => {
         frame.remove();
       }
       return said;
-    }, port);
+    }, foreignOrigin());
     expect(heard).toEqual([
       "undefined inside",
       "undefined inside",
@@ -177,9 +184,10 @@ describe("the window", () => {
     expect(opened).not.toHaveBeenCalled();
   });
 
-  it("opens a sign-in window that goes only where it may", async () => {
+  it("opens a sign-in window that goes only where it may, and stays in reach whatever its pages say", async () => {
     policy.mayOpenPopup.mockReturnValue(true);
-    const address = "https://accounts.google.com/start";
+    policy.mayPopupNavigate.mockReturnValue(true);
+    const address = `${foreignOrigin()}/accounts.google.com/sign-in`;
     // One key opens it, the next closes it.
     await page.evaluate((url) => {
       const open = () => {
@@ -196,7 +204,8 @@ describe("the window", () => {
     // The driver would let the new page go before the host has decided.
     await browser.close();
     await pressKey();
-    await vi.waitFor(() => expect(policy.mayPopupNavigate).toHaveBeenCalledWith(address));
+    await vi.waitFor(async () => expect(await pageTitles(userData)).toContain("Sign in"));
+    expect(policy.mayPopupNavigate).toHaveBeenCalledWith(address);
     await pressKey();
     await vi.waitFor(async () => expect(await pageTitles(userData)).toEqual(["It was open"]));
     ({ browser, page } = await attachToWindow(userData));
