@@ -22,6 +22,7 @@ let vault: TestVault;
 let feed: ScriptedFeed;
 let manager: CalendarReplicaManager;
 let scope: CalendarScope | null;
+let state: MemorySyncStateStore;
 let session: AuthSession | null;
 let sessionChanged = () => {};
 
@@ -30,6 +31,7 @@ beforeEach(async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   vault = await openTestVault();
   feed = new ScriptedFeed();
+  state = new MemorySyncStateStore();
   scope = { localStateId: "folder", serverVaultId: "vault", data: vault.data };
   session = { userId: "ann", sessionToken: "t", refreshToken: "r", expiresAt: 0, refreshExpiresAt: 0 };
   manager = new CalendarReplicaManager({
@@ -42,7 +44,7 @@ beforeEach(async () => {
         return () => {};
       },
     },
-    state: new MemorySyncStateStore(),
+    state,
     getScope: () => scope,
     getLocalStateId: () => "folder",
     getUnavailableReason: () => "local-only",
@@ -61,6 +63,16 @@ const titles = () =>
     .map(({ title }) => title)
     .sort();
 const becomes = (phase: string) => vi.waitFor(() => expect(manager.status().phase).toBe(phase));
+
+it("says that it can't start, and tries again", async () => {
+  feed.put(event("a"));
+  vi.spyOn(state, "get").mockRejectedValueOnce(new Error("The device's records can't be read."));
+  await manager.start();
+  expect(manager.status()).toMatchObject({ phase: "error", available: false, error: { retryable: true } });
+  await vi.advanceTimersByTimeAsync(60_000);
+  await becomes("ready");
+  expect([manager.status().available, titles()]).toEqual([true, ["a"]]);
+});
 
 it("imports while somebody is signed in and the folder syncs", async () => {
   feed.put(event("a"));

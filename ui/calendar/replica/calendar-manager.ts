@@ -26,7 +26,7 @@ import type { VaultChange } from "../../vault/index/changes";
 import { calendarEventKeyOfNote } from "../records/reconciliation";
 import { AuthorityQueue } from "./authority-queue";
 import { CalendarReplica } from "./calendar-replica";
-import { AUTHORITY_BATCH, IGNORED_POLICY_ENTRY, SETTINGS_ENTRY } from "./constants";
+import { AUTHORITY_BATCH, IGNORED_POLICY_ENTRY, SETTINGS_ENTRY, START_RETRY_MS } from "./constants";
 import type {
   CalendarCalls,
   CalendarManagerStatus,
@@ -80,6 +80,7 @@ export class CalendarReplicaManager {
   private readonly network: ConnectivitySignal;
   private readonly foreground: ConnectivitySignal;
   private isEnabled = false;
+  private nextStart: ReturnType<typeof setTimeout> | undefined;
   /** Ends whatever a transition waits for, so that nobody who closes a folder has to. */
   private untilStop = new AbortController();
   private inUse: ReplicaInUse | null = null;
@@ -105,15 +106,24 @@ export class CalendarReplicaManager {
     });
   }
 
-  /** To be called again whenever the folder may sync with something else than before. */
-  start(): Promise<void> {
+  /** To be called again whenever the folder may sync with something else than before. Failures are in the status. */
+  async start(): Promise<void> {
     if (!this.isEnabled) this.untilStop = new AbortController();
     this.isEnabled = true;
-    return this.transition(() => this.follow());
+    try {
+      await this.transition(() => this.follow());
+    } catch (failure) {
+      const error = toCalendarReplicaError(failure);
+      console.warn("calendar manager could not start", error.code);
+      this.tell({ phase: "error", available: false, unavailableReason: "workspace-unavailable", error });
+      clearTimeout(this.nextStart);
+      if (this.isEnabled) this.nextStart = setTimeout(() => void this.start(), START_RETRY_MS);
+    }
   }
 
   stop(): Promise<void> {
     this.isEnabled = false;
+    clearTimeout(this.nextStart);
     this.untilStop.abort();
     return this.transition(async () => {
       await this.leaveScope();
@@ -276,6 +286,7 @@ export class CalendarReplicaManager {
       available: false,
       unavailableReason: isSignedIn ? unavailableReason : "signed-out",
       nextRetryAt: null,
+      error: null,
     });
   }
 
@@ -309,7 +320,7 @@ export class CalendarReplicaManager {
     });
     const inUse: ReplicaInUse = { scope, replica, authorities, leave, policy: null, hasSettings: false };
     this.inUse = inUse;
-    this.tell({ phase: "starting", available: true, unavailableReason: null, nextRetryAt: null });
+    this.tell({ phase: "starting", available: true, unavailableReason: null, nextRetryAt: null, error: null });
     if (network.current()) await this.preparePolicy(inUse).catch(warnOf("ignored series"));
     replica.start();
   }

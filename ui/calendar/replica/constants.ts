@@ -12,6 +12,8 @@ export const MAX_IMPORTED_EVENTS = 50_000;
 
 /** The server tells of changes itself. This is for a line that is dead without anybody knowing. */
 export const FALLBACK_PASS_MS = 15 * MINUTE;
+/** When the device's own records can't be read. */
+export const START_RETRY_MS = MINUTE;
 export const FIRST_RETRY_MS = 2 * SECOND;
 export const LONGEST_RETRY_MS = 15 * MINUTE;
 export const LONGEST_STREAM_RETRY_MS = 5 * MINUTE;
