@@ -17,7 +17,8 @@ export interface CalendarDecorations {
  */
 export async function loadCalendarDecorations(
   manager: CalendarManagerPort,
-  events: readonly NoteMeta[],
+  /** Asked once the server has answered: a page that has just been opened reads its notes meanwhile. */
+  getEvents: () => readonly NoteMeta[],
 ): Promise<CalendarDecorations> {
   const [settings, health] = await Promise.all([
     manager.knownSettings(),
@@ -45,7 +46,7 @@ export async function loadCalendarDecorations(
   const statuses = selectedCalendars.map(({ provider, calendarId }): CalendarImportStatus => {
     const key = calendarSortKey({ provider, calendarId });
     const { state = "idle", lastSuccessAt = null, error = null } = states.get(key) ?? {};
-    const label = listed.get(key)?.label || labelInEvents(events, provider, calendarId) || `${provider} calendar`;
+    const label = listed.get(key)?.label || labelInEvents(getEvents(), provider, calendarId) || `${provider} calendar`;
     return { provider, calendarId, label, color: colors.get(key) ?? null, state, lastSuccessAt, error };
   });
   return { colors, statuses: health ? statuses : [] };

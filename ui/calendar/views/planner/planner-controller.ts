@@ -203,7 +203,7 @@ class Controller implements CalendarPlannerController {
     const load = ++this.loads;
     if (!manager) return;
     // Colours and states stay as they are when they can't be had.
-    const decorations = await loadCalendarDecorations(manager, this.events).catch(() => null);
+    const decorations = await loadCalendarDecorations(manager, () => this.events).catch(() => null);
     if (!decorations || load !== this.loads || manager !== this.manager || this.life.signal.aborted) return;
     this.planner?.replaceCalendarColors(decorations.colors);
     this.planner?.replaceCalendarImportStatuses(decorations.statuses);
