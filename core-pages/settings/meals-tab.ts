@@ -9,7 +9,7 @@ import {
 } from "../../ui/meals/records/planning-settings";
 import { mealSlotLabel } from "../../ui/meals/records/slots";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createChipList } from "../../ui/shell/settings/chip-list";
+import { type ChipList, createChipList } from "../../ui/shell/settings/chip-list";
 import {
   createSettingsRow,
   createSettingsSection,
@@ -18,7 +18,7 @@ import {
 } from "../../ui/shell/settings/controls";
 import { createFolderInput } from "../../ui/shell/settings/folder-input";
 import { getSettings } from "../../ui/vault/settings/settings";
-import type { SettingsPagePorts, SettingsTabContent } from "./tab";
+import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { listVaultTemplates, templateSelectOptions } from "./template-options";
 import { changeSettings } from "./values";
 
@@ -38,8 +38,9 @@ export const mealsTab: SettingsTabContent = {
   mount: renderMealPlanningSection,
 };
 
-async function renderMealPlanningSection(container: HTMLElement, page: SettingsPagePorts): Promise<void> {
+async function renderMealPlanningSection(container: HTMLElement, page: SettingsPagePorts): Promise<MountedTab> {
   const settings = getSettings().mealPlanning;
+  const chipLists: ChipList[] = [];
   const write = (mealPlanning: Partial<MealPlanningSettings>) => changeSettings({ mealPlanning });
   const folder = (
     label: string,
@@ -90,6 +91,7 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
         chips.setValues(getSettings().mealPlanning[key]);
       },
     });
+    chipLists.push(chips);
     return createSettingsRow(label, description, chips, { id: `meals-${key}` });
   };
   const weekStart = buildElement(
@@ -162,4 +164,9 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
   container.append(
     createSettingsSection("Templates", createSettingsRow("Recipe template", "Applied by New → Recipe.", template)),
   );
+  return {
+    destroy() {
+      for (const chips of chipLists) chips.dispose();
+    },
+  };
 }

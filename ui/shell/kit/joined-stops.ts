@@ -34,6 +34,7 @@ export function joinTabStops(root: HTMLElement, selector: string, entries?: stri
   const settle = () => {
     if (!isInDoubt) return;
     isInDoubt = false;
+    root.ownerDocument.removeEventListener("keydown", settle, true);
     keepOne();
   };
   /** Lists that scroll draw with every frame, and have many rows: only what is new is looked at. */
@@ -48,7 +49,10 @@ export function joinTabStops(root: HTMLElement, selector: string, entries?: stri
     }
     const isGone = !root.contains(current);
     if (!isGone && !records.some(({ type, target }) => type === "attributes" && target.contains(current))) return;
+    if (isInDoubt) return;
     isInDoubt = true;
+    // Tab may be pressed sooner. Whoever listened there for good would keep the page from being forgotten.
+    root.ownerDocument.addEventListener("keydown", settle, { capture: true, signal });
     // To see what is visible the window must lay out anew, which whoever draws a page does in a later task anyway.
     void nextTurn().then(() => signal.aborted || settle());
   });
@@ -56,8 +60,6 @@ export function joinTabStops(root: HTMLElement, selector: string, entries?: stri
   for (const control of controls()) setStop(control, false);
   keepOne();
 
-  // Tab may be pressed sooner.
-  root.ownerDocument.addEventListener("keydown", settle, { capture: true, signal });
   root.addEventListener(
     "focusin",
     ({ target }) => {

@@ -17,6 +17,8 @@ export interface ChipListOptions {
 
 export interface ChipList extends HTMLElement {
   setValues(values: readonly string[]): void;
+  /** What makes its chips draggable would keep them, and the page around them, for good. */
+  dispose(): void;
 }
 
 /** A list of short texts in an order of the person's own. Chips move by their grip, or by Alt with an arrow. */
@@ -44,7 +46,7 @@ export function createChipList(options: ChipListOptions): ChipList {
     items,
     input,
   );
-  Sortable.create(items, {
+  const sortable = Sortable.create(items, {
     handle: ".settings-chip-grip",
     draggable: ".settings-chip:not(.settings-chip--fixed)",
     animation: 120,
@@ -52,7 +54,7 @@ export function createChipList(options: ChipListOptions): ChipList {
   });
   setValues(options.values);
   joinTabStops(items, "button");
-  return Object.assign(list, { setValues });
+  return Object.assign(list, { setValues, dispose: () => sortable.destroy() });
 
   function setValues(next: readonly string[]): void {
     values = next;
