@@ -30,8 +30,8 @@ type FolderListing = Pick<NonNullable<ReturnType<typeof openVaultData>>, "listFo
 class InboxPage {
   private readonly root = buildElement("div", { class: "inbox-page" });
   private view: SearchViewHandle | null = null;
-  /** What is shown, so that other settings leave the page alone. */
-  private shown = "";
+  /** What is shown of which vault, so that other settings leave the page alone. */
+  private shown: { readonly data: unknown; readonly what: string } | null = null;
   private readonly endings: readonly (() => void)[];
 
   constructor(
@@ -40,13 +40,7 @@ class InboxPage {
   ) {
     container.append(this.root);
     this.show();
-    this.endings = [
-      whenVaultOpens(() => {
-        this.shown = "";
-        this.show();
-      }),
-      onSettingsChange(() => this.show()),
-    ];
+    this.endings = [whenVaultOpens(() => this.show()), onSettingsChange(() => this.show())];
   }
 
   focus(): void {
@@ -54,7 +48,7 @@ class InboxPage {
   }
 
   destroy(): void {
-    this.shown = "";
+    this.shown = null;
     for (const end of this.endings) end();
     this.view?.destroy();
     this.root.remove();
@@ -64,8 +58,9 @@ class InboxPage {
     const data = openVaultData();
     const folder = usableFolder(getSettings().general.inboxFolder);
     const kind = data?.workspacePolicy.kind ?? "none";
-    const wanted = JSON.stringify([kind, folder]);
-    if (wanted === this.shown) return;
+    const what = JSON.stringify([kind, folder]);
+    if (this.shown?.data === data && this.shown.what === what) return;
+    const wanted = { data, what };
     this.shown = wanted;
     this.view?.destroy();
     this.view = null;
