@@ -82,8 +82,8 @@ function millisecondsOf({ tdur = 0 }: TraceEvent): number {
   return Math.round(tdur / 1000);
 }
 
-/** How often everything is visited between the two looks at the memory. */
-const ROUNDS = 12;
+/** How often everything is visited in the first hour, and how often from then on. */
+const ROUNDS = { early: 3, late: 12 };
 
 /** Nothing held the window up, and whoever goes everywhere again and again doesn't fill its memory. */
 export async function expectLastingEase(
@@ -91,20 +91,26 @@ export async function expectLastingEase(
   work: readonly ActionWork[],
   goEverywhere: () => Promise<void>,
 ): Promise<void> {
-  const early = await usedMemory(page);
-  for (let round = 0; round < ROUNDS; round += 1) await goEverywhere();
-  const late = await usedMemory(page);
+  // Meanwhile the browser compiles whatever is used often, and keeps that.
+  for (let round = 0; round < ROUNDS.early; round += 1) await goEverywhere();
+  const early = await whatStays(page);
+  for (let round = 0; round < ROUNDS.late; round += 1) await goEverywhere();
+  const late = await whatStays(page);
   console.table(work);
-  console.log(`memory: ${early} MB after a round, ${late} MB after ${ROUNDS} more`);
+  console.table({ early, late });
   expect(work.filter(({ tooLong }) => tooLong.length > 0)).toEqual([]);
-  expect(late / early).toBeLessThan(1.2);
+  // A page that was left and stays can be seen here long before it weighs anything.
+  for (const what of ["megabytes", "nodes", "listeners"] as const) {
+    expect(late[what] / early[what], what).toBeLessThan(1.2);
+  }
 }
 
-/** What the page's scripts hold, in megabytes. */
-async function usedMemory(page: Page): Promise<number> {
+/** What the page's scripts and documents hold. */
+async function whatStays(page: Page) {
   const devices = await page.context().newCDPSession(page);
   await devices.send("HeapProfiler.collectGarbage");
   const { usedSize } = await devices.send("Runtime.getHeapUsage");
+  const { nodes, jsEventListeners: listeners } = await devices.send("Memory.getDOMCounters");
   await devices.detach();
-  return Math.round(usedSize / 2 ** 20);
+  return { megabytes: Math.round(usedSize / 2 ** 20), nodes, listeners };
 }

@@ -29,6 +29,16 @@ it("keeps one tab stop while rows come and go, and looks at the new ones alone",
   stop();
 });
 
+it("leaves no listener at the window, which would keep lists that are gone", async () => {
+  document.body.innerHTML = "<ul><button>First</button><button>Second</button></ul>";
+  const listening = vi.spyOn(document, "addEventListener");
+  const gone = vi.spyOn(document, "removeEventListener");
+  joinTabStops(document.querySelector("ul")!, "button");
+  document.querySelector("button")!.remove();
+  await vi.waitFor(() => expect(document.querySelector("button")!.tabIndex).toBe(0));
+  expect(gone.mock.calls.length).toBe(listening.mock.calls.length);
+});
+
 it("has a tab stop also where it was drawn before it is shown", () => {
   document.body.innerHTML = "<div hidden><ul><button disabled></button><button>First</button></ul></div>";
   const stop = joinTabStops(document.querySelector("ul")!, "button");
