@@ -93,7 +93,3 @@ export type LivePluginAuthorKind = (typeof LIVE_PLUGIN_AUTHOR_KINDS)[number];
 
 export const LIVE_PLUGIN_OPERATIONS = Object.freeze(["create", "update", "restore", "reconcile"] as const);
 export type LivePluginOperation = (typeof LIVE_PLUGIN_OPERATIONS)[number];
-
-/** This device's own head, and one that came from another device through a conflict of sync. */
-export const LIVE_PLUGIN_BRANCH_KINDS = Object.freeze(["local", "conflict"] as const);
-export type LivePluginBranchKind = (typeof LIVE_PLUGIN_BRANCH_KINDS)[number];

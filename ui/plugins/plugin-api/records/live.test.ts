@@ -1,5 +1,4 @@
 import { describe, expect, it } from "vitest";
-import { contentRevision } from "../../../../shared/json/digest";
 import {
   applyLivePluginPatch,
   createLivePluginBundle,
@@ -9,12 +8,7 @@ import {
   verifyLivePluginBundle,
 } from "./live-bundle";
 import { type LivePluginContractError, parseLivePluginContentV1, parseLivePluginPatch } from "./live-content";
-import {
-  listPluginContributionIds,
-  parseLivePluginBranch,
-  parseLivePluginPreviewCandidate,
-  summarizeLivePluginRevision,
-} from "./live-records";
+import { listPluginContributionIds, summarizeLivePluginRevision } from "./live-records";
 import { storedLiveText } from "./live-text";
 import { fullManifest, liveManifest, nativeManifest } from "./test-manifest";
 
@@ -147,40 +141,14 @@ describe("content", () => {
 });
 
 describe("records of revisions", () => {
-  it("sum up a bundle, and make it a candidate again", async () => {
+  it("sum up a bundle", async () => {
     const bundle = await create();
-    const { manifest, javascript, css, revision } = bundle;
+    const { revision } = bundle;
     expect(summarizeLivePluginRevision(bundle)).toEqual({
       ...{ pluginId: "hello", revision, parentRevision: null, authorKind: "user", operation: "create" },
       ...{ authoredAt: provenance.authoredAt, sizeBytes: encodeLivePluginBundle(bundle).length },
     });
     expect(() => summarizeLivePluginRevision(bundle, 0)).toThrow("Invalid live revision size.");
-    const candidate = {
-      formatVersion: 1,
-      pluginId: "hello",
-      baseRevision: revision,
-      content: { manifest, javascript, css },
-    };
-    expect(parseLivePluginPreviewCandidate(candidate)).toEqual(candidate);
-    expect(
-      await findingsOf(() => parseLivePluginPreviewCandidate({ ...candidate, formatVersion: 2, pluginId: "a b" })),
-    ).toEqual(["live.invalid-format /formatVersion", "live.invalid-plugin-id /pluginId"]);
-  });
-
-  it("know a branch", async () => {
-    const revision = contentRevision("a");
-    const branch = {
-      pluginId: "hello",
-      headRevision: revision,
-      parentRevision: null,
-      kind: "conflict",
-      observedAt: provenance.authoredAt,
-    };
-    expect(parseLivePluginBranch(branch)).toEqual(branch);
-    expect(await findingsOf(() => parseLivePluginBranch({ ...branch, kind: "remote", note: 1 }))).toEqual([
-      "live.unknown-field /note",
-      "live.invalid-revision /",
-    ]);
   });
 
   it("list what a plug-in adds", () => {
