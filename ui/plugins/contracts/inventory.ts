@@ -66,6 +66,8 @@ export interface PluginSnapshotLease {
   readonly paths: readonly string[];
   /** A copy of a file's bytes, or null for a path that the package lacks. */
   getFile(path: string): Uint8Array<ArrayBuffer> | null;
+  /** The same, of a file so large that its copy takes a while. Nothing waits for it but the caller. */
+  readFile(path: string): Promise<Uint8Array<ArrayBuffer> | null>;
   release(): void;
 }
 

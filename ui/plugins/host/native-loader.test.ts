@@ -70,15 +70,12 @@ describe("the code of a package", () => {
     [
       "a changed file",
       "corrupt",
-      ({ getFile }) => ({ getFile: (path) => (path === "main.js" ? bytes : getFile(path)) }),
+      ({ readFile }) => ({ readFile: async (path) => (path === "main.js" ? bytes : readFile(path)) }),
     ],
     [
       "a manifest written otherwise",
       "corrupt",
-      ({ manifest, getFile }) => ({
-        getFile: (path) =>
-          path === "main.js" ? getFile(path) : new TextEncoder().encode(JSON.stringify(manifest, null, 2)),
-      }),
+      ({ manifest }) => ({ getFile: () => new TextEncoder().encode(JSON.stringify(manifest, null, 2)) }),
     ],
     ["the digest of another package", "corrupt", () => ({ digest: `sha256:${"0".repeat(64)}` })],
     ["another owner", "plugin-mismatch", () => ({ pluginId: "other" })],

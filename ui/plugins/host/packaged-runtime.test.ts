@@ -164,7 +164,7 @@ describe("native plug-ins", () => {
     const lease = cache.acquire.bind(cache);
     const acquire = vi.spyOn(cache, "acquire").mockImplementation((...given) => {
       const found = lease(...given);
-      return found && { ...found, getFile: (path) => (path === "main.js" ? new Uint8Array(5) : found.getFile(path)) };
+      return found && { ...found, readFile: async () => new Uint8Array(5) };
     });
     await approve("a");
     await settled();

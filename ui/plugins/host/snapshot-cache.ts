@@ -1,4 +1,5 @@
 import { compareText } from "../../../shared/json/values";
+import { copyInSlices } from "../../../shared/slices";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { PluginSnapshotLease } from "../contracts/inventory";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
@@ -158,15 +159,19 @@ export class PluginSnapshotCache {
   private lease(entry: SnapshotEntry): PluginSnapshotLease {
     const letGo = this.entries.hold(entry);
     let files: ReadonlyMap<string, Uint8Array> | null = new Map(entry.files.map(({ path, bytes }) => [path, bytes]));
+    const find = (path: string) => {
+      if (!files) throw new Error("Plugin snapshot lease has been released.");
+      return files.get(path);
+    };
     return Object.freeze<PluginSnapshotLease>({
       ...described(entry),
       pluginId: entry.pluginId,
       manifest: structuredClone(entry.manifest),
       paths: Object.freeze([...files.keys()].sort(compareText)),
-      getFile(path) {
-        if (!files) throw new Error("Plugin snapshot lease has been released.");
-        const bytes = files.get(path);
-        return bytes?.slice() ?? null;
+      getFile: (path) => find(path)?.slice() ?? null,
+      async readFile(path) {
+        const bytes = find(path);
+        return bytes ? copyInSlices(bytes) : null;
       },
       release() {
         files = null;

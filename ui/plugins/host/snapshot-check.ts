@@ -1,5 +1,4 @@
 import { encodeText } from "../../../shared/encode-text";
-import { Slices } from "../../../shared/slices";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginSnapshotLease } from "../contracts/inventory";
@@ -48,11 +47,8 @@ export async function verifyPluginSnapshot(
     throw refusal("snapshot-corrupt", "The cached plugin manifest bytes failed verification.");
   }
   const files = new Map<string, Uint8Array<ArrayBuffer>>();
-  // Each file comes as a copy.
-  const slices = new Slices();
   for (const path of declared) {
-    if (slices.due()) await slices.rest();
-    const bytes = lease.getFile(path);
+    const bytes = await lease.readFile(path);
     if (!bytes) throw refusal("snapshot-corrupt", `The cached plugin file "${path}" is missing.`);
     files.set(path, bytes);
   }
