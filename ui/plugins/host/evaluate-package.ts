@@ -13,7 +13,7 @@ import type { ContractIssue } from "../plugin-api/records/issues";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import {
   decodeLivePluginBundle,
-  encodeLivePluginBundle,
+  encodeLivePluginBundleInSlices,
   type LivePluginBundle,
 } from "../plugin-api/records/live-bundle";
 import { LivePluginContractError } from "../plugin-api/records/live-content";
@@ -168,7 +168,8 @@ class Evaluation {
         return this.refuse("invalid", [placedFinding(error, LIVE_BUNDLE_FILE)]);
       }
     }
-    return this.keep(manifest, digest, [{ path: LIVE_BUNDLE_FILE, bytes: encodeLivePluginBundle(bundle) }]);
+    const stored = await encodeLivePluginBundleInSlices(bundle);
+    return this.keep(manifest, digest, [{ path: LIVE_BUNDLE_FILE, bytes: stored }]);
   }
 
   /** What even a refused manifest says of itself. */

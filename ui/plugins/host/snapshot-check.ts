@@ -73,9 +73,9 @@ export interface VerifiedLiveSnapshot {
 export async function verifyLiveSnapshot({
   pluginId,
   digest,
-  getFile,
+  readFile,
 }: PluginSnapshotLease): Promise<VerifiedLiveSnapshot> {
-  const bundle = await decodeLivePluginBundle(getFile(LIVE_BUNDLE_FILE));
+  const bundle = await decodeLivePluginBundle(await readFile(LIVE_BUNDLE_FILE));
   if (bundle.pluginId === pluginId && bundle.revision === digest) {
     return Object.freeze({ pluginId, digest, manifest: bundle.manifest, bundle });
   }

@@ -105,6 +105,12 @@ export function encodeLivePluginBundle(bundle: LivePluginBundle): Uint8Array<Arr
   return encodeText(canonicalJson(bundle));
 }
 
+/** The same, while the window goes on. */
+export async function encodeLivePluginBundleInSlices(bundle: LivePluginBundle): Promise<Uint8Array<ArrayBuffer>> {
+  await nextTurnIfLong(bundle.javascript);
+  return encodeInSlices(canonicalJson(bundle));
+}
+
 function checkLivePluginBundleSize(input: LiveRevisionInput, bundleBytes: number): void {
   const { javascript: _javascript, css: _css, ...metadata } = input;
   const issues: ContractIssue[] = [];
