@@ -15,8 +15,9 @@ const ENTRY = "export function activate() {}\n";
 
 /** What plug-ins cost before any of them runs, beside the bars that are set for it or plain work on the same bytes. */
 export default async function measure(bench: Bench): Promise<void> {
-  await measureDiscovery(bench);
+  // First, while nothing else holds memory.
   await measureLargePackage(bench);
+  await measureDiscovery(bench);
   await measureContract(bench);
   await measureCommit(bench);
 }
