@@ -10,7 +10,13 @@ import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse"
 import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/language/query";
 import { withBoardDefaults, withCardDefaults } from "../../ui/search/layouts/layout-defaults";
 import type { SearchDateContext } from "../../ui/search/records/date-groups";
-import { DEFAULT_CONFIG, type SearchConfig, type SearchViewDefinition } from "../../ui/search/records/search-config";
+import {
+  DEFAULT_CONFIG,
+  parseSearchConfig,
+  type SearchConfig,
+  type SearchViewDefinition,
+  serializeSearchConfig,
+} from "../../ui/search/records/search-config";
 import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { SEARCH_LAYOUTS } from "../../ui/search/view/layouts";
@@ -76,6 +82,8 @@ class SearchPage {
   private readonly list: ResultList;
   private readonly indexStatus: { dispose(): void };
   private readonly configs = new Map<string, SearchConfig>();
+  /** The layouts whose columns, groups and sorts somebody has chosen. */
+  private readonly arranged = new Set<string>();
   private view: SearchViewHandle | null = null;
   private mode = "list";
   private rows: readonly SearchResultRow[] = [];
@@ -147,10 +155,14 @@ class SearchPage {
       this.hasLed = true;
       this.focus();
     });
-    const { searchQuery, searchLayout, searchOpened: id, searchListed: listed } = ctx.initialParams ?? {};
+    const { searchQuery, searchLayout, searchView, searchOpened: id, searchListed: listed } = ctx.initialParams ?? {};
     if (typeof id === "string") this.openedBefore = { id, listed: Number(listed) || 0 };
     const known = typeof searchLayout === "string" && SEARCH_LAYOUTS.some(({ type }) => type === searchLayout);
     if (known) this.mode = searchLayout;
+    if (known && typeof searchView === "string") {
+      this.configs.set(searchLayout, parseSearchConfig(searchView).config);
+      this.arranged.add(searchLayout);
+    }
     this.drawModes();
     if (typeof searchQuery === "string" && searchQuery !== "") {
       this.hasLed = true;
@@ -340,6 +352,8 @@ class SearchPage {
       this.configs.set(mode, cloneJson(changed));
       // The layout's menu can change the query, too. There is only one: that of the box.
       if (changed.query !== before?.query) this.setQuery(changed.query);
+      this.arranged.add(mode);
+      this.ctx.keepNav?.(this.shown);
     };
     const pane = pageViewOptions(this.ctx);
     /** Back returns to the query from whatever is opened here. */
@@ -420,7 +434,9 @@ class SearchPage {
   }
 
   private get shown() {
-    return { searchQuery: this.text, searchLayout: this.mode };
+    const { text, mode, configs, arranged } = this;
+    const view = arranged.has(mode) && { searchView: serializeSearchConfig(configs.get(mode)) };
+    return { searchQuery: text, searchLayout: mode, ...view };
   }
 
   private keep(): void {

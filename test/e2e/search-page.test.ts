@@ -97,6 +97,10 @@ it("shows a query as a table whose pages and groups follow the files", async () 
   await page.getByRole("button", { name: "Group", exact: true }).click();
   await page.getByRole("button", { name: "Status", exact: true }).click();
   await page.locator(".quimbel-search-group-header").getByText("Todo").waitFor();
+  // Whoever looks at a note comes back to the table as they had arranged it.
+  await page.locator('td[data-col-key="title"]').first().click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
   await page.locator(".quimbel-search-group-header").getByText("Todo").click();
   await expect.poll(() => titles(page)).toEqual([]);
 
