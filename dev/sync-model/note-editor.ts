@@ -39,7 +39,7 @@ export function createNoteEditors(data: DataLayerInternals, now: () => number): 
         if (change?.kind === "deleted") callback(null, { internal: false });
         else if (event.fullReset || (change && change.origin !== origin)) read(noteId).then(callback, nothing);
       }),
-    keepNoteVersion: (noteId, body) => data.keepNoteVersion(noteId, body, "external-change"),
+    keepNoteVersion: (noteId, { text }) => data.keepNoteVersion(noteId, text, "external-change"),
     keepUnsavedText: (noteId, body, _, run) => data.keepUnsavedText(noteId, body, run),
     reportUnsavedNote: () => nothing,
     reportKeptInHistory: nothing,

@@ -6,7 +6,7 @@ import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
-import type { FileBackedNote, NoteSessionPorts } from "./ports";
+import type { FileBackedNote, LostText, NoteSessionPorts } from "./ports";
 import type { NotePersistenceView, NoteSessionIdentity } from "./records";
 import type { SessionBody } from "./session-body";
 
@@ -43,7 +43,7 @@ export class FileBacking {
   /** The note was deleted. */
   private missing = false;
   /** Texts that another program has overwritten, on their way into History. */
-  private lost: string[] = [];
+  private lost: LostText[] = [];
   private keeping: Promise<void> | null = null;
   /** Stands for the texts that were kept since the last save that worked. `kept` is the newest. */
   private unsavedRun: { kept: string | null } | null = null;
@@ -180,7 +180,7 @@ export class FileBacking {
   /** Puts text that is still to be saved into History, for a note whose file can't take it. */
   async keepInHistory(): Promise<void> {
     this.clearTimer();
-    if (this.pending) this.lost.push(this.owner.body.text);
+    if (this.pending) this.lost.push({ text: this.owner.body.text });
     this.pending = null;
     // What fails stays among the lost texts.
     await this.keepLostTexts().catch(() => {});
@@ -314,7 +314,7 @@ export class FileBacking {
       const merged = top + mergeBodies(withoutTop(base), withoutTop(typed), withoutTop(written));
       const edits = diffTextToEdits(typed, merged);
       if (edits.some(({ removed }) => removed.trim() !== "")) {
-        this.lost.push(typed);
+        this.lost.push({ text: typed, replacedBy: written });
         this.keepLostTexts().catch(() => {});
       }
       this.owner.body.applyEdits(edits, TRANSACTION_ORIGINS.external);
@@ -353,7 +353,7 @@ export class FileBacking {
     this.clearTimer();
     // What this application deletes is in the trash, as far as it was saved.
     if (!internal || hadText) {
-      this.lost.push(this.owner.body.text);
+      this.lost.push({ text: this.owner.body.text });
       this.keepLostTexts().catch(() => {});
     }
     if (internal) this.pending = null;
@@ -389,8 +389,8 @@ export class FileBacking {
 
   private async keepAll(): Promise<void> {
     const { identity } = this.owner;
-    for (let text = this.lost[0]; text !== undefined; text = this.lost[0]) {
-      await this.ports.keepNoteVersion(identity.noteId, text, identity);
+    for (let lost = this.lost[0]; lost !== undefined; lost = this.lost[0]) {
+      await this.ports.keepNoteVersion(identity.noteId, lost, identity);
       this.lost.shift();
     }
   }

@@ -29,7 +29,7 @@ export interface NoteSessionPorts {
     identity: NoteSessionIdentity,
   ): () => void;
   /** Puts a text that another program has overwritten into the note's version history. */
-  keepNoteVersion(noteId: string, body: string, identity: NoteSessionIdentity): Promise<void>;
+  keepNoteVersion(noteId: string, lost: LostText, identity: NoteSessionIdentity): Promise<void>;
   /**
    * Puts the newest text of a note that its file can't take where a crash doesn't reach it. It takes the place of the one
    * that was kept in the same `run` before.
@@ -49,6 +49,13 @@ export interface NoteSessionPorts {
   now(): number;
   setTimer(callback: () => void, delayMs: number): unknown;
   clearTimer(timer: unknown): void;
+}
+
+/** A text that is in no file any more. */
+export interface LostText {
+  readonly text: string;
+  /** What another program has written in its place. */
+  readonly replacedBy?: string;
 }
 
 export interface FileBackedNote {

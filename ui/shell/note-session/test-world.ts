@@ -165,10 +165,10 @@ export class TestWorld {
         this.watchers.add(callback);
         return () => this.watchers.delete(callback);
       },
-      keepNoteVersion: async (_, body) => {
+      keepNoteVersion: async (_, { text }) => {
         await this.gate();
         if (this.failing) throw new Error("The disk is full");
-        this.history.push(body);
+        this.history.push(text);
       },
       keepUnsavedText: async (_, body) => {
         await this.gate();

@@ -102,11 +102,12 @@ describe("a session over a vault without an account", () => {
     expect(await vault.text("Plan.md")).toContain("first typed\r\nlast outside\r\n");
   });
 
-  it("shows what another program writes, and keeps what that overwrote", async () => {
+  it("shows what another program writes, and keeps what that overwrote, with its header", async () => {
+    const before = await vault.text("Plan.md");
     await outside("Plan.md", noteText("n1", "Plan", "new", "status: open\n"));
     await vi.waitFor(() => expect(lease.getCurrent().body).toBe("new"));
     expect(lease.getPropertySnapshot().values["status"]).toBe("open");
-    await vi.waitFor(async () => expect((await vault.versions("n1")).join()).toContain("first\nlast\n"));
+    await vi.waitFor(async () => expect(await vault.versions("n1")).toEqual([before]));
   });
 
   it("follows a rename, and hears of changed properties", async () => {

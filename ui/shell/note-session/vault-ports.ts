@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { recordFrom } from "../../note/properties/plain-data";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
@@ -10,13 +11,14 @@ import { isFromHere } from "../../vault/index/changed-by";
 import { fileChangesOf } from "../../vault/index/file-changes";
 import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
+import { liveBodyText } from "../../vault/live/file-bytes";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { copyTextToClipboard } from "../kit/copy-text";
 import { JoinedToast } from "../kit/joined-toast";
 import type { ToastOptions } from "../kit/toast";
 import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
-import type { FileBackedNote, NoteSessionPorts, UnsavedNote } from "./ports";
+import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote } from "./ports";
 import type { NoteSessionIdentity } from "./records";
 import type { RefusedNotes } from "./refused-notes";
 import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
@@ -54,14 +56,28 @@ export function createVaultPorts(
       throw new Error(meta ? "The note's file can't be read." : `Note not found: ${noteId}`);
     }
     const frontmatter = propertyValuesOf(record);
-    if (meta) lastSeen.set(identity, { meta, frontmatter: record.frontmatter, rawText: record.rawText });
+    if (meta) see(identity, { meta, frontmatter: record.frontmatter, rawText: record.rawText });
     return { content: record.content, frontmatter };
   }
 
+  function see(identity: NoteSessionIdentity, note: ReadNote): void {
+    const last = lastSeen.get(identity) ?? null;
+    const { meta, frontmatter, rawText } = last ?? note;
+    const before = last?.rawText === note.rawText ? last.before : last && { meta, frontmatter, rawText };
+    lastSeen.set(identity, { ...note, before });
+  }
+
   /** A text with the note's header. That of a locked note is on no disk unsealed, also once the note is gone. */
-  async function textToKeep(data: VaultDataLayer, identity: NoteSessionIdentity, body: string): Promise<string> {
+  async function textToKeep(
+    data: VaultDataLayer,
+    identity: NoteSessionIdentity,
+    { text: body, replacedBy }: LostText,
+  ): Promise<string> {
     const { noteId } = identity;
-    const seen = lastSeen.get(identity);
+    const last = lastSeen.get(identity);
+    // The other program may have changed the header, too.
+    const isReplaced = last && liveBodyText(parseFrontmatter(last.rawText).content) === replacedBy;
+    const seen = (isReplaced && last.before) || last;
     const text = seen ? fileTextOf(seen, body) : body;
     const isLocked = data.getFile(noteId)?.locked || seen?.meta.locked;
     return isLocked ? data.sealNoteText(noteId, text) : text;
@@ -129,7 +145,7 @@ export function createVaultPorts(
       const stopLocked = data.watchLockedForEditor(noteId, (note, about) => {
         const meta = data.getFile(noteId);
         if (!note) return;
-        if (meta) lastSeen.set(identity, { meta, ...note });
+        if (meta) see(identity, { meta, ...note });
         callback(note, about);
       });
       let lastRequest = 0;
@@ -159,13 +175,13 @@ export function createVaultPorts(
         stopLocked();
       };
     },
-    async keepNoteVersion(noteId, body, identity) {
+    async keepNoteVersion(noteId, lost, identity) {
       const data = ownDataLayerOf(identity);
-      await data.keepNoteVersion(noteId, await textToKeep(data, identity, body), "external-change");
+      await data.keepNoteVersion(noteId, await textToKeep(data, identity, lost), "external-change");
     },
     async keepUnsavedText(noteId, body, identity, run) {
       const data = ownDataLayerOf(identity);
-      await data.keepUnsavedText(noteId, await textToKeep(data, identity, body), run);
+      await data.keepUnsavedText(noteId, await textToKeep(data, identity, { text: body }), run);
       refused.add(noteId);
     },
     reportUnsavedNote: (note) => unsaved.add(note.noteId, note),
@@ -181,13 +197,17 @@ export function createVaultPorts(
   };
 }
 
-/** A note as it was read last. */
-interface SeenNote extends Pick<NoteRecord, "frontmatter" | "rawText"> {
+interface ReadNote extends Pick<NoteRecord, "frontmatter" | "rawText"> {
   readonly meta: NoteMeta;
 }
 
+/** A note as it was read last, and before that. */
+interface SeenNote extends ReadNote {
+  readonly before: ReadNote | null;
+}
+
 /** The file of a note with another text. Nothing else in it changes. */
-function fileTextOf({ frontmatter, rawText }: SeenNote, body: string): string {
+function fileTextOf({ frontmatter, rawText }: ReadNote, body: string): string {
   return patchNoteFile(rawText, frontmatter, body);
 }
 
