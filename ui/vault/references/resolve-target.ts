@@ -126,8 +126,11 @@ function* propertySpecifications(
 
 /** Most properties are words, which may begin like the name of a folder, or addresses on the web. */
 export function namesFile(raw: string): boolean {
+  // Nearly all end here: there are several in each note.
+  if (!raw.includes(".")) return false;
   const target = parseEmbedTarget(raw)?.target ?? "";
-  return !/:\/\/|\n/.test(target) && (isMarkdownPath(target) || assetOpenRoute(target) !== null);
+  if (!/\.[a-z]\w*$/i.test(target) || /:\/\/|\n/.test(target)) return false;
+  return isMarkdownPath(target) || assetOpenRoute(target) !== null;
 }
 
 function resolveImageProperty(raw: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
