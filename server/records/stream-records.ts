@@ -144,9 +144,12 @@ export class StreamRecords {
     if (this.statements.addBlob.run(hash, size, now, stream).changes > 0) this.statements.addBytes.run(size, stream);
   }
 
-  /** What all streams of the stream's owner take. */
+  /**
+   * What all streams of the stream's owner take. One that a share is to have with its next key replaces the present one:
+   * an account that is full must still be able to keep out whoever has left.
+   */
   usedBytes(stream: number): number {
-    return this.statements.usedBytes.get(stream) ?? 0;
+    return this.statements.usedBytes.get(stream, stream) ?? 0;
   }
 
   private takeContent(stream: number, content: NewRevision["content"]): number | null {
@@ -241,8 +244,10 @@ function prepareStatements(database: RecordsDatabase) {
     ),
     addBytes: database.prepare<[number, number]>("UPDATE streams SET used_bytes = used_bytes + ? WHERE stream_id = ?"),
     usedBytes: database
-      .prepare<[number], number>(
-        "SELECT sum(used_bytes) FROM streams WHERE user_id = (SELECT user_id FROM streams WHERE stream_id = ?)",
+      .prepare<[number, number], number>(
+        `SELECT sum(used_bytes) FROM streams AS own WHERE user_id = (SELECT user_id FROM streams WHERE stream_id = ?)
+          AND NOT EXISTS (SELECT 1 FROM shares
+            WHERE user_id = own.user_id AND next_stream_id = ? AND stream_id = own.stream_id)`,
       )
       .pluck(),
     clock: database.prepare<[number], { clock: number; liftedAt: number | null }>(

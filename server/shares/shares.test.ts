@@ -275,6 +275,20 @@ describe("when somebody is removed", () => {
     expect(core.invitations.listPending(anna.userId, SHARE)).toMatchObject([{ email: dora.email, role: "viewer" }]);
   });
 
+  it("an account that is full keeps out whoever has left all the same", () => {
+    const { core, anna, bert } = people();
+    const mine = anna.connect();
+    mine.store("a", null, "one");
+    core.database.exec(`UPDATE streams SET used_bytes = ${20 * 1024 ** 3} WHERE used_bytes > 0`);
+    core.fate.now += 2000;
+    expect(outcomeOf(mine.put("b", null, "more"))).toBe("storage-full");
+    core.shares.leave(bert.userId, SHARE);
+    const next = anna.beginRotation();
+    anna.connect({ keyGeneration: next }).store("a", null, "one anew");
+    anna.completeRotation(next);
+    expect(anna.connect({ keyGeneration: next }).files).toEqual({ a: "one anew" });
+  });
+
   it("a rotation goes on after the server was killed at any step", () => {
     const { core, anna, bert, cleo } = people();
     anna.connect().store("a", null, "one");

@@ -198,7 +198,8 @@ it("invites somebody by itself once they have set up sharing", async () => {
 it("gives the folder a new key by itself once somebody has left", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
-  const { fs, people, share, engines } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one") };
+  const { data, fs, people, share, engines } = await openVault(core, plan);
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const invite = async ({ email }: TestAccount) => {
     const invitee = await people.resolveInvitee(shareSpaceId, email);
@@ -208,13 +209,14 @@ it("gives the folder a new key by itself once somebody has left", async () => {
   const hers = await join(core, rita);
   await expect.poll(() => hers.texts()["Projects/Plan.md"]).toContain("one");
 
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === rita.email)!);
+  await rita.session.withSession((token) => rita.client.shares.leaveShareSpace(token, shareSpaceId));
   await vi.waitFor(
     async () => expect((await people.load(shareSpaceId)).keyState).toMatchObject({ status: "active" }),
     9000,
   );
   expect((await people.load(shareSpaceId)).keyState.activeGeneration).toBeGreaterThan(1);
+  // The server could name her as a member again.
+  expect((await new OwnerShares(data).find(shareSpaceId))!.people).toEqual({});
   await expect.poll(() => engines().length).toBe(1);
   fs.put("Projects/Plan.md", noteText("plan", "Plan", "two"));
   await invite(uma);

@@ -61,6 +61,7 @@ export class ShareKeyRotationCoordinator {
       await keys.forgetBefore(shareSpaceId, activeGeneration);
       return { status, keyGeneration: activeGeneration };
     }
+    await people.forgetAbsent(shareSpaceId);
     const { nextGeneration: keyGeneration, memberPublicKeys } = await this.call((shares, token) =>
       shares.getShareKeyRotationPreparation(token, shareSpaceId),
     );

@@ -162,6 +162,17 @@ export class OwnerPeople {
     for (const member of members) if (member.role !== "owner") await this.removeMember(member);
   }
 
+  /** Whoever has left by themselves gets no new key either, whatever the server says of them later. */
+  async forgetAbsent(shareSpaceId: string): Promise<void> {
+    const { people } = await this.entry(shareSpaceId);
+    const { members, invites, pendingInvites } = await this.load(shareSpaceId);
+    const present = [
+      ...[...members, ...pendingInvites].map(({ email }) => email),
+      ...invites.map(({ inviteeEmail }) => inviteeEmail),
+    ].map(normalizeEmail);
+    for (const email of Object.keys(people)) if (!present.includes(email)) await this.forget(shareSpaceId, email);
+  }
+
   async setMemberRole({ shareSpaceId, userId }: ShareMember, role: InviteeRole): Promise<void> {
     await this.call((shares, token) => shares.setShareMemberRole(token, { shareSpaceId, userId, role }));
   }
